@@ -2,8 +2,10 @@
  * The extension point of the board. The canvas imports no feature: `app` lists them, `createCanvas` takes the list, and
  * canvas code reads them from `canvas.features`.
  */
+
 import type { ComponentType } from 'react';
 import type { BoardNode, Point } from '../../shared/board/model.ts';
+import type { ProjectId } from '../../shared/ids.ts';
 import type { TextNamespace } from '../locales/index.ts';
 import type { BoardAction } from './actions/boardAction.ts';
 import type { BoardCanvasCore } from './canvas/canvas.ts';
@@ -36,7 +38,7 @@ export interface BoardFeature {
   /** Handles dropped or chosen files. Returns the files that it does not handle, which the board then adds. */
   takeFiles?: (canvas: BoardCanvasCore, files: readonly File[], at: Point) => readonly File[];
   /** Copies the documents of nodes from another project, before they are pasted. If it rejects, they are not pasted. */
-  copyDocuments?: (boardId: string, nodes: readonly BoardNode[]) => Promise<void>;
+  copyDocuments?: (boardId: ProjectId, nodes: readonly BoardNode[]) => Promise<void>;
   /** Called before undo. Cancels the latest change that is already shown but not on the board yet, and returns true. */
   cancelChange?: (canvas: BoardCanvasCore) => boolean;
   /** Rendered over the board, inside the canvas context. It may also render nothing and only run effects. */

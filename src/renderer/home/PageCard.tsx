@@ -1,6 +1,7 @@
 import { FileText } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../shared/ids.ts';
 import { titleOf } from '../documents/pages/pageCommands.ts';
 import { pageLink } from '../platform/pages/navigation.ts';
 import { Skeleton } from '../ui/index.ts';
@@ -58,7 +59,7 @@ export function DocumentCard({
 }
 
 export interface PageCardProps extends Omit<DocumentCardProps, 'title' | 'link' | 'icon' | 'updatedAt'> {
-  page: { id: string; boardId: string; title: string; icon: string | null; updatedAt: string | null };
+  page: { id: string; boardId: ProjectId; title: string; icon: string | null; updatedAt: string | null };
 }
 
 export function PageCard({ page, ...card }: PageCardProps) {

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import type { ProjectId } from '../../shared/ids.ts';
 import { projectRightsOf } from '../project/access/editRights.ts';
 import { trashProject } from '../project/commands/projectCommands.ts';
 import type { ProjectItem } from '../project/projectItems.ts';
@@ -32,7 +33,7 @@ export interface ProjectListProps {
 export function ProjectList({ items, layout, label, scroller }: ProjectListProps) {
   const list = useRef<HTMLUListElement>(null);
   const drawn = useListWindow(scroller, list, SHAPES[layout], items.length);
-  const [menu, setMenu] = useState<{ boardId: string; anchor: MenuAnchor } | null>(null);
+  const [menu, setMenu] = useState<{ boardId: ProjectId; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [focused, setFocused] = useState<number | null>(null);
   const { groupsFor, dialogs } = useProjectMenu({ rename: setRenaming });

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import type { ProjectId } from '../../shared/ids.ts';
 import { accountAssets, createAccountAssets } from '../project/pictures/accountAssets.ts';
 import styles from './ProjectPicture.module.css';
 
@@ -9,7 +10,7 @@ interface ProjectPictureProps {
   seed: string;
   assetId: string | null;
   /** The project with the image, which is needed if another user has added it. */
-  boardId?: string;
+  boardId?: ProjectId;
 }
 
 /** The thumbnail of a project. Without an image, it shows a drawing that is different for each project. */
@@ -22,7 +23,7 @@ export function ProjectPicture({ seed, assetId, boardId }: ProjectPictureProps) 
   );
 }
 
-function useStoredPicture(assetId: string | null, boardId: string | undefined): string | null {
+function useStoredPicture(assetId: string | null, boardId: ProjectId | undefined): string | null {
   const [loaded, setLoaded] = useState<{ assetId: string; address: string | null } | null>(null);
   useEffect(() => {
     if (!assetId) return;
@@ -39,7 +40,7 @@ function useStoredPicture(assetId: string | null, boardId: string | undefined): 
   return loaded?.assetId === assetId ? (loaded?.address ?? null) : null;
 }
 
-async function loadPicture(assetId: string, boardId: string | undefined): Promise<string | null> {
+async function loadPicture(assetId: string, boardId: ProjectId | undefined): Promise<string | null> {
   const own = await accountAssets.loadAsset(assetId, 512);
   return own || !boardId ? own : createAccountAssets({ sharedBoardId: boardId }).loadAsset(assetId, 512);
 }

@@ -1,5 +1,6 @@
 import type { ProjectRecord } from '../../shared/board/records.ts';
 import { messageOf } from '../../shared/errors/codedError.ts';
+import type { FolderId } from '../../shared/ids.ts';
 import { i18n } from '../locales/index.ts';
 import { openPage, openPageFromHere, placeOf } from '../platform/pages/navigation.ts';
 import { createFolderId } from '../project/actions/folders.ts';
@@ -30,7 +31,7 @@ export async function createTeamFolder(beside: ProjectRecord, name: string): Pro
   }
 }
 
-export async function renameFolder(folderId: string, name: string): Promise<void> {
+export async function renameFolder(folderId: FolderId, name: string): Promise<void> {
   await change(() => projectActions.renameFolder(folderId, name));
 }
 

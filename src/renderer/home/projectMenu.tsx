@@ -1,6 +1,7 @@
 import { Copy, FolderInput, PencilLine, SquareArrowOutUpRight, Star, StarOff, Trash2, UsersRound } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../shared/ids.ts';
 import { projectRightsOf } from '../project/access/editRights.ts';
 import { copyProject, openProject, toggleStar, trashProject } from '../project/commands/projectCommands.ts';
 import { kindOf, type ProjectItem } from '../project/projectItems.ts';
@@ -10,7 +11,7 @@ import { MoveDialog } from './MoveDialog.tsx';
 import { removeFromComputer } from './project/boardCommands.ts';
 
 /** Returns the menu of a project, and the dialogs that it can open. */
-export function useProjectMenu({ rename }: { rename: (boardId: string) => void }): {
+export function useProjectMenu({ rename }: { rename: (boardId: ProjectId) => void }): {
   groupsFor: (item: ProjectItem) => MenuGroup[];
   dialogs: ReactNode;
 } {

@@ -1,13 +1,15 @@
 /** Selects and sorts the projects of a list. */
+
 import { isBoardReadOnly, isTeamProjectAccess, SHARED_PROJECT_ID } from '../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../shared/board/records.ts';
+import type { FolderId } from '../../shared/ids.ts';
 
 export interface ProjectItem {
   board: BoardRecord;
   folder: ProjectRecord;
 }
 
-export type ListPlace = { kind: 'all' } | { kind: 'starred' } | { kind: 'folder'; folderId: string };
+export type ListPlace = { kind: 'all' } | { kind: 'starred' } | { kind: 'folder'; folderId: FolderId };
 
 export const PROJECT_ORDERS = ['edited', 'opened', 'name', 'created'] as const;
 export type ProjectOrder = (typeof PROJECT_ORDERS)[number];

@@ -1,5 +1,6 @@
 /** Notifies the user of unsynced edits in boards that are not on the screen. */
 
+import type { BoardId } from '../../shared/ids.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
 import { showAfterReload } from '../platform/noticeAfterReload.ts';
@@ -35,7 +36,7 @@ export async function showConflictNotice({ boardId, canvasId, name, status, revi
 }
 
 /** Call it when the board is on the screen, because it shows the conflict itself. */
-export function dismissConflictNotice(canvasId: string): void {
+export function dismissConflictNotice(canvasId: BoardId): void {
   dismissToast(keyOf(canvasId));
 }
 
@@ -45,6 +46,6 @@ export async function showUnsyncedWorkNotice(): Promise<void> {
   showAfterReload({ type: 'warning', message: i18n.t('project:board.leftHere'), duration: LEFT_HERE_MS });
 }
 
-function keyOf(canvasId: string): string {
+function keyOf(canvasId: BoardId): string {
   return `save-conflict:${canvasId}`;
 }

@@ -1,7 +1,9 @@
 /** Open boards as tabs of the top bar. Closing one saves its board first. */
+
 import { isBoardReadOnly } from '../../shared/board/access/boardAccessMode.ts';
 import { resolveBoardAuthority } from '../../shared/board/access/boardAuthority.ts';
 import { codeOf } from '../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../shared/ids.ts';
 import { i18n } from '../locales/index.ts';
 import { openPage, type Place, placeOf } from '../platform/pages/navigation.ts';
 import { showTopBarTabs, type TopBarTab } from '../platform/topBarTabs.ts';
@@ -17,14 +19,14 @@ import { lostTeamBoards, planTabClose, withTab } from './state/tabPlans.ts';
 import type { OpenTab } from './state/tabSession.ts';
 
 /** Closes a board that has left the screen and has no tab, because nothing else would close it. */
-export function leaveBoard(boardId: string): void {
+export function leaveBoard(boardId: ProjectId): void {
   const { openTabs } = projects.store.getState();
   if (openTabs.some((tab) => tab.boardId === boardId)) return;
   openBoards.close(boardId).catch((error) => console.warn('[boards] a board without a tab stays open:', codeOf(error)));
 }
 
 /** Adds a tab for the board that is shown and updates the time of its last opening. */
-export function showBoardTab(boardId: string): void {
+export function showBoardTab(boardId: ProjectId): void {
   const state = projects.store.getState();
   const place = findBoard(state.projects, boardId);
   // The user may have been invited again.
@@ -46,7 +48,7 @@ export function showBoardTab(boardId: string): void {
     .catch((error) => console.warn('[projects] last opening not noted:', codeOf(error)));
 }
 
-export async function closeBoardTab(boardId: string): Promise<void> {
+export async function closeBoardTab(boardId: ProjectId): Promise<void> {
   try {
     await openBoards.close(boardId);
   } catch {
@@ -116,7 +118,7 @@ function showLostAccessNotice({ board, project }: PlacedBoard, { projects: left 
   addToast({ type: 'warning', title: board.name, message, duration: 0, replaceKey: lostAccessKey(board.id) });
 }
 
-const lostAccessKey = (boardId: string) => `lost-access:${boardId}`;
+const lostAccessKey = (boardId: ProjectId) => `lost-access:${boardId}`;
 
 function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBarTab[] {
   const place = findBoard(folders, boardId);
@@ -135,7 +137,7 @@ function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBar
   ];
 }
 
-function isShown(boardId: string): boolean {
+function isShown(boardId: ProjectId): boolean {
   const { route, params }: Place = placeOf(location.hash);
   return ['board', 'project', 'planning'].includes(route) && params.id === boardId;
 }

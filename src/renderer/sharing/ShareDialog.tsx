@@ -1,12 +1,14 @@
 /**
  * The dialog for sharing a project or folder. It lists members and pending invitations, and starts or stops sharing.
  */
+
 import { useCallback, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { resolveBoardAuthority } from '../../shared/board/access/boardAuthority.ts';
 import type { BoardRecord } from '../../shared/board/records.ts';
 import type { SessionUser } from '../../shared/channels/auth.ts';
+import type { FolderId } from '../../shared/ids.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { useAccountName } from '../platform/session/accountName.ts';
 import { isShared } from '../project/access/boardSharing.ts';
@@ -99,9 +101,9 @@ function OwnProject({ board, user }: { board: BoardRecord; user: SessionUser }) 
   );
 }
 
-function OwnFolder({ projectId, user }: { projectId: string; user: SessionUser }) {
+function OwnFolder({ projectId: folderId, user }: { projectId: FolderId; user: SessionUser }) {
   const { t } = useTranslation('share');
-  const target = useMemo(() => folderPeople(projectId, invokeMain), [projectId]);
+  const target = useMemo(() => folderPeople(folderId, invokeMain), [folderId]);
   const people = usePeople(target.readPeople);
   return (
     <>

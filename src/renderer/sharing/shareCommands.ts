@@ -1,7 +1,9 @@
 /** The actions of the sharing dialog, including their messages to the user. */
+
 import type { BoardRecord } from '../../shared/board/records.ts';
 import type { FolderMembership } from '../../shared/channels/projectShare.ts';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../shared/ids.ts';
 import { i18n } from '../locales/index.ts';
 import type { ShareCandidate, SharePerson, ShareTarget } from '../project/access/people.ts';
 import { boardSharing, projects } from '../project/index.ts';
@@ -37,7 +39,7 @@ export async function removePerson(target: ShareTarget, person: SharePerson): Pr
   if (isAgreed) await attempt(() => target.remove(person));
 }
 
-export async function stopSharing(boardId: string, people: readonly SharePerson[]): Promise<void> {
+export async function stopSharing(boardId: ProjectId, people: readonly SharePerson[]): Promise<void> {
   const count = people.filter(({ standing }) => standing === 'member').length;
   const isAgreed = await confirm({
     title: i18n.t('share:stop.question'),

@@ -1,7 +1,9 @@
 /** What is being shared in the dialog, which every list, menu and bar can open. */
-import { create } from 'zustand';
 
-export type Shareable = { kind: 'project'; boardId: string } | { kind: 'folder'; projectId: string };
+import { create } from 'zustand';
+import type { FolderId, ProjectId } from '../../shared/ids.ts';
+
+export type Shareable = { kind: 'project'; boardId: ProjectId } | { kind: 'folder'; projectId: FolderId };
 
 export const useShareDialog = create<{ shown: Shareable | null }>(() => ({ shown: null }));
 

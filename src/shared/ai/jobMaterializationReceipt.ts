@@ -2,6 +2,7 @@
  * With this receipt, a window reports that the result of an AI job has been placed on a board. The main process checks
  * in its own records whether the board has really been saved.
  */
+import type { ProjectId } from '../ids.ts';
 import { hasExactKeys, type LooseRecord } from '../records/looseValues.ts';
 
 export const RECEIPT_KIND = 'job-materialization-receipt-v1';
@@ -27,7 +28,7 @@ export const RECEIPT_KEYS = Object.freeze([
 interface ReceiptIdentity {
   accountUserId: string;
   jobId: string;
-  boardId: string;
+  boardId: ProjectId;
   nodeId: string;
   assetId: string;
 }

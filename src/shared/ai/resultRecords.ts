@@ -1,5 +1,7 @@
 /** Reads what an AI result is and where it came from, from its node on a board or its history entry. */
+
 import { isModel3dAsset } from '../board/nodes/mediaKinds.ts';
+import type { ProjectId } from '../ids.ts';
 import { firstText, type LooseRecord, listOf, recordOf, textOf } from '../records/looseValues.ts';
 
 export type NodeMediaKind = 'none' | 'imageEditor' | 'drawing' | 'model3d' | 'video' | 'image';
@@ -18,7 +20,7 @@ export function nodeMediaKind(node: { type?: unknown; data?: unknown }): NodeMed
 }
 
 export interface ResultProvenance {
-  boardId: string;
+  boardId: ProjectId;
   historyId: string;
   resultAssetId: string;
   sourceAssetId: string;

@@ -1,4 +1,5 @@
 /** The status of an AI job, as the API server returns it after a submit and for status requests. */
+import type { ProjectId, WorkspaceId } from '../ids.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 
 export const ACTIVE_SERVER_STATUSES = [
@@ -59,8 +60,8 @@ export interface PixelSize {
 interface TeamJobStatusFields {
   ownerScope?: 'organization';
   organizationId?: string;
-  projectId?: string;
-  boardId?: string;
+  projectId?: WorkspaceId;
+  boardId?: ProjectId;
   type?: string;
   feature?: string;
   tempTaskId?: string | null;

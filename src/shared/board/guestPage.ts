@@ -1,6 +1,8 @@
 /** The requests and responses between the page for guest links and its server. */
+
 import type { PublicBoardLinkKind } from '../channels/publicBoardLink.ts';
 import type { DrawnPage } from '../drawing/drawingDocument.ts';
+import type { BoardId, ProjectId } from '../ids.ts';
 import type { OfficeFileKind } from '../office/officeFiles.ts';
 import type { ExcerptCell } from '../office/sheetExcerpt.ts';
 import type { ExcerptLine } from '../pages/pageExcerpt.ts';
@@ -32,8 +34,8 @@ export interface OpenedGuestBoard {
   /** Allows access only to this board, its images and previews of its documents. */
   ticket: string;
   kind: PublicBoardLinkKind;
-  boardId: string;
-  canvasId: string;
+  boardId: ProjectId;
+  canvasId: BoardId;
   /** The title of the board. */
   title: string;
   /** Null for guests who can only view the board. */

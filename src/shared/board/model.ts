@@ -1,5 +1,6 @@
 /** The content of a board as plain data, and the commands that change it. */
 
+import type { ProjectId } from '../ids.ts';
 import type { BoardHistory } from './editing/history.ts';
 
 export type PlainValue = null | boolean | number | string | PlainValue[] | { [key: string]: PlainValue };
@@ -76,7 +77,7 @@ export type BoardCommand = { commandId: string } & (
 );
 
 export interface BoardEnvelope {
-  boardId: string;
+  boardId: ProjectId;
   /** The user who made the change. It is rejected if that user is no longer signed in. */
   accountUserId: string | null;
   /** Applied completely or not at all, and undone as one step. */

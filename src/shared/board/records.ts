@@ -1,16 +1,17 @@
 /** Board and folder records as used in the program. Functions that read untrusted input take `LooseRecord` instead. */
 
+import type { BoardId, FolderId, ProjectId, WorkspaceId } from '../ids.ts';
 import type { BoardShareMetadata } from './access/boardShareMetadata.ts';
 import type { BoardSharingMode } from './access/boardSharingMode.ts';
 import type { BoardContent } from './model.ts';
 
 /** A canvas of a board row. In the user interface, it is called a board. */
 export interface BoardCanvasEntry {
-  id: string;
+  id: BoardId;
   name: string;
   position: number;
   /** The id of the original canvas if this one is a backup copy. */
-  backupOfCanvasId: string | null;
+  backupOfCanvasId: BoardId | null;
 }
 
 /** The stored content of one canvas, not validated yet. */
@@ -23,11 +24,11 @@ interface BoardBody extends Record<keyof BoardContent, unknown> {
  * canvas.
  */
 export interface BoardRecord extends Partial<BoardBody> {
-  id: string;
+  id: ProjectId;
   name: string;
-  projectId?: string;
-  boardFolderId?: string | null;
-  realProjectId?: string | null;
+  projectId?: FolderId;
+  boardFolderId?: FolderId | null;
+  realProjectId?: WorkspaceId | null;
   starred?: boolean;
   unsaved?: boolean;
   thumbnailAssetId?: string | null;
@@ -47,7 +48,7 @@ export interface BoardRecord extends Partial<BoardBody> {
   referencesSyncedRevision?: number | null;
   /** False if the record contains only metadata and no content. */
   bodyLoaded?: boolean;
-  canvasId?: string;
+  canvasId?: BoardId;
   canvases?: readonly BoardCanvasEntry[];
   collaborationSharingMetadataStatus?: BoardShareMetadata['status'];
   collaborationSharingMode?: BoardSharingMode | null;
@@ -66,7 +67,7 @@ export interface BoardRecord extends Partial<BoardBody> {
 
 /** A folder of boards. The code and the channels call it a project. */
 export interface ProjectRecord {
-  id: string;
+  id: FolderId;
   name: string;
   isDefault?: boolean;
   boardCount?: number;
@@ -79,7 +80,7 @@ export interface ProjectRecord {
   organizationId?: string | null;
   organizationName?: string | null;
   /** The workspace of the team. Commands for its folders need this id. */
-  realProjectId?: string | null;
+  realProjectId?: WorkspaceId | null;
   boards: readonly BoardRecord[];
   [field: string]: unknown;
 }

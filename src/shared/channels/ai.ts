@@ -1,4 +1,5 @@
 import type { PixelSize, ServerJobStatus } from '../ai/serverJobStatus.ts';
+import type { ProjectId, WorkspaceId } from '../ids.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 import type { AssetSaveRequest } from './asset.ts';
 import type { Call } from './form.ts';
@@ -9,8 +10,8 @@ import type { OfKnownAccount } from './projectAnswers.ts';
 export interface TeamAiScope {
   ownerScope: 'organization';
   organizationId: string;
-  projectId: string;
-  boardId: string;
+  projectId: WorkspaceId;
+  boardId: ProjectId;
   accountUserId: string;
 }
 
@@ -19,7 +20,7 @@ export interface AiSubmitRequest extends OfKnownAccount {
   jobId: string;
   /** The id of the placeholder node that the page shows while it waits. */
   tempTaskId?: string | null;
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   /** Required on a team board. "text-to-image:submit" has its own fields for this. */
   teamScope?: TeamAiScope;
 }
@@ -66,7 +67,7 @@ export interface TextToImageRequest extends AiSubmitRequest {
   normalizedRefImages?: readonly LooseRecord[];
   ownerScope?: 'organization';
   organizationId?: string;
-  projectId?: string;
+  projectId?: WorkspaceId;
   operationId?: string;
 }
 
@@ -274,8 +275,8 @@ export type LocalResultAnswer =
       success: true;
       ownerScope?: 'organization';
       organizationId?: string;
-      projectId?: string;
-      boardId?: string;
+      projectId?: WorkspaceId;
+      boardId?: ProjectId;
       assetId: string;
       historyId: string;
       /** Null on a team board. */

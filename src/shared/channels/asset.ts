@@ -2,7 +2,9 @@
  * The account's images and files. Their ids are hashes of their content. Pages never receive local paths or signed
  * URLs.
  */
+
 import type { PrepareImportImageAnswer, PrepareImportImageRequest } from '../assets/importImage.ts';
+import type { ProjectId } from '../ids.ts';
 import type { AssetLocalFirstCalls, AssetLocalFirstEvents } from './assetLocalFirst.ts';
 import type { Call } from './form.ts';
 import type { OfAccount, OfKnownAccount } from './projectAnswers.ts';
@@ -24,7 +26,7 @@ export interface AssetSaveRequest extends OfAccount {
     ownerScope?: string | null;
     draftId?: string | null;
     feature?: string | null;
-    boardId?: string | null;
+    boardId?: ProjectId | null;
     nodeId?: string | null;
   } | null;
 }
@@ -77,8 +79,8 @@ export interface BoardAssetMaterialization extends OfKnownAccount {
   /** Repeating a request with the same id has no further effect. */
   operationId: string;
   sourceAssetIds: readonly string[];
-  sourceBoardId: string;
-  targetBoardId: string;
+  sourceBoardId: ProjectId;
+  targetBoardId: ProjectId;
   documentDescriptors?: readonly { assetId: string; operationKey: string }[] | null;
   sourceOrigin?: 'local' | 'shared';
 }
@@ -92,7 +94,7 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
   >;
   /** Copies an asset from somebody else's board to the account. */
   'asset:clone-shared-to-account': Call<
-    OfKnownAccount & { sourceAssetId: string; sourceBoardId: string },
+    OfKnownAccount & { sourceAssetId: string; sourceBoardId: ProjectId },
     { assetId: string; assetObjectId: string; createdRemoteAsset: boolean; mimeType: string }
   >;
   'asset:materialize-shared-to-board': Call<
@@ -100,8 +102,8 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
     {
       success: true;
       operationId: string;
-      sourceBoardId: string;
-      targetBoardId: string;
+      sourceBoardId: ProjectId;
+      targetBoardId: ProjectId;
       assets: readonly { assetId: string; assetObjectId: string; createdRemoteAsset: boolean; mimeType: string }[];
       documentAdmissions?: readonly { assetId: string; assetObjectId: string; operationKey: string }[];
       fallback: false;
@@ -137,7 +139,7 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
   /** Deletes only the local file. Files that haven't been uploaded yet are kept. */
   'asset:delete': Call<{ assetId: string }, { ok: true; localDeleted: boolean; remoteDeletion: string }>;
   'asset:get-reference-usage': Call<
-    { assetId: string; boardId: string; nodeId: string },
+    { assetId: string; boardId: ProjectId; nodeId: string },
     { ok: boolean; reason: string | null; canReplaceCurrent: boolean }
   >;
   'asset:repair-cache': Call<
@@ -157,7 +159,7 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
       draftId: string;
       feature?: string | null;
       ownerScope?: string | null;
-      boardId?: string | null;
+      boardId?: ProjectId | null;
       candidates?: readonly object[];
     },
     { ok: boolean; count?: number; reason?: string }

@@ -2,7 +2,9 @@
  * Images that are saved on this computer and shown on a board immediately, and uploaded in the background. The result
  * of an upload is sent to the window that started it or has taken it over.
  */
+
 import type { ImageSource } from '../assets/importImage.ts';
+import type { BoardId } from '../ids.ts';
 import type { Call } from './form.ts';
 import type { OfKnownAccount } from './projectAnswers.ts';
 
@@ -28,7 +30,7 @@ interface LocalFirstImage extends OfKnownAccount {
   transferId: string;
   mimeType: string;
   storageFormatRole?: string | null;
-  boardId: string;
+  boardId: BoardId;
   nodeId: string;
   geometry: LocalFirstGeometry;
 }
@@ -37,7 +39,7 @@ interface LocalFirstImage extends OfKnownAccount {
 export type LocalFirstStart = LocalFirstImage & ImageSource;
 
 export interface LocalFirstOperation extends OfKnownAccount {
-  boardId: string;
+  boardId: BoardId;
   operationId: string;
   transferId: string;
 }
@@ -62,7 +64,7 @@ export interface AssetLocalFirstStartResult {
 export interface LocalFirstRecord {
   version: number;
   state: 'prepared' | 'uploading' | 'succeeded_unacked' | 'failed';
-  boardId: string;
+  boardId: BoardId;
   nodeId: string;
   transferId: string;
   operationId: string;
@@ -80,7 +82,7 @@ export interface AssetLocalFirstListResult {
   /** The images of the board, oldest first. */
   records: LocalFirstRecord[];
   /** Removed images whose upload still has to be cleaned up. */
-  maintenance: { state: 'tombstoned' | 'cleanup_pending'; boardId: string; transferId: string; operationId: string }[];
+  maintenance: { state: 'tombstoned' | 'cleanup_pending'; boardId: BoardId; transferId: string; operationId: string }[];
   /**
    * Only if requested: images that were added to other boards and haven't been uploaded yet. This board may contain
    * copies of them.
@@ -137,7 +139,7 @@ export interface AssetLocalFirstCalls {
     LocalFirstAcknowledgement
   >;
   'asset:local-first-list': Call<
-    OfKnownAccount & { boardId: string; withElsewhere?: boolean },
+    OfKnownAccount & { boardId: BoardId; withElsewhere?: boolean },
     AssetLocalFirstListResult
   >;
   /** Continues an upload, whose result is then sent to the calling window. */

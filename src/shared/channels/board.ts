@@ -1,15 +1,16 @@
 import type { BoardRecord } from '../board/records.ts';
+import type { FolderId, ProjectId, WorkspaceId } from '../ids.ts';
 import type { Call } from './form.ts';
 import type { FolderStats, StaleBoardFacts } from './project.ts';
 import type { OfAccount, ProjectRefusal, ProjectWarning } from './projectAnswers.ts';
 
 export interface ReferenceClaimSet {
-  boardId: string;
+  boardId: ProjectId;
   claims: readonly object[];
 }
 
 export interface BoardCreation extends OfAccount {
-  projectId: string;
+  projectId: FolderId;
   /** Must contain the id and the content. */
   board: BoardRecord;
   /** The stored assets that the board uses, or null if there are none. */
@@ -17,16 +18,16 @@ export interface BoardCreation extends OfAccount {
   /** True if the board contains changes from a save that failed because of a conflict. */
   recoveryCopy?: boolean;
   /** The AI result from which this board was created. */
-  materializationCandidate?: { jobId: string; nodeId: string; assetId: string; boardId: string } | null;
+  materializationCandidate?: { jobId: string; nodeId: string; assetId: string; boardId: ProjectId } | null;
 }
 
 export interface CreatedBoard {
   source: 'supabase';
   durable: true;
-  boardId: string;
-  projectId: string;
-  boardFolderId: string;
-  realProjectId: string;
+  boardId: ProjectId;
+  projectId: FolderId;
+  boardFolderId: FolderId;
+  realProjectId: WorkspaceId;
   revision: number | null;
   updatedAt: string | null;
   referencesSyncedRevision: number | null;

@@ -2,23 +2,25 @@
  * Boards that several people edit at the same time. The main process holds the shared document and communicates with
  * the collaboration server. Windows send their changes and receive those of others.
  */
+
 import type { LiveDragState } from '../board/geometry/liveDrags.ts';
 import type { Point } from '../board/model.ts';
 import type { BoardCanvasEntry } from '../board/records.ts';
+import type { BoardId, ProjectId } from '../ids.ts';
 import type { Call } from './form.ts';
 import type { ProjectRefusal } from './projectAnswers.ts';
 
 /** Identifies the connection in all messages from a window. */
 export interface CollaborationIdentity {
   expectedUserId: string;
-  boardId: string;
+  boardId: ProjectId;
   /** A UUID that the window generates for each connection. */
   connectionId: string;
 }
 
 export interface CollaborationConnectInput extends CollaborationIdentity {
   /** The canvas to open. Without it, opens the document of the whole row. */
-  canvasId?: string | null;
+  canvasId?: BoardId | null;
   sessionKey: string;
   /** The first document, if the server doesn't have one yet. */
   initialState?: Uint8Array | null;
@@ -49,7 +51,7 @@ export type CollaborationScope = 'read-write' | 'readonly';
 
 /** Identifies the connection that was closed. */
 export interface CollaborationConnectionReceipt {
-  boardId: string;
+  boardId: ProjectId;
   connectionId: string;
   documentId?: string | undefined;
   providerGeneration: number;
@@ -67,7 +69,7 @@ export type BoardCollaborationConnectResult =
   | Done<
       'connected',
       {
-        boardId: string;
+        boardId: ProjectId;
         connectionId: string;
         documentId: string;
         providerGeneration: number;
@@ -131,7 +133,7 @@ export type BoardCollaborationEventDetails =
 
 /** Events may arrive before the response to the connect request. */
 export type BoardCollaborationEvent = BoardCollaborationEventDetails & {
-  boardId: string;
+  boardId: ProjectId;
   connectionId: string;
   providerGeneration: number;
   sequence: number;
@@ -150,5 +152,5 @@ export interface BoardCollaborationMessages {
 
 export interface BoardCollaborationEvents {
   'board-collaboration:event': BoardCollaborationEvent;
-  'board-collaboration:canvases': { boardId: string; canvases: readonly BoardCanvasEntry[] };
+  'board-collaboration:canvases': { boardId: ProjectId; canvases: readonly BoardCanvasEntry[] };
 }

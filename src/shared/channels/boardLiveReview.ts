@@ -1,4 +1,5 @@
 /** Shows the pointers of people who look at the review of a board at the same time. */
+import type { ProjectId } from '../ids.ts';
 import type { ReviewSubscription } from './boardReview.ts';
 import type { Call } from './form.ts';
 import type { ProjectRefusal } from './projectAnswers.ts';
@@ -11,11 +12,11 @@ export type BoardLiveReviewResult =
       success: true;
       status: 'subscribed';
       error: null;
-      boardId: string;
+      boardId: ProjectId;
       subscriptionId: string;
       accessRole: LiveReviewRole;
     }
-  | { success: true; status: 'board_not_found'; error: null; boardId: string }
+  | { success: true; status: 'board_not_found'; error: null; boardId: ProjectId }
   | { success: true; status: 'unsubscribed' | 'not_subscribed' | 'published'; error: null }
   | {
       success: false;
@@ -59,7 +60,7 @@ export type LiveReviewUpdate =
   | ({ type: 'status' } & LiveReviewStatus);
 
 export type BoardLiveReviewEvent = {
-  boardId: string;
+  boardId: ProjectId;
   subscriptionId: string;
   /** Starts at 1. */
   sequence: number;

@@ -1,4 +1,5 @@
 /** Comments on boards. Each thread belongs to a position or a node. Reviews are stored on the server only. */
+import type { BoardId, ProjectId } from '../ids.ts';
 import type { Shared } from './boardShare.ts';
 import type { Call } from './form.ts';
 import type { OfKnownAccount, ProjectRefusal } from './projectAnswers.ts';
@@ -26,10 +27,10 @@ export interface BoardReviewComment {
 
 export interface BoardReviewThread {
   id: string;
-  boardId: string;
+  boardId: ProjectId;
   anchor: BoardReviewAnchor;
   /** The board with the position or node. Null if the node was deleted, or if the server doesn't know the board. */
-  canvasId: string | null;
+  canvasId: BoardId | null;
   status: ReviewThreadStatus;
   /** Every change must contain the version that the page knows. Otherwise it is rejected. */
   stateVersion: number;
@@ -43,7 +44,7 @@ export interface BoardReviewThread {
 
 export interface BoardReviewSnapshot {
   status: 'ok' | 'board_not_found';
-  boardId: string;
+  boardId: ProjectId;
   accessRole: ReviewAccessRole | null;
   canWrite: boolean;
   /** Whether the user may delete comments of others. */
@@ -54,7 +55,7 @@ export interface BoardReviewSnapshot {
 }
 
 interface OfReviewedBoard extends OfKnownAccount {
-  boardId: string;
+  boardId: ProjectId;
 }
 
 interface OfThread extends OfReviewedBoard {
@@ -76,7 +77,7 @@ type Unreachable = 'board_not_found' | 'review_read_only';
 
 export interface ReviewThreadCreation {
   status: 'created' | Unreachable;
-  boardId: string;
+  boardId: ProjectId;
   threadId: string | null;
   commentId: string | null;
   threadStatus: ReviewThreadStatus | null;
@@ -87,7 +88,7 @@ export interface ReviewThreadCreation {
 
 export interface ReviewCommentCreation {
   status: 'created' | 'stale' | 'thread_resolved' | 'parent_not_found' | 'thread_not_found' | Unreachable;
-  boardId: string;
+  boardId: ProjectId;
   threadId: string;
   commentId: string | null;
   threadStatus: ReviewThreadStatus | null;
@@ -98,7 +99,7 @@ export interface ReviewCommentCreation {
 
 export interface ReviewResolution {
   status: 'resolved' | 'reopened' | 'unchanged' | 'stale' | 'thread_not_found' | Unreachable;
-  boardId: string;
+  boardId: ProjectId;
   threadId: string;
   threadStatus: ReviewThreadStatus | null;
   stateVersion: number | null;
@@ -109,7 +110,7 @@ export interface ReviewResolution {
 
 export interface ReviewCommentDeletion {
   status: 'deleted' | 'comment_not_found' | 'delete_forbidden' | 'stale' | 'thread_not_found' | Unreachable;
-  boardId: string;
+  boardId: ProjectId;
   threadId: string;
   commentId: string;
   stateVersion: number | null;
@@ -119,7 +120,7 @@ export interface ReviewCommentDeletion {
 
 export interface ReviewThreadDeletion {
   status: 'deleted' | 'delete_forbidden' | 'stale' | 'thread_not_found' | Unreachable;
-  boardId: string;
+  boardId: ProjectId;
   threadId: string;
   deletedCommentCount: number | null;
   stateVersion: number | null;
@@ -132,8 +133,8 @@ export interface ReviewSubscription extends OfReviewedBoard {
 }
 
 export type ReviewSubscribeResult =
-  | { success: true; status: 'subscribed'; error: null; boardId: string; subscriptionId: string }
-  | { success: true; status: 'board_not_found'; error: null; boardId: string }
+  | { success: true; status: 'subscribed'; error: null; boardId: ProjectId; subscriptionId: string }
+  | { success: true; status: 'board_not_found'; error: null; boardId: ProjectId }
   | { success: true; status: 'unsubscribed' | 'not_subscribed'; error: null }
   | {
       success: false;
@@ -149,7 +150,7 @@ export type ReviewSubscribeResult =
     };
 
 export interface BoardReviewChangedEvent {
-  boardId: string;
+  boardId: ProjectId;
   subscriptionId: string;
   /** Starts at 1. */
   sequence: number;
@@ -161,7 +162,7 @@ export interface BoardReviewCalls {
   'board-review:get-snapshot': Call<OfReviewedBoard, Shared<BoardReviewSnapshot>>;
   'board-review:create-thread': Call<
     // `canvasId` is the board on which a position is. Defaults to the original board of the project.
-    OfReviewedBoard & NewComment & { threadId: string; anchor: BoardReviewAnchor; canvasId?: string },
+    OfReviewedBoard & NewComment & { threadId: string; anchor: BoardReviewAnchor; canvasId?: BoardId },
     Shared<ReviewThreadCreation>
   >;
   'board-review:add-comment': Call<

@@ -1,5 +1,7 @@
 /** Sharing a board with other people: members, invitations, and converting a private board into a shared one. */
+
 import type { BoardSharingMode } from '../board/access/boardSharingMode.ts';
+import type { BoardId, FolderId, ProjectId } from '../ids.ts';
 import type { Call } from './form.ts';
 import type { OfKnownAccount, ProjectRefusal } from './projectAnswers.ts';
 import type { TeamExternalEditorCalls } from './teamExternalEditors.ts';
@@ -23,7 +25,7 @@ export interface BoardInviteCandidate {
 }
 
 export interface BoardInviteInput extends OfKnownAccount {
-  boardId: string;
+  boardId: ProjectId;
   email: string;
   role: BoardShareRole;
   /** An ISO 8601 time. */
@@ -48,7 +50,7 @@ export interface BoardInviteReceipt {
     | 'invitee_unavailable'
     | 'sharing_disabled';
   inviteId: string | null;
-  boardId: string;
+  boardId: ProjectId;
   memberUserId: string | null;
   role: BoardShareRole | null;
   expiresAt: string | null;
@@ -56,7 +58,7 @@ export interface BoardInviteReceipt {
 
 export interface BoardShareInboxItem {
   inviteId: string;
-  boardId: string;
+  boardId: ProjectId;
   boardName: string;
   ownerUserId: string;
   ownerEmail: string;
@@ -72,7 +74,7 @@ export interface BoardShareInboxItem {
 export interface BoardInviteResponseReceipt {
   status: 'accepted' | 'declined' | 'access_revoked' | 'expired' | 'invite_not_found' | 'revoked' | 'sharing_disabled';
   inviteId: string;
-  boardId: string | null;
+  boardId: ProjectId | null;
   ownerUserId: string | null;
   memberUserId: string;
   role: BoardShareRole | null;
@@ -109,7 +111,7 @@ export interface BoardMembership extends ShareEntry {
 }
 
 export interface BoardAccessInput extends OfKnownAccount {
-  boardId: string;
+  boardId: ProjectId;
   /** The folder and revision that the page knows. If they are outdated, the status is "scope_changed". */
   expectedProjectId: string;
   expectedRevision: number;
@@ -119,10 +121,10 @@ export interface BoardAccessInput extends OfKnownAccount {
 
 export interface BoardShareAccessReceipt {
   status: 'ready' | 'scope_changed' | 'board_not_found' | 'project_not_found';
-  boardId: string;
+  boardId: ProjectId;
   boardName: string | null;
   boardRevision: number | null;
-  projectId: string | null;
+  projectId: FolderId | null;
   projectIsDefault: boolean | null;
   /** The following fields are only valid if the status is "ready". */
   sharingEnabled: boolean;
@@ -152,7 +154,7 @@ export interface BoardSharingModeReceipt {
     | 'migration_in_progress'
     | 'solo_private_refused'
     | 'solo_sync_pending';
-  boardId: string;
+  boardId: ProjectId;
   sharingMode: BoardSharingMode | null;
   sharingEnabled: boolean;
   preparationRequired: boolean;
@@ -164,7 +166,7 @@ export interface BoardSharingModeReceipt {
 }
 
 export interface BoardRevokeInput extends OfKnownAccount {
-  boardId: string;
+  boardId: ProjectId;
   memberUserId: string;
   /** Null for an invitation. */
   expectedStateVersion: number | null;
@@ -173,13 +175,13 @@ export interface BoardRevokeInput extends OfKnownAccount {
 
 export interface BoardAccessRevokeReceipt {
   status: 'revoked' | 'invite_revoked' | 'conflict' | 'board_not_found' | 'invite_not_found' | 'membership_not_found';
-  boardId: string;
+  boardId: ProjectId;
   memberUserId: string;
   stateVersion: number | null;
 }
 
 export interface BoardRoleInput extends OfKnownAccount {
-  boardId: string;
+  boardId: ProjectId;
   memberUserId: string;
   role: BoardShareRole;
   expectedStateVersion: number;
@@ -188,7 +190,7 @@ export interface BoardRoleInput extends OfKnownAccount {
 
 export interface BoardMemberRoleReceipt {
   status: 'updated' | 'unchanged' | 'conflict' | 'board_not_found' | 'membership_not_found';
-  boardId: string;
+  boardId: ProjectId;
   memberUserId: string;
   role: BoardShareRole | null;
   stateVersion: number | null;
@@ -200,7 +202,7 @@ interface OfSignIn extends OfKnownAccount {
 }
 
 export interface BoardSelfLeaveSnapshot {
-  boardId: string;
+  boardId: ProjectId;
   ownerUserId: string;
   memberUserId: string;
   status: 'active' | 'revoked';
@@ -212,7 +214,7 @@ export interface BoardSelfLeaveSnapshot {
 
 /** The fields of the snapshot, so that the user leaves exactly the membership that was shown. */
 export interface BoardLeaveInput extends OfSignIn {
-  boardId: string;
+  boardId: ProjectId;
   expectedSourceInviteId: string;
   expectedStateVersion: number;
   expectedSnapshotDigest: string;
@@ -220,7 +222,7 @@ export interface BoardLeaveInput extends OfSignIn {
 
 export interface BoardLeaveReceipt {
   status: 'left' | 'already_left';
-  boardId: string;
+  boardId: ProjectId;
   ownerUserId: string;
   memberUserId: string;
   stateVersion: number;
@@ -237,14 +239,14 @@ export interface BoardCollaborationProfile {
 }
 
 export interface BoardProfilesInput extends OfKnownAccount {
-  boardId: string;
+  boardId: ProjectId;
   /** Only for team boards: the people whose profiles the page needs. */
   participantUserIds?: readonly string[];
 }
 
 export interface BoardSharePreparationScope extends OfKnownAccount {
-  boardId: string;
-  projectId: string;
+  boardId: ProjectId;
+  projectId: FolderId;
   boardRevision: number;
 }
 
@@ -253,15 +255,15 @@ export interface BoardSharePreparationInput extends BoardSharePreparationScope {
   operationId: string;
   expectedSharingStateVersion: number;
   /** The canvas whose content is sent. */
-  canvasId?: string;
+  canvasId?: BoardId;
   snapshot: object;
 }
 
 interface PreparationReceipt {
   success: true;
   operationId: string;
-  boardId: string;
-  projectId: string;
+  boardId: ProjectId;
+  projectId: FolderId;
   expectedBoardRevision: number;
   boardRevision: number;
   documentReady: boolean;
@@ -316,7 +318,7 @@ export type SoloMigrationAnswer =
       success: true;
       outcome: 'moved';
       status: 'migrated' | 'already_solo';
-      boardId: string;
+      boardId: ProjectId;
       sharingMode: 'solo';
       sharingStateVersion: number;
       boardRevision: number;
@@ -328,7 +330,7 @@ export type SoloSettleAnswer =
   | {
       success: true;
       outcome: 'settled' | 'pending';
-      boardId: string;
+      boardId: ProjectId;
       settled: boolean;
       sharingMode: string | null;
       compacted: number;
@@ -340,7 +342,7 @@ export type SoloSettleAnswer =
 
 /** The people who have a board open, without the current user. Boards that nobody has open are omitted. */
 export interface BoardPresence {
-  boardId: string;
+  boardId: ProjectId;
   count: number;
   /** Up to three of them. */
   userIds: readonly string[];
@@ -385,7 +387,7 @@ export interface BoardInvitesChangedEvent {
 }
 
 interface OfBoard extends OfKnownAccount {
-  boardId: string;
+  boardId: ProjectId;
 }
 
 export interface BoardShareCalls extends TeamExternalEditorCalls {
@@ -393,15 +395,15 @@ export interface BoardShareCalls extends TeamExternalEditorCalls {
   /** `query` must have 2 to 120 characters of a name or e-mail address. */
   'board-share:search-users': Call<
     OfBoard & { query: string },
-    Shared<{ boardId: string; candidates: readonly BoardInviteCandidate[] }>
+    Shared<{ boardId: ProjectId; candidates: readonly BoardInviteCandidate[] }>
   >;
   'board-share:list-profiles': Call<
     BoardProfilesInput,
-    Shared<{ status: 'ready' | 'board_not_found'; boardId: string; profiles: readonly BoardCollaborationProfile[] }>
+    Shared<{ status: 'ready' | 'board_not_found'; boardId: ProjectId; profiles: readonly BoardCollaborationProfile[] }>
   >;
   'board-share:check-team-node-delete': Call<
     OfBoard & { nodeIds: readonly string[] },
-    Shared<{ boardId: string; allowed: boolean }>
+    Shared<{ boardId: ProjectId; allowed: boolean }>
   >;
   'board-share:get-access': Call<BoardAccessInput, Shared<BoardShareAccessReceipt>>;
   'board-share:create-invite': Call<BoardInviteInput, Shared<BoardInviteReceipt>>;
@@ -410,7 +412,7 @@ export interface BoardShareCalls extends TeamExternalEditorCalls {
     Shared<BoardInviteResponseReceipt>
   >;
   'board-share:revoke-access': Call<BoardRevokeInput, Shared<BoardAccessRevokeReceipt>>;
-  'board-share:read-self-leave-snapshot': Call<OfSignIn & { boardId: string }, Shared<BoardSelfLeaveSnapshot>>;
+  'board-share:read-self-leave-snapshot': Call<OfSignIn & { boardId: ProjectId }, Shared<BoardSelfLeaveSnapshot>>;
   'board-share:leave-access': Call<BoardLeaveInput, Shared<BoardLeaveReceipt>>;
   'board-share:update-role': Call<BoardRoleInput, Shared<BoardMemberRoleReceipt>>;
   'board-share:set-mode': Call<
@@ -427,7 +429,7 @@ export interface BoardShareCalls extends TeamExternalEditorCalls {
   >;
   'board-share:solo-eligibility': Call<OfKnownAccount, SoloEligibilityAnswer | ProjectRefusal>;
   'board-share:solo-migrate': Call<
-    OfBoard & { boardRevision: number; canvasId?: string },
+    OfBoard & { boardRevision: number; canvasId?: BoardId },
     SoloMigrationAnswer | ProjectRefusal
   >;
   'board-share:solo-settle': Call<OfBoard, SoloSettleAnswer | ProjectRefusal>;

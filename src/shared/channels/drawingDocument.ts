@@ -14,6 +14,7 @@ import type { DrawingPageMeasure, DrawingViewport } from '../drawing/pageView.ts
 import type { DrawingServerStatus } from '../drawing/serverStatus.ts';
 import type { MarkupAiDraftSummary } from '../drawing/slideDraft/draftSummary.ts';
 import type { DrawingTextLayer } from '../drawing/textLayer.ts';
+import type { ProjectId } from '../ids.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 import type { Call, Refusal } from './form.ts';
 
@@ -60,7 +61,7 @@ interface Previewed {
 
 export interface CreateDrawingDocument extends DrawingRequest, DocumentFields, CanvasFields, Previewed {
   /** The board on which the document is created. Personal documents without a board are not copied to the server. */
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   pageSetup?: Partial<DrawingPageSetup>;
   canvasWidth?: number;
   canvasHeight?: number;
@@ -192,7 +193,7 @@ export interface DrawingMediaAnswer {
 
 interface ListDrawingDocuments extends DrawingRequest {
   /** The board that is open in the window. Its documents on the server are listed as well. */
-  boardId?: string | null;
+  boardId?: ProjectId | null;
 }
 
 interface OfScreen {
@@ -252,13 +253,13 @@ export interface DrawingDocumentCalls {
   /** Uploads a document that exists only on this computer. */
   'drawing-document:server-link': Call<OfDocument, DrawingDocumentReply<{ status: DrawingServerStatus }>>;
   'drawing-document:ai-draft-list': Call<
-    { expectedAccountUserId: string; boardId: string },
+    { expectedAccountUserId: string; boardId: ProjectId },
     DrawingDocumentReply<{ drafts: MarkupAiDraftSummary[] }>
   >;
   'drawing-document:ai-draft-claim': Call<
     OfAiDraft,
     DrawingDocumentReply<
-      { draftId: string; boardId: string; title: string; draft: unknown } & Pick<
+      { draftId: string; boardId: ProjectId; title: string; draft: unknown } & Pick<
         MarkupAiDraftSummary,
         'documentId' | 'afterPageId'
       >

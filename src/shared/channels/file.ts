@@ -4,6 +4,7 @@ import type {
   BoardDocumentImportRequest,
   BoardDocumentUpload,
 } from '../board/assets/boardDocuments.ts';
+import type { ProjectId } from '../ids.ts';
 import type { Call } from './form.ts';
 
 /** A file that the user chose. */
@@ -23,7 +24,7 @@ export interface PresentationExtractRequest {
   operationKey: string;
   revision: number;
   sourceAssetId: string;
-  sourceBoardId: string;
+  sourceBoardId: ProjectId;
   sourceFileNodeId: string;
   state: string;
   toPage: number;

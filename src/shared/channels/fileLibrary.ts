@@ -1,3 +1,4 @@
+import type { ProjectId } from '../ids.ts';
 import type { Call } from './form.ts';
 
 /** The account for which the window was opened. Calls from an earlier sign-in are rejected. */
@@ -23,7 +24,7 @@ export type UploadState =
 
 export interface UploadRow {
   id: string;
-  boardId: string;
+  boardId: ProjectId;
   /** Missing if the upload runs on another computer. */
   boardName?: string;
   fileName: string;
@@ -44,7 +45,7 @@ export interface UploadRow {
 export interface DownloadRow {
   id: string;
   fileName: string;
-  boardId: string;
+  boardId: ProjectId;
   boardName: string;
   state: 'queued' | 'checking' | 'downloading' | 'publishing' | 'registered' | 'failed' | 'cancelled';
   bytes: number;
@@ -91,7 +92,7 @@ export type LibraryImportKind = 'pdf' | 'ppt' | 'pptx' | 'xlsx' | 'xlsm';
 
 interface Target {
   scope: LibraryScope;
-  boardId: string;
+  boardId: ProjectId;
   boardName?: string;
 }
 type UploadTarget = Target & { categoryId: string | null };
@@ -112,7 +113,7 @@ export interface FileLibraryCalls {
     { accepted: true; opening?: true } | Cancelled
   >;
   'file-library:download-many': LibraryCall<
-    Target & { items: readonly { id: string; fileName: string; boardId?: string; boardName?: string }[] },
+    Target & { items: readonly { id: string; fileName: string; boardId?: ProjectId; boardName?: string }[] },
     { ids: string[] } | Cancelled
   >;
   'file-library:read-for-markup': LibraryCall<
@@ -126,7 +127,7 @@ export interface FileLibraryCalls {
   'file-library:view-status': LibraryCall<{ scope: LibraryScope; viewId: string }, LibraryView>;
   'file-library:view-cancel': LibraryCall<{ scope: LibraryScope; viewId: string }, Cancelled>;
   'file-library:previews': LibraryCall<
-    { userId: string; items: readonly { boardId: string; id: string }[]; cachedOnly?: boolean },
+    { userId: string; items: readonly { boardId: ProjectId; id: string }[]; cachedOnly?: boolean },
     { ready: { id: string; url: string }[] }
   >;
 }

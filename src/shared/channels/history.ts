@@ -10,6 +10,7 @@ import type {
   TeamHistoryPage,
   TeamThreeDThumbnailReceipt,
 } from '../history/teamHistory.ts';
+import type { ProjectId } from '../ids.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 import type { Call } from './form.ts';
 
@@ -77,7 +78,7 @@ export interface HistoryFilters {
   search?: string;
   /** Returns only these entries. The maximum is 200. */
   ids?: readonly string[];
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   type?: string | null;
   types?: readonly string[];
   status?: string | null;

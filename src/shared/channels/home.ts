@@ -1,9 +1,10 @@
+import type { ProjectId } from '../ids.ts';
 import type { Call } from './form.ts';
 import type { FiguresAnswer } from './project.ts';
 import type { OfKnownAccount } from './projectAnswers.ts';
 
 export interface ReviewOpenCount {
-  boardId: string;
+  boardId: ProjectId;
   scope: 'shared' | 'team';
   openCount: number;
   latestOpenAt: string;
@@ -30,7 +31,7 @@ export interface UpcomingTask extends PlanningItem {
 }
 
 export interface UpcomingPlanning {
-  boardId: string;
+  boardId: ProjectId;
   calendarEvents: UpcomingEvent[];
   ganttTasks: UpcomingTask[];
   /** True if there are more entries than the response contains. */

@@ -1,4 +1,5 @@
 /** Layered image documents of an account or a team board on the server. */
+import type { ProjectId } from '../ids.ts';
 import type { ImageDocument } from '../imageEditor/imageDocument.ts';
 import type { Call } from './form.ts';
 
@@ -35,7 +36,7 @@ export type ImageDocOperation =
 export type ImageDocRequest = ImageDocOperation & {
   expectedUserId: string;
   /** The team board. Omit it for documents of the account. */
-  boardId?: string;
+  boardId?: ProjectId;
 };
 
 export type ImageDocErrorDetails =

@@ -1,4 +1,5 @@
 /** Working copies of open image documents on this computer. They survive a crash. */
+import type { ProjectId } from '../ids.ts';
 import type { ImageEditorDraft, ImageEditorDraftSummary } from '../imageEditor/draft.ts';
 import type { Call, Refusal } from './form.ts';
 
@@ -28,7 +29,7 @@ type Answer<Result extends object> = ({ ok: true } & Result) | Refusal;
 export interface ImageEditorDraftCalls {
   'image-editor-draft:write': Call<DraftWrite, Answer<{ draftSeq: number; savedAt: string }>>;
   'image-editor-draft:list': Call<
-    OfAccount & { boardId?: string },
+    OfAccount & { boardId?: ProjectId },
     Answer<{ drafts: readonly ImageEditorDraftSummary[]; totalBytes: number }>
   >;
   'image-editor-draft:read': Call<OfAccount & { docId: string }, Answer<{ draft: ImageEditorDraft }>>;

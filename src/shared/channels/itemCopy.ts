@@ -1,4 +1,5 @@
 /** Copies of pages, sheets and slide documents. */
+import type { ProjectId } from '../ids.ts';
 import type { DrawingRequest } from './drawingDocument.ts';
 import type { Call } from './form.ts';
 import type { BoardItemKind } from './itemTrash.ts';
@@ -8,7 +9,7 @@ export type { DrawingSpace as DocumentSpace } from '../drawing/drawingDocument.t
 export interface ItemCopyRequest extends Partial<DrawingRequest> {
   kind: BoardItemKind;
   itemId: string;
-  targetBoardId: string;
+  targetBoardId: ProjectId;
   /** Null keeps the name of the original. */
   title: string | null;
 }
@@ -16,7 +17,7 @@ export interface ItemCopyRequest extends Partial<DrawingRequest> {
 export interface CopiedItem {
   kind: BoardItemKind;
   id: string;
-  boardId: string;
+  boardId: ProjectId;
   title: string;
   teamBoard: boolean;
 }
@@ -27,13 +28,13 @@ export type ItemCopyAnswer = { success: true; item: CopiedItem } | { success: fa
 export interface CardDocuments {
   expectedUserId: string;
   documentIds: readonly string[];
-  sourceBoardId: string;
-  targetBoardId: string;
+  sourceBoardId: ProjectId;
+  targetBoardId: ProjectId;
 }
 
 export interface SharedFiles {
   expectedUserId: string;
-  boardId: string;
+  boardId: ProjectId;
   assetIds: readonly string[];
   imageDocumentIds: readonly string[];
 }

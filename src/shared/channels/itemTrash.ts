@@ -1,4 +1,5 @@
 /** Deleted documents that can still be restored. */
+import type { ProjectId } from '../ids.ts';
 import type { DrawingRequest } from './drawingDocument.ts';
 import type { Call } from './form.ts';
 
@@ -10,7 +11,7 @@ export type RestorableKind = BoardItemKind | 'office' | 'file';
 export interface TrashedItem {
   kind: BoardItemKind | 'office';
   id: string;
-  boardId: string;
+  boardId: ProjectId;
   title: string;
   deletedAt: string | null;
   restoreUntil: string | null;

@@ -1,5 +1,6 @@
 import type { JobMaterializationReceipt, ReceiptRefusal } from '../ai/jobMaterializationReceipt.ts';
 import type { ServerJobStatus } from '../ai/serverJobStatus.ts';
+import type { ProjectId, WorkspaceId } from '../ids.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 import type { Call } from './form.ts';
 import type { OfKnownAccount } from './projectAnswers.ts';
@@ -11,10 +12,10 @@ export interface JobResultFields {
   /** Only set for jobs of a team board. */
   ownerScope?: 'organization';
   organizationId?: string | null;
-  projectId?: string | null;
+  projectId?: WorkspaceId | null;
   tempTaskId: string | null;
   taskId: string | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
   assetId: string | null;
   resultAssetId?: string | null;
   /** Null for results on the server, because they are in the asset store. */
@@ -85,7 +86,7 @@ export interface RendererJob extends JobResultFields {
  */
 export interface AwaitedJob {
   jobId: string;
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 /** The status of a listed job that the server could not be asked about. Ask again later. */
@@ -107,7 +108,7 @@ export interface JobCreatedEvent extends OwnedJobEvent {
 export interface JobUpdatedEvent extends OwnedJobEvent {
   ownerScope?: 'organization';
   organizationId?: string | null;
-  projectId?: string | null;
+  projectId?: WorkspaceId | null;
   status: JobStatusWord;
   progress: number;
   /** The job is waiting in the server's queue. */
@@ -120,7 +121,7 @@ export interface JobUpdatedEvent extends OwnedJobEvent {
 }
 
 export interface JobUpdateMeta extends LooseRecord {
-  boardId: string | null;
+  boardId: ProjectId | null;
   serverBacked: true;
   providerStatus?: string | null;
   resumedAfterRestart?: true;
@@ -190,7 +191,7 @@ export interface LifecycleUpdate extends OfKnownAccount {
   taskId?: string;
   tempTaskId?: string;
   finalPath?: string;
-  boardId?: string;
+  boardId?: ProjectId;
   assetId?: string;
   type?: string;
   updatedAt?: string;

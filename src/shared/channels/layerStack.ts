@@ -1,5 +1,7 @@
 /** The layers of images on the server, shared by all computers of an account or all members of a team board. */
+
 import type { PixelSize } from '../ai/serverJobStatus.ts';
+import type { ProjectId } from '../ids.ts';
 import type { Layer } from '../layers/layerStack.ts';
 import type { Call } from './form.ts';
 
@@ -46,7 +48,7 @@ export type LayerStackOperation =
   | ({
       operation: 'addVersion';
       historyId?: string | null;
-      boardId?: string | null;
+      boardId?: ProjectId | null;
       nodeId?: string | null;
     } & LayerStackVersionFields)
   | ({ operation: 'updateVersion' } & LayerStackVersionFields)

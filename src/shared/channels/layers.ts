@@ -1,6 +1,7 @@
 /** The layer engine in the main process. It creates a layer from an AI result, and combines layers into one image. */
 
 import type { PixelSize } from '../ai/serverJobStatus.ts';
+import type { ProjectId } from '../ids.ts';
 import type { LayerAdjust } from '../layers/layerAdjust.ts';
 import type { LayerAlign, LayerEngine, SizeChoice, SizeRule } from '../layers/layerStack.ts';
 import type { Call } from './form.ts';
@@ -9,7 +10,7 @@ import type { Call } from './form.ts';
  * On a team board, new images are saved under this draft. Release it after the board with the images has been saved.
  */
 export interface LayerTeamScope {
-  boardId: string;
+  boardId: ProjectId;
   feature: string;
   draftId: string;
 }

@@ -1,6 +1,7 @@
 /**
  * The account's library on this computer and its window, and sending items from there to the board in the main window.
  */
+import type { FolderId, ProjectId } from '../ids.ts';
 import type {
   LibraryAssetType,
   LibraryFolder,
@@ -97,15 +98,15 @@ export interface BoardCanvasTransferResult {
 export type LibraryProjectKind = 'personal' | 'shared' | 'team';
 
 export interface LibraryProjectLink {
-  projectId: string;
-  boardId: string;
+  projectId: FolderId;
+  boardId: ProjectId;
   kind: LibraryProjectKind;
 }
 
 export interface ProjectCatalogRow {
   /** The id of the board row. `projectId` is the id of its folder. */
   id: string;
-  projectId: string;
+  projectId: FolderId;
   kind: LibraryProjectKind;
   name: string;
   folderName: string;
@@ -126,7 +127,7 @@ interface DocumentRefusal<Code extends string> {
 
 interface SlidePlace {
   space: 'personal' | 'team';
-  boardId: string;
+  boardId: ProjectId;
   title?: string;
 }
 
@@ -175,7 +176,7 @@ export interface LibraryCalls {
   >;
   'library:open-project': Call<LibraryProjectLink, { success: true } | Failure>;
   'library:open-page-document': Call<
-    { boardId: string; pageId: string; action?: PageDocumentAction; title?: string },
+    { boardId: ProjectId; pageId: string; action?: PageDocumentAction; title?: string },
     { success: true; reused: boolean } | DocumentRefusal<'auth_required' | 'invalid_page'>
   >;
   /** Called by the window of a page document. Returns the action that was requested while it was loading. */

@@ -1,7 +1,8 @@
+import type { ProjectId } from '../ids.ts';
 import type { Call } from './form.ts';
 
 export type LinkInviteTarget =
-  { targetKind: 'board'; boardId: string } | { targetKind: 'team'; organizationId: string };
+  { targetKind: 'board'; boardId: ProjectId } | { targetKind: 'team'; organizationId: string };
 
 /** An invitation as shown to people who manage the board or team. */
 export interface LinkInvite {

@@ -2,13 +2,14 @@
  * Word, Hangul, Excel and PowerPoint files of projects. They are edited in other programs, and the server stores every
  * version.
  */
+import type { ProjectId } from '../ids.ts';
 import type { OfficeFileKind } from '../office/officeFiles.ts';
 import type { Call } from './form.ts';
 
 /** The server's record of a file. */
 export interface OfficeFileRecord {
   id: string;
-  boardId: string;
+  boardId: ProjectId;
   kind: OfficeFileKind;
   /** The name without its extension. */
   title: string;
@@ -31,7 +32,7 @@ export interface OfficeFileRow {
 /** A file in the lists on the home screen. */
 export interface OfficeHomeRow {
   id: string;
-  boardId: string;
+  boardId: ProjectId;
   title: string;
   hasPreview: boolean;
   updatedAt: string;
@@ -99,7 +100,7 @@ export type OfficeFailure = {
 };
 type Answer<Success = object> = ({ success: true } & Success) | OfficeFailure;
 type OfFile = { fileId: string };
-type OfBoard = { boardId: string };
+type OfBoard = { boardId: ProjectId };
 /**
  * Creates an empty file, or one with the blocks of a page. `skipped` is the number of blocks that can't be converted.
  */
@@ -173,7 +174,7 @@ export interface OfficeFilesCalls {
   /** Permanently deletes the file, because there is no trash for office files. */
   'office-files:delete': Call<OfFile, Answer>;
   'office-files:copy': Call<
-    OfFile & { targetBoardId: string; title?: string | null },
+    OfFile & { targetBoardId: ProjectId; title?: string | null },
     Answer<{ file: PendingOfficeFile & OfBoard }>
   >;
 }

@@ -1,4 +1,5 @@
 /** The page documents of boards. They are stored on the server only, and only one window can edit a page at a time. */
+import type { BoardId, ProjectId } from '../ids.ts';
 import type { PageBlock } from '../pages/pageBlocks.ts';
 import type { EstimateBusinessProfile } from '../pages/pageEstimateContract.ts';
 import type { Call } from './form.ts';
@@ -8,7 +9,7 @@ export interface PageRecord {
   /** Null for a page of a team. */
   userId: string | null;
   scopeType: 'personal' | 'team';
-  boardId: string;
+  boardId: ProjectId;
   title: string;
   icon: string | null;
   /** Empty if `contentLoaded` is false. Such a record must never be saved. */
@@ -71,7 +72,7 @@ export interface PendingPhoto {
 
 type PageAnswer<Success> = ({ success: true } & Success) | PageFailure;
 type OfPage = { pageId: string };
-type OfBoard = { boardId: string };
+type OfBoard = { boardId: ProjectId };
 /** With `cardRemoved`, the card was deleted before the board was saved with it. */
 type Placed = OfBoard & { cardRemoved?: boolean };
 type ProfileAnswer<Profile> = PageAnswer<{ userId: string; profile: Profile }>;
@@ -115,11 +116,11 @@ export interface PagesCalls {
   'pages:edit-status': Call<OfPage, PublicEditLease | PageFailure>;
   'pages:note-card-pending': Call<OfBoard, PageAnswer<{ notes: readonly PendingNote[] }>>;
   'pages:note-card-mark-placed': Call<Placed & { pageIds: readonly string[] }, PageAnswer<{ placed: number }>>;
-  'pages:mobile-photo-pending': Call<OfBoard & { canvasId: string }, PageAnswer<{ photos: readonly PendingPhoto[] }>>;
+  'pages:mobile-photo-pending': Call<OfBoard & { canvasId: BoardId }, PageAnswer<{ photos: readonly PendingPhoto[] }>>;
   'pages:mobile-photo-mark-placed': Call<Placed & { photoIds: readonly string[] }, PageAnswer<{ placed: number }>>;
   /** Leaves an uploaded photo for a board. It is added when somebody opens the board. */
   'pages:mobile-photo-send': Call<
-    OfBoard & { canvasId: string; expectedUserId: string; photo: PendingPhoto },
+    OfBoard & { canvasId: BoardId; expectedUserId: string; photo: PendingPhoto },
     PageAnswer<{ id: string }>
   >;
   /** The company data of the account for new estimates, or null if none was saved. */

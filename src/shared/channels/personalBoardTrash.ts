@@ -1,12 +1,13 @@
+import type { FolderId, ProjectId } from '../ids.ts';
 import type { Call } from './form.ts';
 import type { OfAccountScope, ProjectRefusal } from './projectAnswers.ts';
 
 export type TrashScope = OfAccountScope;
 
 export interface TrashedBoard {
-  boardId: string;
+  boardId: ProjectId;
   name: string;
-  projectId: string;
+  projectId: FolderId;
   lifecycleVersion: number;
   deletedAt: string;
   purgeAfter: string;
@@ -16,12 +17,12 @@ export interface TrashedBoard {
 
 /** Contains the version of the board that the page knows. */
 export interface TrashStep extends TrashScope {
-  boardId: string;
+  boardId: ProjectId;
   expectedLifecycleVersion: number;
 }
 
 export interface TrashItem {
-  boardId: string;
+  boardId: ProjectId;
   expectedLifecycleVersion: number;
 }
 
@@ -39,13 +40,13 @@ export interface TrashList {
 }
 
 export interface TrashContext {
-  boardId: string;
+  boardId: ProjectId;
   lifecycleVersion: number;
 }
 
 export interface TrashReceipt {
-  boardId: string;
-  projectId: string;
+  boardId: ProjectId;
+  projectId: FolderId;
   lifecycleVersion: number;
   deletedAt: string;
   purgeAfter: string;
@@ -53,7 +54,7 @@ export interface TrashReceipt {
 }
 
 export interface RestoreReceipt {
-  boardId: string;
+  boardId: ProjectId;
   lifecycleVersion: number;
   alreadyRestored: boolean;
 }
@@ -61,14 +62,14 @@ export interface RestoreReceipt {
 export interface EmptyReceipt {
   organizationId?: string;
   purgedBoardIds: string[];
-  skipped: { boardId: string; reason: string }[];
+  skipped: { boardId: ProjectId; reason: string }[];
   /** The number of boards that weren't processed because an earlier request failed. */
   unsent: number;
 }
 
 export interface PersonalBoardTrashCalls {
   'personal-board-trash:list': Call<TrashScope, TrashAnswer<TrashList>>;
-  'personal-board-trash:context': Call<TrashScope & { boardId: string }, TrashAnswer<TrashContext>>;
+  'personal-board-trash:context': Call<TrashScope & { boardId: ProjectId }, TrashAnswer<TrashContext>>;
   'personal-board-trash:trash': Call<TrashStep, TrashAnswer<TrashReceipt>>;
   'personal-board-trash:restore': Call<TrashStep, TrashAnswer<RestoreReceipt>>;
   'personal-board-trash:empty': Call<TrashScope & { items: TrashItem[] }, TrashAnswer<EmptyReceipt>>;

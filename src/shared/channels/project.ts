@@ -1,4 +1,5 @@
 import type { BoardCanvasEntry, BoardRecord, ProjectRecord } from '../board/records.ts';
+import type { BoardId, FolderId, ProjectId, WorkspaceId } from '../ids.ts';
 import type { Call } from './form.ts';
 import type {
   OfAccount,
@@ -20,21 +21,21 @@ export interface ReadProjectsOptions extends OfAccount {
 }
 
 export interface ReadBoardOptions extends OfAccount {
-  boardId: string;
+  boardId: ProjectId;
   /** The canvas to open. Defaults to the first one, also if the given one no longer exists. */
-  canvasId?: string | null;
+  canvasId?: BoardId | null;
   forceRemote?: boolean;
   allowShared?: boolean;
   allowTeam?: boolean;
 }
 
 export interface ProjectCatalogReceipt {
-  projectId: string;
+  projectId: FolderId;
   name: string;
   isDefault: boolean;
   ownerUserId: string;
-  workspaceId: string;
-  folderId: string;
+  workspaceId: WorkspaceId;
+  folderId: FolderId;
   createdAt: string;
   updatedAt: string;
   /** True if the server already had this folder. */
@@ -48,7 +49,7 @@ export interface FolderStats {
 }
 
 export interface BoardListSummary {
-  boardId: string;
+  boardId: ProjectId;
   calendar: number;
   gantt: number;
   /** Null if the user isn't allowed to see the number. */
@@ -64,7 +65,7 @@ export interface BoardListSummary {
 export type FiguresAnswer<Figure> = ProjectOperationResult<{ status: 'ok' | 'unavailable'; boards: Figure[] }>;
 
 export type BoardCanvasListResult =
-  | { success: true; boardId: string; revision: number; canvases: BoardCanvasEntry[]; canvasId?: string }
+  | { success: true; boardId: ProjectId; revision: number; canvases: BoardCanvasEntry[]; canvasId?: BoardId }
   | { success: false; error: string; code?: string; revision?: number; canvases?: BoardCanvasEntry[] };
 
 /** The number of items that were not copied, by kind. */
@@ -81,7 +82,7 @@ export interface CopyRefusal {
 export type ProjectCopyResult =
   | {
       success: true;
-      boardId: string;
+      boardId: ProjectId;
       title: string;
       canvases: BoardCanvasEntry[];
       /** True if the server had already created this copy. */
@@ -94,8 +95,8 @@ export type ProjectCopyResult =
 export type BoardCopyResult =
   | {
       success: true;
-      boardId: string;
-      canvasId: string;
+      boardId: ProjectId;
+      canvasId: BoardId;
       revision: number;
       canvases: BoardCanvasEntry[];
       replay: boolean;
@@ -104,8 +105,8 @@ export type BoardCopyResult =
   | CopyRefusal;
 
 export interface DeletedProject {
-  projectId: string;
-  targetProjectId?: string;
+  projectId: FolderId;
+  targetProjectId?: FolderId;
   movedBoards?: number | null;
   boardCount?: number | null;
   nodeCount?: number | null;
@@ -117,8 +118,8 @@ export interface DeletedProject {
 }
 
 export interface DeletedBoard {
-  boardId: string;
-  projectId?: string | null;
+  boardId: ProjectId;
+  projectId?: FolderId | null;
   boardCount?: number;
   nodeCount?: number;
   alreadyDeleted?: boolean;
@@ -126,13 +127,13 @@ export interface DeletedBoard {
 }
 
 export interface BoardMetadataChange extends OfAccount {
-  boardId: string;
+  boardId: ProjectId;
   /**
    * The revision that the page knows. Changes of metadata and content use the same revision, so adopt the returned one.
    */
   expectedRevision: number;
   /** The folder that contains the board. */
-  projectId?: string;
+  projectId?: FolderId;
   name?: string;
   starred?: boolean;
   unsaved?: boolean;
@@ -144,9 +145,9 @@ export interface BoardMetadataChange extends OfAccount {
 }
 
 export interface ChangedBoard {
-  boardId: string;
+  boardId: ProjectId;
   affectedProjectIds: string[];
-  stats: (FolderStats & { projectId: string })[];
+  stats: (FolderStats & { projectId: FolderId })[];
   operation?: 'metadata' | 'move';
   revision?: number | null;
   updatedAt?: string;
@@ -175,10 +176,10 @@ export interface DeletedBoardCanvas {
 }
 
 interface CanvasCopyRequest extends OfAccount {
-  sourceBoardId: string;
+  sourceBoardId: ProjectId;
   /** The canvas to copy. */
-  canvasId: string;
-  targetBoardId: string;
+  canvasId: BoardId;
+  targetBoardId: ProjectId;
   name: string;
   /** Appended to the name if it is already in use. */
   copySuffix?: string | null;
@@ -189,7 +190,7 @@ interface CanvasCopyRequest extends OfAccount {
 }
 
 interface ProjectCopyRequest extends OfAccount {
-  sourceBoardId: string;
+  sourceBoardId: ProjectId;
   title: string;
   /** Identifies the request for a personal copy, like `requestId` for a team's. */
   newBoardId?: string | null;
@@ -200,7 +201,7 @@ interface ProjectCopyRequest extends OfAccount {
 
 export interface ProjectCalls {
   'project:create-catalog': Call<
-    OfKnownAccount & { projectId: string; name: string },
+    OfKnownAccount & { projectId: FolderId; name: string },
     ProjectOperationResult<{
       source: 'supabase';
       durable: true;
@@ -217,33 +218,33 @@ export interface ProjectCalls {
    */
   'project:get-board-detail': Call<ReadBoardOptions, BoardRecord | ProjectRefusal | null>;
   'project:create-board-canvas': Call<
-    OfAccount & { boardId: string; name: string; canvasId?: string | null },
+    OfAccount & { boardId: ProjectId; name: string; canvasId?: BoardId | null },
     BoardCanvasListResult | ProjectRefusal
   >;
   'project:rename-board-canvas': Call<
-    OfAccount & { boardId: string; canvasId: string; name: string },
+    OfAccount & { boardId: ProjectId; canvasId: BoardId; name: string },
     BoardCanvasListResult | ProjectRefusal
   >;
   'project:reorder-board-canvases': Call<
-    OfAccount & { boardId: string; canvasIds: string[] },
+    OfAccount & { boardId: ProjectId; canvasIds: string[] },
     BoardCanvasListResult | ProjectRefusal
   >;
   'project:trash-board-canvas': Call<
-    OfAccount & { boardId: string; canvasId: string; expectedRevision: number },
+    OfAccount & { boardId: ProjectId; canvasId: BoardId; expectedRevision: number },
     BoardCanvasListResult | ProjectRefusal
   >;
   /** The deleted canvases that this account can restore, newest first. */
   'project:list-deleted-board-canvases': Call<
-    OfAccount & { boardId: string },
-    ProjectOperationResult<{ boardId: string; canvases: DeletedBoardCanvas[] }>
+    OfAccount & { boardId: ProjectId },
+    ProjectOperationResult<{ boardId: ProjectId; canvases: DeletedBoardCanvas[] }>
   >;
   'project:restore-board-canvas': Call<
-    OfAccount & { boardId: string; canvasId: string },
+    OfAccount & { boardId: ProjectId; canvasId: BoardId },
     BoardCanvasListResult | ProjectRefusal
   >;
   'project:read-board-canvas-thumbnails': Call<
-    OfAccount & { boardId: string },
-    ProjectOperationResult<{ boardId: string; thumbnails: { canvasId: string; assetId: string }[] }>
+    OfAccount & { boardId: ProjectId },
+    ProjectOperationResult<{ boardId: ProjectId; thumbnails: { canvasId: BoardId; assetId: string }[] }>
   >;
   'project:copy-board-canvas': Call<CanvasCopyRequest, BoardCopyResult | ProjectRefusal>;
   'project:duplicate': Call<ProjectCopyRequest, ProjectCopyResult | ProjectRefusal>;
@@ -254,11 +255,11 @@ export interface ProjectCalls {
   >;
   /** The folder's boards are moved to the target folder or, without one, to the default folder. */
   'project:delete': Call<
-    OfAccount & { projectId: string; targetProjectId?: string | null },
+    OfAccount & { projectId: FolderId; targetProjectId?: FolderId | null },
     ProjectOperationResult<DeletedProject>
   >;
   'project:delete-board': Call<
-    OfAccount & { boardId: string; mutationId?: string | null },
+    OfAccount & { boardId: ProjectId; mutationId?: string | null },
     ProjectOperationResult<DeletedBoard>
   >;
   'project:update-board-metadata': Call<
@@ -267,12 +268,12 @@ export interface ProjectCalls {
   >;
   'project:update-project-metadata': Call<
     OfAccount & {
-      projectId: string;
+      projectId: FolderId;
       name?: string;
       thumbnailAssetId?: string | null;
       lastOpenedAt?: string | number | null;
     },
-    ProjectOperationResult<{ projectId: string; updatedAt: string }>
+    ProjectOperationResult<{ projectId: FolderId; updatedAt: string }>
   >;
   'project:update-stats': Call<string, ProjectOperationResult<FolderStats>>;
   'project:migrate-from-localstorage': Call<
@@ -289,5 +290,5 @@ export interface ProjectCalls {
 export interface ProjectEvents {
   /** Requests the projects that older versions stored in the page. */
   'project:request-migration-data': undefined;
-  'project:board-reference-sync-replayed': { boardId: string; revision: number; accountUserId: string };
+  'project:board-reference-sync-replayed': { boardId: ProjectId; revision: number; accountUserId: string };
 }

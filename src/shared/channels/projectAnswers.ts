@@ -1,5 +1,7 @@
 /** The responses of the project service: either the result or an error code. */
 
+import type { FolderId, ProjectId } from '../ids.ts';
+
 /** The source of the data, or what prevented the request. */
 export type ProjectAnswerSource =
   | 'account-mismatch'
@@ -40,8 +42,8 @@ export type ProjectOperationResult<Done extends object = object> = (ProjectSucce
 export interface ProjectWarning {
   code: string;
   error?: string;
-  projectId?: string;
-  boardId?: string | null;
+  projectId?: FolderId;
+  boardId?: ProjectId | null;
   expected?: number;
   received?: number;
 }

@@ -1,8 +1,9 @@
+import type { ProjectId } from '../ids.ts';
 import type { Call } from './form.ts';
 import type { OfAccount, ProjectOperationResult } from './projectAnswers.ts';
 
 export interface OpenTab {
-  boardId: string;
+  boardId: ProjectId;
   projId: string;
 }
 

@@ -1,4 +1,5 @@
 /** Sharing a whole folder with other people, who can edit everything in it. */
+import type { FolderId } from '../ids.ts';
 import type { CandidateAvailability, CandidateMatch, Shared } from './boardShare.ts';
 import type { Call } from './form.ts';
 import type { OfKnownAccount } from './projectAnswers.ts';
@@ -37,7 +38,7 @@ export interface ProjectShareProfile {
 
 export interface ProjectShareInvite {
   inviteId: string;
-  projectId: string;
+  projectId: FolderId;
   projectName: string;
   ownerUserId: string;
   ownerDisplayName: string;
@@ -49,7 +50,7 @@ export interface ProjectShareInvite {
 }
 
 interface OfProject extends OfKnownAccount {
-  projectId: string;
+  projectId: FolderId;
 }
 
 export interface ProjectInviteInput extends OfProject {
@@ -74,7 +75,7 @@ export interface ProjectInviteReceipt {
     | 'project_not_found'
     | 'invitee_unavailable';
   inviteId: string | null;
-  projectId: string;
+  projectId: FolderId;
   inviteeUserId: string | null;
   role: ProjectShareRole | null;
   expiresAt: string | null;
@@ -83,7 +84,7 @@ export interface ProjectInviteReceipt {
 export interface ProjectInviteResponseReceipt {
   status: 'accepted' | 'already_member' | 'declined' | 'expired' | 'invite_not_found' | 'revoked' | 'access_revoked';
   inviteId: string;
-  projectId: string | null;
+  projectId: FolderId | null;
   ownerUserId: string | null;
   memberUserId: string;
   role: ProjectShareRole | null;
@@ -100,7 +101,7 @@ export interface ProjectRevokeInput extends OfProject {
 
 export interface ProjectRevokeReceipt {
   status: 'revoked' | 'invite_revoked' | 'conflict' | 'invite_not_found' | 'membership_not_found' | 'project_not_found';
-  projectId: string;
+  projectId: FolderId;
   targetUserId: string;
   revokedInviteCount: number;
   stateVersion: number | null;
@@ -108,7 +109,7 @@ export interface ProjectRevokeReceipt {
 
 export interface ProjectLeaveReceipt {
   status: 'left' | 'conflict' | 'membership_not_found' | 'owner_cannot_leave' | 'project_not_found';
-  projectId: string;
+  projectId: FolderId;
   ownerUserId: string | null;
   memberUserId: string;
   stateVersion: number | null;
@@ -116,7 +117,7 @@ export interface ProjectLeaveReceipt {
 
 export interface ProjectRoleReceipt {
   status: 'updated' | 'unchanged' | 'conflict' | 'membership_not_found' | 'project_not_found';
-  projectId: string;
+  projectId: FolderId;
   targetUserId: string;
   role: ProjectShareRole | null;
   stateVersion: number | null;
@@ -127,11 +128,11 @@ interface ExpectedMembership {
   expectedStateVersion: number;
 }
 
-export type FolderMembership = ExpectedMembership & { projectId: string };
+export type FolderMembership = ExpectedMembership & { projectId: FolderId };
 
 export interface ProjectShareProfiles {
   status: 'ready' | 'project_not_found';
-  projectId: string;
+  projectId: FolderId;
   profiles: readonly ProjectShareProfile[];
   /** Needed to leave the folder. Missing if the server didn't return it. */
   ownMembership?: ExpectedMembership;
@@ -141,13 +142,13 @@ export interface ProjectShareCalls {
   /** `query` needs at least three characters, or two Korean syllables, and no spaces at the ends. */
   'project-share:search-users': Call<
     OfProject & { query: string; limit?: number },
-    Shared<{ projectId: string; candidates: readonly ProjectShareCandidate[] }>
+    Shared<{ projectId: FolderId; candidates: readonly ProjectShareCandidate[] }>
   >;
   'project-share:list-inbox': Call<OfKnownAccount, Shared<{ inbox: readonly ProjectShareInvite[] }>>;
   /** Only for the owner, who is listed first. */
   'project-share:list-members': Call<
     OfProject,
-    Shared<{ status: 'ready' | 'project_not_found'; projectId: string; members: readonly ProjectShareMember[] }>
+    Shared<{ status: 'ready' | 'project_not_found'; projectId: FolderId; members: readonly ProjectShareMember[] }>
   >;
   /** Available to all members of the folder. */
   'project-share:list-profiles': Call<OfProject, Shared<ProjectShareProfiles>>;

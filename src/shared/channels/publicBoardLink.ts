@@ -1,3 +1,4 @@
+import type { BoardId, ProjectId } from '../ids.ts';
 import type { Call } from './form.ts';
 import type { OfAccountScope, OfKnownAccount } from './projectAnswers.ts';
 
@@ -27,7 +28,7 @@ export interface PublicBoardLink {
 
 /** The links of one board of a project. */
 export interface PublicBoardLinkCanvas {
-  canvasId: string;
+  canvasId: BoardId;
   name: string;
   /** Whether the board's simple view link is on. It has no other settings. */
   enabled: boolean;
@@ -50,8 +51,8 @@ export interface PublicBoardLinkSwitchReceipt {
 
 /** A board that has valid links. */
 export interface PublicBoardLinkBoardEntry {
-  boardId: string;
-  canvasId: string;
+  boardId: ProjectId;
+  canvasId: BoardId;
   name: string;
   viewLinks: number;
   editLinks: number;
@@ -77,10 +78,10 @@ export interface GuestPresenceFailure {
 
 type LinkCall<Input, Result> = Call<OfAccountScope & Input, Result | PublicBoardLinkFailure>;
 interface OfBoard {
-  boardId: string;
+  boardId: ProjectId;
 }
 interface OfCanvas extends OfBoard {
-  canvasId: string;
+  canvasId: BoardId;
 }
 interface OfLink extends OfBoard {
   linkId: string;

@@ -1,10 +1,11 @@
 /** The spreadsheets of boards. They are stored on the server only, and only one window can edit a sheet at a time. */
+import type { ProjectId } from '../ids.ts';
 import type { WorkbookSnapshot } from '../office/workbookSnapshot.ts';
 import type { Call } from './form.ts';
 
 export interface SheetRecord {
   id: string;
-  boardId: string;
+  boardId: ProjectId;
   title: string;
   /** Increases by one with every save. Each save must contain the revision on which it is based. */
   revision: number;
@@ -17,7 +18,7 @@ export interface SheetRecord {
 
 export interface SheetListEntry {
   id: string;
-  boardId: string;
+  boardId: ProjectId;
   title: string;
   updatedAt: string | null;
 }
@@ -51,7 +52,7 @@ export interface SheetFailure {
 
 type Answer<Success> = ({ success: true } & Success) | SheetFailure;
 type OfSheet = { sheetId: string };
-type OfBoard = { boardId: string };
+type OfBoard = { boardId: ProjectId };
 type CardTargets = Record<'sheets' | 'officeFiles' | 'pages' | 'slides', readonly string[]>;
 
 export interface SheetsCalls {

@@ -9,6 +9,7 @@
  *
  * The pending channels and the whole second protocol can only be used by the main window.
  */
+import type { ProjectId } from '../ids.ts';
 import type { TeamAssetUploadV2Channels } from '../teamAssets/uploadV2ChannelMessages.ts';
 import type { TeamImageGeometry } from '../teamAssets/uploadV2Values.ts';
 import type { Call } from './form.ts';
@@ -51,7 +52,7 @@ export interface TeamUploadReplay {
 }
 
 interface PendingCard extends OfKnownAccount {
-  boardId: string;
+  boardId: ProjectId;
   nodeId: string;
   /** "image_transfer_" followed by the operation id. */
   transferId: string;
@@ -68,7 +69,7 @@ export interface TeamPendingCheckpoint extends PendingCard, TeamUploadReplay {
 
 export interface TeamPendingImage {
   readonly state: 'prepared' | 'verified';
-  readonly boardId: string;
+  readonly boardId: ProjectId;
   readonly nodeId: string;
   readonly transferId: string;
   readonly replay: Readonly<TeamUploadReplay>;
@@ -89,7 +90,7 @@ export interface TeamAssetCalls extends TeamAssetUploadV2Channels {
   /** Fails with "team_asset_upload_in_progress" if the same image is already being uploaded. */
   'asset:team-upload-start': Call<
     OfKnownAccount & {
-      boardId: string;
+      boardId: ProjectId;
       nodeId: string;
       operationId: string;
       finalizeRequestId: string;
@@ -101,7 +102,7 @@ export interface TeamAssetCalls extends TeamAssetUploadV2Channels {
   >;
   'asset:team-upload-status': Call<
     OfKnownAccount & {
-      boardId: string;
+      boardId: ProjectId;
       uploadId: string;
       operationId: string;
       finalizeRequestId: string;
@@ -115,13 +116,13 @@ export interface TeamAssetCalls extends TeamAssetUploadV2Channels {
     { ok: true; state: 'prepared' | 'verified'; sourceAssetId: string } & TeamUploadReplay
   >;
   /** Oldest first. */
-  'asset:team-pending-list': Call<OfKnownAccount & { boardId: string }, { records: readonly TeamPendingImage[] }>;
+  'asset:team-pending-list': Call<OfKnownAccount & { boardId: ProjectId }, { records: readonly TeamPendingImage[] }>;
   'asset:team-pending-remove': Call<
     PendingCard & TeamUploadReplay & { terminal: 'finalized' | 'abandoned' },
     { ok: true; duplicate: boolean; terminal?: 'finalized' | 'abandoned' }
   >;
   'asset:team-read': Call<
-    OfAccount & { boardId: string; assetId: string; authorizeOnly?: boolean },
+    OfAccount & { boardId: ProjectId; assetId: string; authorizeOnly?: boolean },
     TeamAssetReadResult
   >;
 }

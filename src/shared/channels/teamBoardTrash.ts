@@ -1,3 +1,4 @@
+import type { ProjectId } from '../ids.ts';
 import type { Call } from './form.ts';
 import type {
   EmptyReceipt,
@@ -13,7 +14,7 @@ import type {
 
 export interface TeamBoardTrashCalls {
   'team-board-trash:list': Call<TrashScope & { organizationId: string }, TrashAnswer<TrashList>>;
-  'team-board-trash:context': Call<TrashScope & { boardId: string }, TrashAnswer<TrashContext>>;
+  'team-board-trash:context': Call<TrashScope & { boardId: ProjectId }, TrashAnswer<TrashContext>>;
   'team-board-trash:trash': Call<TrashStep, TrashAnswer<TrashReceipt>>;
   'team-board-trash:restore': Call<TrashStep, TrashAnswer<RestoreReceipt>>;
   'team-board-trash:empty': Call<

@@ -8,6 +8,7 @@
  * "board-share:invites-changed" tells windows what to load again: the account's invitations after "changed", the
  * membership and the list of projects after "team_catalog_changed", and only the list after "team_board_name_changed".
  */
+import type { FolderId, ProjectId, WorkspaceId } from '../ids.ts';
 import type { Call } from './form.ts';
 import type { OfAccountScope, OfKnownAccount, ProjectRefusal } from './projectAnswers.ts';
 
@@ -61,7 +62,7 @@ export interface TeamOrganization {
   role: TeamRole;
   createdAt: string;
   /** The project in which new folders are created. */
-  projectId: string;
+  projectId: WorkspaceId;
   /** The owner comes first, then the others by name. */
   members: readonly TeamMember[];
   /** Empty for editors. */
@@ -116,7 +117,7 @@ export interface TeamUsageEntry {
   id: string;
   userId: string | null;
   displayName: string | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
   boardName: string | null;
   /** The type of the AI job. */
   jobType: string;
@@ -140,30 +141,30 @@ interface TeamCommand extends OfOrganization {
 }
 
 interface OfTeamProject extends TeamCommand {
-  projectId: string;
+  projectId: WorkspaceId;
 }
 
 export interface TeamFolderReceipt {
   organizationId: string;
-  projectId: string;
-  folderId: string;
+  projectId: WorkspaceId;
+  folderId: FolderId;
   name: string;
   /** True if the command had already been executed. The response is that of the first execution. */
   replay: boolean;
 }
 
 export interface TeamBoardReceipt {
-  boardId: string;
-  folderId: string;
+  boardId: ProjectId;
+  folderId: FolderId;
   name: string;
   revision: number;
   replay: boolean;
 }
 
 export interface TeamFolderDeletion {
-  folderId: string;
+  folderId: FolderId;
   /** The team's general folder, which now contains the boards. */
-  targetFolderId: string;
+  targetFolderId: FolderId;
   movedBoardIds: readonly string[];
   replay: boolean;
 }
@@ -181,26 +182,31 @@ export interface TeamOrganizationCalls {
 
   'team-organization:create-folder': Call<OfTeamProject & { name: string }, FolderAnswer<TeamFolderReceipt>>;
   'team-organization:rename-folder': Call<
-    OfTeamProject & { folderId: string; name: string },
+    OfTeamProject & { folderId: FolderId; name: string },
     FolderAnswer<TeamFolderReceipt>
   >;
-  'team-organization:delete-folder': Call<OfTeamProject & { folderId: string }, FolderAnswer<TeamFolderDeletion>>;
+  'team-organization:delete-folder': Call<OfTeamProject & { folderId: FolderId }, FolderAnswer<TeamFolderDeletion>>;
   'team-organization:create-board': Call<
-    OfTeamProject & { folderId: string; name: string },
+    OfTeamProject & { folderId: FolderId; name: string },
     FolderAnswer<TeamBoardReceipt>
   >;
   'team-organization:rename-board': Call<
-    OfTeamProject & { boardId: string; folderId: string; expectedRevision: number; name: string },
+    OfTeamProject & { boardId: ProjectId; folderId: FolderId; expectedRevision: number; name: string },
     FolderAnswer<TeamBoardReceipt>
   >;
   'team-organization:move-board': Call<
-    OfTeamProject & { boardId: string; sourceFolderId: string; targetFolderId: string; expectedRevision: number },
+    OfTeamProject & {
+      boardId: ProjectId;
+      sourceFolderId: FolderId;
+      targetFolderId: FolderId;
+      expectedRevision: number;
+    },
     FolderAnswer<TeamBoardReceipt>
   >;
   /** Each account has its own stars. External editors can star boards as well. */
   'team-organization:star-board': Call<
-    OfKnownAccount & { boardId: string; starred: boolean },
-    TeamAnswer<{ boardId: string; starred: boolean }>
+    OfKnownAccount & { boardId: ProjectId; starred: boolean },
+    TeamAnswer<{ boardId: ProjectId; starred: boolean }>
   >;
 
   /** With both fields, returns the usage entries of that team before the given entry. */

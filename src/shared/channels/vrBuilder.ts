@@ -1,4 +1,5 @@
 /** The VR builder: tours on this computer, their copies in the cloud, and their files. */
+import type { TourId } from '../ids.ts';
 import type {
   VrDroppedGlobalOptionSet,
   VrFloorplanImageRef,
@@ -32,7 +33,7 @@ export interface VrProjectListEntry {
 /** A tour of a team. Open it with `organizationId` and `projectId`. */
 export interface VrTeamProjectListEntry extends VrProjectListEntry {
   organizationId: string;
-  projectId: string;
+  projectId: TourId;
   /** The person who is currently editing the tour. */
   editor: VrSourceEditor | null;
 }
@@ -45,7 +46,7 @@ export interface VrSourceEditor {
 
 /** The sync state of the open tour. */
 export interface VrSourceStatus {
-  projectId: string;
+  projectId: TourId;
   /** The revision of the cloud copy that was last loaded or saved. */
   revision: number;
   /** True if the tour can't be saved. `error` contains the reason, unless somebody else is simply editing it. */
@@ -71,7 +72,7 @@ export type VrPersonalSourceStatus = VrSourceStatus;
 type WithStatus<Payload extends object> = Payload & Partial<VrTeamSourceStatus>;
 
 interface OfVrProject {
-  projectId: string;
+  projectId: TourId;
 }
 
 /** A file as bytes, or the path that a dialog of this program has returned. */
@@ -156,7 +157,7 @@ export interface VrBuilderCalls {
     OfVrProject & { organizationId?: string; checkOnly?: boolean },
     VrReply<{
       published?: boolean;
-      projectId?: string;
+      projectId?: TourId;
       deleted?: boolean;
       gcCleanupDeferred?: boolean;
       /** For a team's tour: the id that it had on this computer. */
@@ -175,7 +176,7 @@ export interface VrBuilderCalls {
   >;
   /** Adds another tour as a new type to the given one and saves it. */
   'vr-builder:import-project-as-type': Call<
-    { project: VrProject; sourceProjectId: string },
+    { project: VrProject; sourceProjectId: TourId },
     VrReply<
       Written<{ project: VrProject; typeId: string; sceneCount: number; skippedSets: VrDroppedGlobalOptionSet[] }>
     >
@@ -206,7 +207,7 @@ export interface VrBuilderCalls {
       | Canceled
       | WithStatus<{
           project: VrProject;
-          projectId: string;
+          projectId: TourId;
           sourceFilePath: string;
           assetCount: number;
           stagingCleanupDeferred?: boolean;
@@ -309,7 +310,7 @@ export interface VrPublishResult {
 
 /** The cloud copy that was created when the tour was first published. */
 export interface VrPersonalSourceSession {
-  projectId: string;
+  projectId: TourId;
   source: VrProject['personalSource'];
   status: VrPersonalSourceStatus;
 }
@@ -323,9 +324,9 @@ interface OfVrPage {
 export interface VrPublishedPage {
   id: string;
   /** The id of the tour on this computer. */
-  projectId: string;
+  projectId: TourId;
   /** For pages of a team: the id of the tour in that team. */
-  sourceProjectId?: string;
+  sourceProjectId?: TourId;
   organizationId?: string;
   slug: string;
   title: string;

@@ -1,3 +1,4 @@
+import type { ProjectId } from '../ids.ts';
 import type { Call, Refusal } from './form.ts';
 
 /** The colors of the page's title bar, so that the window buttons match it. */
@@ -11,7 +12,7 @@ export interface TitleBarInput {
 }
 
 export interface RendererReadySession {
-  boardId: string;
+  boardId: ProjectId;
   documentId: string | null;
   sessionEpoch: number;
   connectionGeneration: number | null;

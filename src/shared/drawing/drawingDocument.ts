@@ -1,4 +1,5 @@
 /** Drawing documents as the windows receive them. In the user interface, they are called slides. */
+import type { ProjectId } from '../ids.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 import type { DrawingBackground } from './drawingDocumentRepository.ts';
 import type { DrawingManifest, DrawingMasterSummary, DrawingPageSummary } from './drawingManifest.ts';
@@ -8,7 +9,7 @@ import type { DrawingMasterPage, DrawingPage } from './drawingPages.ts';
  * The space that contains the document. Every request must specify it, so that a team's document is never saved in the
  * personal library.
  */
-export type DrawingSpace = { kind: 'personal' } | { kind: 'team'; boardId: string };
+export type DrawingSpace = { kind: 'personal' } | { kind: 'team'; boardId: ProjectId };
 
 export interface PublicDrawingPageSummary extends DrawingPageSummary {
   /** The address of the page's preview image. */
@@ -49,7 +50,7 @@ export interface PublicDrawingDocument extends Omit<DrawingManifest, 'masterPage
 export interface DrawingDocumentListEntry {
   id: string;
   title: string;
-  boardId: string | null;
+  boardId: ProjectId | null;
   kind: 'blank-canvas';
   canvasWidth?: number;
   canvasHeight?: number;
@@ -68,7 +69,7 @@ export interface DrawingDocumentListEntry {
 export interface DrawingDocumentSummaryRow {
   id: string;
   title: string;
-  boardId: string | null;
+  boardId: ProjectId | null;
   updatedAt: string | null;
   pageCount: number;
   thumbnailUrl?: string | null;
@@ -79,7 +80,7 @@ export interface DrawingDocumentSummaryRow {
 export interface ServerOnlyDrawingDocument {
   id: string;
   title: string;
-  boardId: string | null;
+  boardId: ProjectId | null;
   updatedAt: string | null;
   createdAt: string | null;
   pageCount: number;

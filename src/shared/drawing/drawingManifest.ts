@@ -1,6 +1,7 @@
 /** The manifest of a drawing document: its properties, the page size and the list of pages. */
 
 import { codedError } from '../errors/codedError.ts';
+import type { ProjectId } from '../ids.ts';
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import {
   type DrawingBackground,
@@ -49,7 +50,7 @@ export interface DrawingManifest extends RecordVersion {
    * The board on which the document was created. Null for documents of a team board, which are stored in that board's
    * folder.
    */
-  boardId: string | null;
+  boardId: ProjectId | null;
   title: string;
   documentBackground: DrawingBackground;
   pageSetup: DrawingPageSetup;

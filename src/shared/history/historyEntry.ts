@@ -1,4 +1,5 @@
 /** A history entry describes one AI generation: its result, its source, its settings and its status. */
+import type { ProjectId } from '../ids.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 
 /** Derived from the other fields of the entry. Lists and filters use only these values. */
@@ -38,7 +39,7 @@ export interface HistoryEntry extends Partial<CanonicalHistoryMetadata>, History
   /** The board node that shows the result. Several entries can have the same node. */
   nodeId?: string | null;
   userId?: string | null;
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   sourceAssetId?: string | null;
   resultAssetId?: string | null;
   sourceNodeId?: string | null;
@@ -75,7 +76,7 @@ export interface HistoryDisplayEntry extends CanonicalDisplayFields, HistoryName
   isHistoryDisplayEntry: true;
   id: string | null;
   nodeId: string | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
   sourceAssetId: string | null;
   resultAssetId: string | null;
   sourceNodeId: string | null;

@@ -1,12 +1,13 @@
 /** The history of an organization, with the generations of its team boards, as returned by the back end. */
+import type { FolderId, ProjectId, WorkspaceId } from '../ids.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 
 export interface TeamHistoryItem {
   historyId: string;
   organizationId: string;
-  projectId: string;
-  boardFolderId: string;
-  boardId: string;
+  projectId: WorkspaceId;
+  boardFolderId: FolderId;
+  boardId: ProjectId;
   /** Null if the account of the user who created it was deleted. */
   actorUserId: string | null;
   historyFeature: string;

@@ -1,4 +1,5 @@
 /** The format of stored working copies. Invalid copies are ignored. */
+import type { ProjectId } from '../ids.ts';
 import { isRecord, recordOf } from '../records/looseValues.ts';
 import { IMAGE_DOC_MAX_SIDE, type ImageDocument } from './imageDocument.ts';
 
@@ -22,7 +23,7 @@ export interface ImageEditorDraft {
   /** Increases with every write. */
   draftSeq: number;
   savedAt: string;
-  boardId: string | null;
+  boardId: ProjectId | null;
   nodeId: string | null;
   /** Additional data of the editor. */
   base: Record<string, unknown> | null;
@@ -39,7 +40,7 @@ export interface ImageEditorDraftSummary {
   docId: string;
   draftSeq: number;
   savedAt: string;
-  boardId: string | null;
+  boardId: ProjectId | null;
   nodeId: string | null;
   fileName: string;
   width: number;

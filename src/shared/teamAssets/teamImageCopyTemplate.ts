@@ -2,6 +2,7 @@
  * Describes the board node of a team image that is still being uploaded. It is stored with the image, so that the node
  * looks the same after a restart.
  */
+import type { ProjectId } from '../ids.ts';
 import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 import { isTeamImageMimeType } from './uploadV2Values.ts';
 
@@ -18,7 +19,7 @@ const MAX_TEMPLATE_LENGTH = 131_072;
 /** Returns the same object, because the order of its keys is part of stored hashes. */
 export function validateTeamImageCopyTemplate(
   value: unknown,
-  expected: { nodeId: string; boardId: string; assetId: string },
+  expected: { nodeId: string; boardId: ProjectId; assetId: string },
 ): TeamImageCopyTemplate {
   if (!isTemplateOf(value, expected)) throw new TypeError('team_image_copy_template_invalid');
   return value;
@@ -27,7 +28,7 @@ export function validateTeamImageCopyTemplate(
 /** Applies the template to the node. The id, the position and the asset of the node don't change. */
 export function applyTeamImageCopyTemplate<Node extends { id: string; style?: object; data: { assetId: string } }>(
   node: Node & { position: unknown },
-  transfer: { copyTemplate?: unknown; nodeId: string; boardId: string },
+  transfer: { copyTemplate?: unknown; nodeId: string; boardId: ProjectId },
 ) {
   if (!transfer.copyTemplate) return node;
   const { assetId } = node.data;
@@ -44,7 +45,7 @@ export function applyTeamImageCopyTemplate<Node extends { id: string; style?: ob
 
 function isTemplateOf(
   value: unknown,
-  { nodeId, boardId, assetId }: { nodeId: string; boardId: string; assetId: string },
+  { nodeId, boardId, assetId }: { nodeId: string; boardId: ProjectId; assetId: string },
 ): value is TeamImageCopyTemplate {
   if (!isRecord(value) || value.type !== 'referenceNode' || value.id !== nodeId) return false;
   const { data, style } = value;

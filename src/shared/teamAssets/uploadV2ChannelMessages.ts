@@ -1,4 +1,5 @@
 /** The messages of the second team upload protocol between the pages and the main process. */
+import type { ProjectId } from '../ids.ts';
 import type {
   TeamAssetAuthorityKind,
   TeamAssetUploadV2Terminal,
@@ -19,7 +20,7 @@ export type TeamAssetUploadV2State =
 
 interface OnBoard {
   expectedUserId: string;
-  boardId: string;
+  boardId: ProjectId;
 }
 
 interface OnNode extends OnBoard {
@@ -93,7 +94,7 @@ export type TeamAssetUploadV2RetryResponse = TeamAssetUploadV2Response & { sourc
 
 /** An unfinished upload, which the page continues after a restart. */
 export interface TeamAssetUploadV2RecoveryRecord {
-  boardId: string;
+  boardId: ProjectId;
   nodeId: string;
   operationId: string;
   finalizeRequestId: string;

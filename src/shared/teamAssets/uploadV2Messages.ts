@@ -1,5 +1,7 @@
 /** The messages of the second team upload protocol between the server, the main process and the pages. */
 
+import type { ProjectId } from '../ids.ts';
+
 /** Whether the account may edit the board as a member of the team or as an external editor. */
 export type TeamAssetAuthorityKind = 'team_member' | 'external_editor';
 
@@ -95,7 +97,7 @@ export interface TeamAssetReadAnswer {
 
 interface OperationRequest {
   protocolVersion: 2;
-  boardId: string;
+  boardId: ProjectId;
   operationId: string;
   finalizeRequestId: string;
   expectedAuthorityKind: TeamAssetAuthorityKind;
@@ -120,7 +122,7 @@ export interface TeamAssetStatusRequest extends TeamAssetVerifyRequest {
 
 export interface TeamAssetReadRequest {
   protocolVersion: 2;
-  boardId: string;
+  boardId: ProjectId;
   assetId: string;
   expectedAuthorityKind: TeamAssetAuthorityKind;
 }

@@ -1,4 +1,5 @@
 /** Validates the final result of an upload and its reference. */
+import type { ProjectId } from '../ids.ts';
 import { isUuid } from '../records/shapes.ts';
 import type { TeamAssetUploadV2Reference, TeamAssetUploadV2Terminal } from './uploadV2Messages.ts';
 import {
@@ -15,7 +16,7 @@ export interface TerminalContext {
   assetId: string;
   /** The result in the message that contains this one. */
   state?: unknown;
-  boardId?: string | undefined;
+  boardId?: ProjectId | undefined;
   /** The node or page for which the upload was started. Only one of them is set. */
   nodeId?: string | undefined;
   pageId?: string | undefined;
@@ -29,7 +30,7 @@ const ABANDON_REASONS: readonly unknown[] = [
   'operation_tombstoned',
 ];
 
-export function boardNodeRefId(boardId: string, nodeId: string): string {
+export function boardNodeRefId(boardId: ProjectId, nodeId: string): string {
   return `board:${boardId}:node:${nodeId}`;
 }
 
@@ -40,7 +41,7 @@ export function pageImageRefId(pageId: string, assetId: string): string {
 /** In a final result, the reference also contains the asset. */
 export function validateReference(
   value: unknown,
-  { boardId, assetId, inTerminal = false }: { boardId?: string; assetId: string; inTerminal?: boolean },
+  { boardId, assetId, inTerminal = false }: { boardId?: ProjectId; assetId: string; inTerminal?: boolean },
 ): TeamAssetUploadV2Reference {
   const code = 'team_asset_upload_v2_reference_invalid';
   const extra = inTerminal ? ['assetId'] : [];

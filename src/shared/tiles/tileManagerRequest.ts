@@ -1,6 +1,7 @@
 /** Reads requests that contain a tile image rendered in a window. */
 
 import { codedError } from '../errors/codedError.ts';
+import type { ProjectId } from '../ids.ts';
 import { firstPresent, recordOf, textOf } from '../records/looseValues.ts';
 import { finiteNumber } from '../records/numbers.ts';
 import {
@@ -26,7 +27,7 @@ export interface TilePicture {
 }
 
 export interface TileManagerRequest {
-  boardId: string | null;
+  boardId: ProjectId | null;
   source: {
     assetId: string | null;
     originalSourceAssetId: string | null;

@@ -1,4 +1,5 @@
 /** The types of a normalized panorama tour, as it is stored and sent. */
+import type { TourId } from '../ids.ts';
 import type {
   VR_INDIVIDUAL_HOTSPOT_ICON_STYLES,
   VR_INFO_HOTSPOT_ICON_STYLES,
@@ -37,7 +38,7 @@ export interface VrProject extends VrUnchangedFields {
 
 /** Fields that aren't changed by normalization. Only the id is always set. */
 export interface VrUnchangedFields {
-  id: string;
+  id: TourId;
   title?: string;
   schemaVersion?: number;
   createdAt?: string;
@@ -71,7 +72,7 @@ export interface VrSourceBinding {
 
 export interface VrTeamSource extends VrSourceBinding {
   organizationId: string;
-  projectId: string;
+  projectId: TourId;
 }
 
 export interface VrPersonalSource extends VrSourceBinding {

@@ -3,6 +3,9 @@
  * desktop program never has, so every operation returns that answer without a request. The server maintains the records
  * itself, from the data that uploads, board saves and history writes contain.
  */
+
+import type { ProjectId } from '../../../shared/ids.ts';
+
 export interface CapabilityUnavailable {
   ok: false;
   skipped: true;
@@ -12,7 +15,7 @@ export interface CapabilityUnavailable {
 /** Selects references. All fields that are given must match. */
 export interface ReferenceContext {
   userId: string;
-  boardId?: string;
+  boardId?: ProjectId;
   pageId?: string;
   historyId?: string;
   refId?: string;
@@ -24,7 +27,7 @@ export interface AssetObjectReference {
   refType: string;
   refId: string;
   userId: string;
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   nodeId?: string | null;
 }
 

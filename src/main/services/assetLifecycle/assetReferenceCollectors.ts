@@ -7,6 +7,7 @@ import {
   LOCAL_LIBRARY_ITEM_REF_TYPE,
   PAGE_IMAGE_REF_TYPE,
 } from '../../../shared/assets/assetReferenceTypes.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { firstPresent, isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 
 export interface AssetReference {
@@ -14,7 +15,7 @@ export interface AssetReference {
   refType: string;
   refId: string;
   historyId?: string | null;
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   pageId?: string;
   nodeId?: string | null;
 }

@@ -1,6 +1,8 @@
 /** Digests that identify an exact set of claims. The server computes them too, so every hashed byte is fixed. */
+
 import { createHash } from 'node:crypto';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 
 /** One stored object that a board shows, and its place there. */
@@ -29,7 +31,7 @@ export function buildClaimRequirementFence(claims: readonly unknown[]): string {
 
 export function buildReceiptFence(receipt: {
   userId: string;
-  boardId: string;
+  boardId: ProjectId;
   revision: number;
   expectedUpdatedAt: string;
   claims: readonly unknown[];

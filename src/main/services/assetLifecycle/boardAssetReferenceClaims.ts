@@ -2,12 +2,13 @@
 
 import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import { buildClaimRequirementFence, CLAIM_SCOPE_INVALID } from './boardAssetReferenceClaimFence.ts';
 
 export function referenceClaimsForBoard(
   value: unknown,
-  boardId: string,
+  boardId: ProjectId,
   allowedBoardIds: readonly string[] = [boardId],
 ): readonly object[] {
   if (value === null || value === undefined) return [];
@@ -19,7 +20,7 @@ export function referenceClaimsForBoard(
 export function stampAssetReferenceClaimRequirement<Row extends { last_mutation_id: unknown }>(
   row: Row,
   value: unknown,
-  boardId: string,
+  boardId: ProjectId,
   allowedBoardIds?: readonly string[],
 ): Row {
   const claims = referenceClaimsForBoard(value, boardId, allowedBoardIds);

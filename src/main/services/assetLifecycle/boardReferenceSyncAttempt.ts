@@ -2,8 +2,10 @@
  * Sends the asset references of a revision that was just saved. Failed requests are persisted and repeated later, so
  * that neither a quit nor an outage loses them.
  */
+
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { type AuthSessionProvider, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { reportBoardReferenceSyncFailure } from './boardReferenceSyncFailureLog.ts';
 import {
@@ -25,7 +27,7 @@ import {
 
 export interface BoardReferenceSync {
   userId: string;
-  boardId: string;
+  boardId: ProjectId;
   revision: number;
   expectedUpdatedAt: string;
   referenceClaims?: readonly object[];

@@ -1,7 +1,8 @@
+import type { ProjectId } from '../../../shared/ids.ts';
 import { errorLogService } from '../errorLog/errorLogService.ts';
 
 export interface BoardReferenceSyncFailureReport {
-  boardId: string | null;
+  boardId: ProjectId | null;
   revision?: number | null;
   code: string;
   reason?: string | null;

@@ -1,7 +1,9 @@
 /** Tells the server which stored objects a board revision uses, so that the server can delete unused ones. */
+
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { readExact, readReceipt } from '../../../shared/records/exactRecord.ts';
 import { plainText, uuid, wholeNumber } from '../../../shared/records/shapes.ts';
 import { type AccountRequestOptions, createAccountRequest } from '../ai/server/accountRequest.ts';
@@ -17,7 +19,7 @@ const MAX_TIMESTAMP_BYTES = 64;
 
 export interface BoardReferenceSyncMarker {
   userId: string;
-  boardId: string;
+  boardId: ProjectId;
   revision: number;
   /** The text from the server. Parsing and formatting the time would lose its microseconds. */
   expectedUpdatedAt: string;

@@ -3,9 +3,11 @@
  * revision. They are in one small file for all accounts, because every save of the database would write the whole
  * database.
  */
+
 import { z } from 'zod';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { deepFreeze } from '../../../shared/records/exactRecord.ts';
 import { wholeNumber } from '../../../shared/records/shapes.ts';
 import { PATHS } from '../../utils/appPaths.ts';
@@ -41,7 +43,7 @@ export type BoardReferenceSyncPendingRecord = Readonly<z.output<typeof recordSha
 
 export interface PendingBoardReferenceSync {
   accountUserId: string;
-  boardId: string;
+  boardId: ProjectId;
   revision: number;
   updatedAt: string;
   referenceClaims: readonly object[];
@@ -145,7 +147,7 @@ export function createBoardReferenceSyncPendingStore({
       });
     },
 
-    clearPendingBoardReferenceSync({ boardId, revision = null }: { boardId: string; revision?: number | null }) {
+    clearPendingBoardReferenceSync({ boardId, revision = null }: { boardId: ProjectId; revision?: number | null }) {
       return withRecords(async (held) => {
         const position = held.findIndex(
           (record) => record.boardId === boardId && (revision === null || record.revision === revision),
@@ -166,7 +168,7 @@ export function createBoardReferenceSyncPendingStore({
 
     /** Set `countAttempt` to false if the request did not reach the server, so that the retry delay does not grow. */
     recordPendingBoardReferenceSyncAttempt(attempt: {
-      boardId: string;
+      boardId: ProjectId;
       revision: number;
       nextAttemptAt: string | null;
       countAttempt?: boolean;

@@ -2,6 +2,7 @@
  * Sends reference markers that a quit, a crash or an outage left over, in the background. Each request is identical to
  * the original one, so the server accepts it, recognizes it as repeated, or refuses it.
  */
+
 import {
   CONFIRMED_STATUS,
   NOT_FOUND_STATUS,
@@ -9,6 +10,7 @@ import {
 } from '../../../shared/board/access/boardShareMetadata.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { sendToMainWindow } from '../../supabase/auth/authPlatform.ts';
 import { type AuthSessionProvider, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { projectLocalCacheRepository } from '../project/local/projectLocalCacheRepository.ts';
@@ -38,7 +40,7 @@ export const MAX_RESCHEDULE_MS = 10 * 60_000;
 
 type Skip = 'board-absent' | 'collaboration-authority' | 'authority-unconfirmed';
 
-export type ReplayedRecord = { boardId: string } & (
+export type ReplayedRecord = { boardId: ProjectId } & (
   | { status: 'synced'; replayed: boolean }
   | { status: 'failed'; failureClass: BoardReferenceSyncFailure }
   | { status: Skip | 'gave-up' | 'account-changed' }
@@ -56,7 +58,7 @@ export interface BoardReferenceSyncReplayOptions {
   runWrite?: RunRemoteProjectWrite;
   readShareMetadata?: typeof readOwnedBoardShareMetadata;
   localCache?: Pick<typeof projectLocalCacheRepository, 'markBoardReferencesSyncedInSqlite'>;
-  sendToMainWindow?: (receipt: { boardId: string; revision: number; accountUserId: string }) => void;
+  sendToMainWindow?: (receipt: { boardId: ProjectId; revision: number; accountUserId: string }) => void;
   timers?: { setTimeout(work: () => void, ms: number): NodeJS.Timeout; clearTimeout(timer: NodeJS.Timeout): void };
   nowMs?: () => number;
   policy?: ReplayPolicy;
@@ -275,6 +277,6 @@ function warn(what: string): (error: unknown) => void {
   return (error) => console.warn(`[project:asset-references] ${what}:`, messageOf(error));
 }
 
-function notifyMainWindow(receipt: { boardId: string; revision: number; accountUserId: string }): void {
+function notifyMainWindow(receipt: { boardId: ProjectId; revision: number; accountUserId: string }): void {
   sendToMainWindow(IPC_CHANNELS.PROJECT.BOARD_REFERENCE_SYNC_REPLAYED, receipt);
 }

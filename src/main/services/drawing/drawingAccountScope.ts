@@ -1,7 +1,9 @@
 /** Determines the account and space to which a request for drawing documents belongs, and their folder. */
+
 import { createHash } from 'node:crypto';
 import type { DrawingSpace } from '../../../shared/drawing/drawingDocument.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord, textOf } from '../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../utils/appPaths.ts';
@@ -13,7 +15,7 @@ export const DRAWING_PERSONAL_SPACE_KEY = 'personal';
 
 export type DrawingDocumentSpace = { storageKey: string } & (
   | { kind: 'personal'; boardId: null }
-  | { kind: 'team'; boardId: string }
+  | { kind: 'team'; boardId: ProjectId }
 );
 
 export interface DrawingAccountScope {

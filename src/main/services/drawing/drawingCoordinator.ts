@@ -2,6 +2,7 @@
  * The only entry point to the drawing documents. It determines the account and space of a request, runs the changes of
  * one document one after another, notifies the server sync, and returns every error as a code.
  */
+
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { DrawingDocumentReply } from '../../../shared/channels/drawingDocument.ts';
 import type {
@@ -12,6 +13,7 @@ import type {
 import { assertDrawingDocumentId } from '../../../shared/drawing/drawingIds.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { type LooseRecord, listOf, textOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
@@ -116,7 +118,7 @@ export function createDrawingDocumentCoordinator({
 
   async function idsOnBoard({ repository, scope }: ScopedDrawingRepository, boardId: unknown): Promise<string[]> {
     // The space of a team board contains no other documents.
-    const isOnBoard = (document: { boardId: string | null }) =>
+    const isOnBoard = (document: { boardId: ProjectId | null }) =>
       scope?.space.kind === 'team' || document.boardId === boardId;
     return (await repository.list()).filter((one) => !one.unsaved && isOnBoard(one)).map(({ id }) => id);
   }

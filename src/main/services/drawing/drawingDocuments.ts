@@ -1,9 +1,11 @@
 /** The program's only coordinator of drawing documents, shared by the windows' channels and other services. */
+
 import type { Desktop } from '../../../desktop/contract.ts';
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 import { runBeforeSignOut } from '../../supabase/auth/beforeSignOut.ts';
@@ -15,7 +17,7 @@ const FLUSH_LIMIT_MS = 5_000;
 export type DrawingPlatform = Pick<Desktop, 'windows' | 'schemes'>;
 
 export interface SlidesToSend {
-  boardId: string;
+  boardId: ProjectId;
   userId: string;
   ids?: readonly string[];
 }

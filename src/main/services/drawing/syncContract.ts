@@ -5,9 +5,11 @@
  * Locks of one document must always be taken in this order, and none of them twice: the sync's own queue,
  * `runExclusive` (the coordinator's queue), `repository.withDocument`.
  */
+
 import type { DrawingDocumentCalls } from '../../../shared/channels/drawingDocument.ts';
 import type { ServerOnlyDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import type { DrawingAccountScope } from './drawingAccountScope.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
@@ -59,7 +61,7 @@ export interface DrawingServerSync {
   /** Called in the background after a save or a media import. */
   afterLocalSave(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
   /** Called before the reply to a create. Resolves once the link is persisted. The push follows later. */
-  afterLocalCreate(scoped: ScopedDrawingRepository, documentId: string, boardId: string | null): Promise<unknown>;
+  afterLocalCreate(scoped: ScopedDrawingRepository, documentId: string, boardId: ProjectId | null): Promise<unknown>;
 
   /** Called before a document is loaded. Throws only if there is no local copy and none could be downloaded. */
   prepareOpen(scoped: ScopedDrawingRepository, documentId: string, request: OpenRequest): Promise<unknown>;
@@ -72,10 +74,10 @@ export interface DrawingServerSync {
   serverOnlyDocuments(
     scoped: ScopedDrawingRepository,
     localIds: ReadonlySet<string>,
-    options: { boardId: string | null },
+    options: { boardId: ProjectId | null },
   ): Promise<ServerOnlyDrawingDocument[]>;
   /** Returns false if the last `serverOnlyDocuments` may lack some, because the server didn't answer. */
-  hasServerLists(scoped: ScopedDrawingRepository, boardId: string | null): boolean;
+  hasServerLists(scoped: ScopedDrawingRepository, boardId: ProjectId | null): boolean;
 
   /**
    * Called before a document is deleted. Throws "markup_edit_locked" if somebody edits it in another program: their edits

@@ -2,6 +2,7 @@
  * Parses a window's history query. Both the server's table and the local copy use the result, so that a list is the
  * same from either source.
  */
+
 import {
   IMAGE_EDIT_FEATURE_DETAIL_EDIT,
   normalizeImageEditFeature,
@@ -10,6 +11,7 @@ import type { HistoryPageAnswer } from '../../../shared/channels/history.ts';
 import { normalizeHistoryFeature, normalizeImageEditDomain } from '../../../shared/history/canonicalHistoryMetadata.ts';
 import type { HistoryDomain, HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { HISTORY_COLUMNS } from '../../../shared/history/historyFields.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { firstPresent, type LooseRecord, listOf, textOf } from '../../../shared/records/looseValues.ts';
 
 export type HistoryPayload = 'home' | 'detail' | 'card' | 'summary';
@@ -26,7 +28,7 @@ export interface HistoryQuery {
   allowsFullScan: boolean;
   /** Null selects all entries. */
   ids: readonly string[] | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
   types: readonly string[];
   status: string | null;
   /** ISO times; both limits are included. */

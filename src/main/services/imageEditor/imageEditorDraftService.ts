@@ -1,5 +1,7 @@
 /** The channels for the drafts of the image editor. */
+
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../utils/appPaths.ts';
@@ -35,7 +37,7 @@ export const imageEditorDraftService = {
     channels.handle('image-editor-draft:sweep-team', (payload) =>
       answer(() => {
         const { expectedAccountUserId: expectedUserId } = payload;
-        const askAccess = async (boardId: string) =>
+        const askAccess = async (boardId: ProjectId) =>
           (await client.request({ operation: 'access', boardId, expectedUserId }))?.access;
         return drafts.sweepTeamDrafts(payload, { askAccess });
       }),

@@ -3,8 +3,10 @@
  * there is a complete draft: files are written before the record that refers to them, and the previous record is kept
  * as a backup.
  */
+
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import {
   draftFromWrite,
   type ImageEditorDraft,
@@ -132,7 +134,7 @@ export function createImageEditorDraftStore({ rootDir, accountScopeProvider }: D
       });
     },
 
-    async list(payload: OfAccount & { boardId?: string }) {
+    async list(payload: OfAccount & { boardId?: ProjectId }) {
       const scope = scopeOf(payload);
       const { boardId } = payload;
       const folder = accountDir(scope);

@@ -2,7 +2,9 @@
  * Deletes drafts for team boards that the account can no longer open. The server must have said so for 30 days without
  * interruption, so that neither a missing answer nor a board in the trash ever causes lost work.
  */
+
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import { teamBoardId } from '../../../shared/teams/teamValues.ts';
 import { type DraftStoreAccess, type OfAccount, readAccountRecord, writeAccountRecord } from './accountRecords.ts';
@@ -10,7 +12,7 @@ import { type DraftStoreAccess, type OfAccount, readAccountRecord, writeAccountR
 export interface StoredDraft {
   docId: string;
   draftSeq: number;
-  boardId: string;
+  boardId: ProjectId;
 }
 
 export interface TeamDraftSweepParts<Scope> extends DraftStoreAccess<Scope> {
@@ -20,7 +22,7 @@ export interface TeamDraftSweepParts<Scope> extends DraftStoreAccess<Scope> {
 
 interface Sweep {
   /** Resolves to "write", "read" or "none". Any other value means that there was no answer. */
-  askAccess?: (boardId: string) => Promise<unknown>;
+  askAccess?: (boardId: ProjectId) => Promise<unknown>;
   now?: () => number;
 }
 
@@ -69,7 +71,7 @@ export function createTeamDraftSweep<Scope>(parts: TeamDraftSweepParts<Scope>) {
       drafts.filter(({ boardId }) => isTeamBoardId(boardId)),
       ({ boardId }) => boardId,
     );
-    const askedAt = (boardId: string) => ledger.asked.get(boardId) ?? 0;
+    const askedAt = (boardId: ProjectId) => ledger.asked.get(boardId) ?? 0;
     const inOrder = [...boards.keys()].sort((one, other) => askedAt(one) - askedAt(other) || (one < other ? -1 : 1));
     const next: TeamAccessLedger = { sweptAt: at, lost: new Map(), asked: new Map() };
 

@@ -1,7 +1,9 @@
 /** Reads and saves the images of layers: the account's own ones, or those of the team on a team board. */
+
 import type { LayerTeamScope } from '../../../shared/channels/layers.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { isDefiniteFailure } from '../../../shared/errors/uncertainFailure.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
 import { resolveAssetForRead } from '../file/assets/read/assetHealthRepairService.ts';
 import { saveAsset } from '../file/assets/save/assetSave.ts';
@@ -60,7 +62,7 @@ export function createLayerAssets(ports: LayerAssetPorts, owner: LayerAssetOwner
     return team ? readOfTeam(assetId, team.boardId) : readOfAccount(assetId);
   }
 
-  async function readOfTeam(assetId: string, boardId: string): Promise<LayerImageFile> {
+  async function readOfTeam(assetId: string, boardId: ProjectId): Promise<LayerImageFile> {
     try {
       const { buffer, mimeType } = await ports.readTeamAsset({ boardId, assetId, expectedAccountScope: scope });
       const mime = Object.values(IMAGE_TYPES).includes(mimeType) ? mimeType : 'image/jpeg';

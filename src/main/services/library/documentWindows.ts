@@ -2,11 +2,13 @@
  * Opens windows that show one page or one set of slides, in addition to the main window. Slides can be edited in one
  * window only, so the window that already edits them is brought to the front.
  */
+
 import type { AppWindow, Desktop, Page } from '../../../desktop/contract.ts';
 import type { LibraryCalls, PageDocumentAction } from '../../../shared/channels/library.ts';
 import { PAGE_FILES } from '../../../shared/constants/pageFiles.ts';
 import type { DrawingSpace } from '../../../shared/drawing/drawingDocument.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
 import { sendEvent } from '../../bridge/channels.ts';
@@ -29,7 +31,7 @@ interface Opened {
 }
 
 interface OpenedPage extends Opened {
-  boardId: string;
+  boardId: ProjectId;
   isReady: boolean;
   pending: PageDocumentAction | null;
 }

@@ -1,7 +1,9 @@
 /** Saves files as new versions that were edited outside of a session, for example by a client. */
+
 import { randomUUID } from 'node:crypto';
 import type { OfficeFileRecord, UnsyncedOfficeEdit } from '../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { OFFICE_MAX_BYTES, type OfficeFileKind, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import type { httpFetch } from '../../utils/http.ts';
@@ -77,7 +79,7 @@ export function createNewVersions({ api, fetchImpl, leases, readPreview }: NewVe
     async uploadEdits(
       userId: string,
       fileId: string,
-      store: (edits: VersionContent, boardId: string | null) => Promise<OfficeFileRecord> = (edits) =>
+      store: (edits: VersionContent, boardId: ProjectId | null) => Promise<OfficeFileRecord> = (edits) =>
         save(fileId, edits),
     ): Promise<OfficeFileRecord> {
       const [copy] = await findUnsyncedCopies(userId, fileId);

@@ -1,6 +1,8 @@
 /** Calls of the hosted back end for office files: edit leases, pending cards, lists and names. */
+
 import type { OfficeFileRow, OfficeHomeRow, PendingOfficeFile } from '../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import {
   isOfficeFileId,
   isOfficeFileKind,
@@ -115,7 +117,7 @@ export function createOfficeFileRepository(parts: RepositoryParts = {}) {
 
     placements: createPlacements(PENDING_FILES, parts),
 
-    async list(boardId: string): Promise<{ files: OfficeFileRow[]; more: boolean }> {
+    async list(boardId: ProjectId): Promise<{ files: OfficeFileRow[]; more: boolean }> {
       const board = { p_board_id: boardId, p_limit: LIST_LIMIT };
       const answer = await ask('rpc_office_file_list', board, 'office_file_list_failed');
       return { files: listOf(answer.files).flatMap((row) => rowOf(recordOf(row)) ?? []), more: answer.more === true };

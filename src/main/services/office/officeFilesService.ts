@@ -1,7 +1,9 @@
 /** The channels of office files. Handlers never throw; they return errors as objects. */
+
 import type { ChannelEvent, Desktop, Page } from '../../../desktop/contract.ts';
 import type { OfficeFailure, OfficeFilesCalls } from '../../../shared/channels/officeFiles.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import {
   cleanTitle,
   isOfficeFileId,
@@ -84,7 +86,7 @@ export function createOfficeFilesService({
   }
 
   /** Call this before opening a dialog, because the download URL expires. */
-  async function readCurrent(fileId: string, isWanted?: (boardId: string, kind: string) => boolean) {
+  async function readCurrent(fileId: string, isWanted?: (boardId: ProjectId, kind: string) => boolean) {
     try {
       const isRefused = () => codedError('office_file_download_failed');
       return await downloadCurrent({

@@ -3,6 +3,7 @@
  * copy.
  */
 
+import type { ProjectId } from '../../../shared/ids.ts';
 import { officeKindOfName } from '../../../shared/office/officeFiles.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
@@ -33,7 +34,7 @@ export function workingCopy(
   fileId: string,
   sessionId: string,
   userId: string,
-): CopyFiles & { name(name: string, boardId: string): void } {
+): CopyFiles & { name(name: string, boardId: ProjectId): void } {
   const folder = files.join(PATHS.OFFICE_EDIT_DIR(), fileId, sessionId);
   let copyPath = '';
   let boardId = '';
@@ -82,7 +83,7 @@ async function removeCopy(copyPath: string): Promise<string | null> {
 export interface UnsyncedCopy {
   fileId: string;
   /** The project of the file. Null if an older release has created the copy. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   path: string;
   /** The version that the user has edited. Null if an older release has created the copy. */
   baseVersion: number | null;

@@ -1,5 +1,7 @@
 /** The edit leases of pages, and all changes of a single page, because each one needs the lease. */
+
 import type { PageEditorProfile, PublicEditLease } from '../../../shared/channels/pages.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import type { ResolveProfileCards } from '../project/sharing/profileCards.ts';
@@ -90,7 +92,7 @@ export function createPageEditLease({
       forPage(pageId, (account, id) => held.release(account, id, windowId)),
 
     async createWithLease(
-      page: { pageId: string; boardId: string; title: string; content: readonly PageBlock[] },
+      page: { pageId: string; boardId: ProjectId; title: string; content: readonly PageBlock[] },
       windowId: string,
       context: PageAccount,
     ): Promise<{ success: true; page: LooseRecord; lease: PublicEditLease } | Failure> {

@@ -2,9 +2,11 @@
  * The pages of boards, which are stored only on the server. Every save names the revision on which it is based, and the
  * server refuses it if that is outdated.
  */
+
 import { randomUUID } from 'node:crypto';
 import type { PostgrestError } from '@supabase/supabase-js';
 import type { PageFailure, PageRecord } from '../../../shared/channels/pages.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
 import { sanitizePageContent, unsupportedBlocksOf } from '../../../shared/pages/pageContentSanitizer.ts';
 import { extractPageImageAssetIds } from '../../../shared/pages/pageImages.ts';
@@ -73,7 +75,7 @@ export function createPagesRepository({
     return (data as LooseRecord[]).map(pageSummaryOf);
   }
 
-  function readBoardPages({ client }: PageAccount, boardId: string): Promise<PageRecord[]> {
+  function readBoardPages({ client }: PageAccount, boardId: ProjectId): Promise<PageRecord[]> {
     return readList(PAGE_LIST, (columns) =>
       client
         .from('pages')
@@ -114,7 +116,7 @@ export function createPagesRepository({
   }
 
   return {
-    async listPages(boardId: string) {
+    async listPages(boardId: ProjectId) {
       if (!boardId) return refusal('board_id_required');
       const account = await openAccount();
       if (account.error !== undefined) return refusal(account.error);
@@ -146,7 +148,7 @@ export function createPagesRepository({
     },
 
     async createPage(
-      boardId: string,
+      boardId: ProjectId,
       title: unknown,
       initialContent: unknown,
       windowId: string,
@@ -179,7 +181,7 @@ export function createPagesRepository({
     updatePageIcon: (pageId: string, icon: unknown, windowId: string) =>
       changeSummary({ pageId, operation: 'icon', value: pageIcon(icon) }, windowId),
 
-    async reorderPages(boardId: string, orderedIds: unknown) {
+    async reorderPages(boardId: ProjectId, orderedIds: unknown) {
       if (!boardId) return refusal('board_id_required');
       const account = await openAccount();
       if (account.error !== undefined) return refusal(account.error);

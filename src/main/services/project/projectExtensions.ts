@@ -2,10 +2,12 @@
  * Services that depend on the project store and that it also uses. They are registered at startup as soon as they are
  * available. Until then, the store works without them.
  */
+
 import type { SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../desktop/contract.ts';
 import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
 import type { Messages } from '../../../shared/channels/index.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
 import type { AccountChannel, PageChannel } from './channels/extensionRoutes.ts';
@@ -19,19 +21,19 @@ export interface AssetReferences {
   stampAssetReferenceClaimRequirement<Row extends { last_mutation_id: unknown }>(
     row: Row,
     claims: ReferenceClaimSet | null,
-    boardId: string,
+    boardId: ProjectId,
   ): Row;
   /** Throws the last error if the revision could not be marked. */
   syncBoardReferencesWithRetry(marker: {
     userId: string;
-    boardId: string;
+    boardId: ProjectId;
     revision: number;
     expectedUpdatedAt: string;
     referenceClaims: readonly object[];
   }): Promise<SyncedReferences>;
   /** Logs the failure. Never throws. */
   reportBoardReferenceSyncFailure(failure: {
-    boardId: string;
+    boardId: ProjectId;
     revision: number | null;
     code: string;
     reason: string | null;
@@ -51,7 +53,7 @@ export interface SyncedReferences {
 
 export interface DurableBoard {
   accountUserId: string;
-  boardId: string;
+  boardId: ProjectId;
   nodes: unknown;
   candidate: object | null;
   expectedAccountScope: AccountScope;
@@ -71,13 +73,13 @@ export interface ProjectExtensions {
    * Sends the unsent changes of a board's slides, because the server copies its own versions. Throws an error with a code if
    * that fails.
    */
-  sendSlideChanges: ((board: { boardId: string; userId: string }) => Promise<void>) | null;
+  sendSlideChanges: ((board: { boardId: ProjectId; userId: string }) => Promise<void>) | null;
   /** Copies the office files of a board in the object store, for a copy with the given id. */
   prepareOfficeFileCopies:
-    | ((request: { boardId: string; copyKey: string; canvasId?: string }) => Promise<unknown>)
+    | ((request: { boardId: ProjectId; copyKey: string; canvasId?: BoardId }) => Promise<unknown>)
     | null;
   /** Writes the newest edits of a board's collaboration document into its saved body. */
-  requestBoardSoloSettle: ((request: { expectedUserId: string; boardId: string }) => Promise<object>) | null;
+  requestBoardSoloSettle: ((request: { expectedUserId: string; boardId: ProjectId }) => Promise<object>) | null;
   /** Copies boards and folders within one organization. Refusals are returned as answers; failed requests throw. */
   teamFolders: {
     copyProject(request: TeamCopyRequest): Promise<unknown>;

@@ -7,6 +7,7 @@ import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.t
 import type { ProjectCalls, ReadProjectsOptions } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId, FolderId, ProjectId } from '../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from './projectAccount.ts';
 import { type ProjectParts, projectParts } from './projectParts.ts';
@@ -29,7 +30,7 @@ const ACCOUNT_CHANGED_AT_START = Object.freeze(refused('account-mismatch', 'proj
 interface ReadList {
   pRows: LooseRecord[];
   bRows: LooseRecord[];
-  projectId?: string;
+  projectId?: FolderId;
   /** Comes from `beginList`, which was called before the list was requested. */
   isNewest: () => boolean;
 }
@@ -176,8 +177,8 @@ export function createProjectReadRepository({
 }
 
 interface BoardRequest {
-  boardId: string;
-  canvasId: string | null;
+  boardId: ProjectId;
+  canvasId: BoardId | null;
   forceRemote: boolean;
   allowShared: boolean;
   allowTeam: boolean;

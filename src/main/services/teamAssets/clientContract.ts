@@ -5,7 +5,9 @@
  * The client never retries. To retry, call it with the same `operationId` and `finalizeRequestId`: the server then
  * continues the same upload instead of starting a second one.
  */
+
 import type { TeamAssetUploadReceipt, TeamAssetUploadStatus } from '../../../shared/channels/teamAssets.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type {
   TeamAssetAuthorityKind,
   TeamAssetBeginAnswer,
@@ -39,7 +41,7 @@ export interface TeamAssetDesktopClient {
 }
 
 interface UploadInput {
-  boardId: string;
+  boardId: ProjectId;
   /** UUIDs that the caller creates once for each upload and sends again with every retry. */
   operationId: string;
   finalizeRequestId: string;
@@ -65,7 +67,7 @@ export interface TeamAssetPreparedInput extends UploadInput {
 export type PreparedTeamAssetReceipt = Extract<TeamAssetUploadReceipt, { state: 'finalized' }>;
 
 export interface TeamAssetStatusInput {
-  boardId: string;
+  boardId: ProjectId;
   uploadId: string;
   operationId: string;
   finalizeRequestId: string;
@@ -74,7 +76,7 @@ export interface TeamAssetStatusInput {
 }
 
 export interface TeamAssetReadInput {
-  boardId: string;
+  boardId: ProjectId;
   assetId: string;
   expectedAccountScope: AccountScope;
 }
@@ -83,7 +85,7 @@ export type TeamAssetBytes = Readonly<{ assetId: string; buffer: Uint8Array; mim
 export type TeamAssetAuthorization = Readonly<{ assetId: string; authorized: true }>;
 
 export interface TeamAssetUploadV2Input {
-  boardId: string;
+  boardId: ProjectId;
   /** An upload belongs to a node of the board or to a page of the team. */
   nodeId?: string;
   pageId?: string;

@@ -1,27 +1,28 @@
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../shared/ids.ts';
 import type { VrProject } from '../../../shared/vr/model.ts';
 import { requireVrAccountContext } from './account/vrAccountScope.ts';
 
 /** Remembers which tour the builder shows, for each account session. `leave` closes a tour that is no longer shown. */
-export function createVrActiveProjects(leave: (projectId: string) => Promise<void> | undefined) {
+export function createVrActiveProjects(leave: (tourId: TourId) => Promise<void> | undefined) {
   const shown = new Map<string, string>();
   const switches = new Map<string, number>();
   /** Each promise resolves when the last requested tour was opened, even if that failed. */
   const settled = new Map<string, Promise<void>>();
   const accountKey = () => JSON.stringify(requireVrAccountContext().fence);
 
-  function leaveInBackground(projectId: string): void {
-    leave(projectId)?.catch((error) => console.warn('[vr] a tour could not be left:', error));
+  function leaveInBackground(tourId: TourId): void {
+    leave(tourId)?.catch((error) => console.warn('[vr] a tour could not be left:', error));
   }
 
   /** Waits for later requests first, because they may open the same tour, for example after a double click. */
-  async function leaveUnlessShown(key: string, projectId: string): Promise<void> {
+  async function leaveUnlessShown(key: string, tourId: TourId): Promise<void> {
     let last: Promise<void> | undefined;
     while (last !== settled.get(key)) {
       last = settled.get(key);
       await last;
     }
-    if (shown.get(key) !== projectId) leaveInBackground(projectId);
+    if (shown.get(key) !== tourId) leaveInBackground(tourId);
   }
 
   return {
@@ -46,9 +47,9 @@ export function createVrActiveProjects(leave: (projectId: string) => Promise<voi
 
     current: (): string | undefined => shown.get(accountKey()),
 
-    forget(projectId: string): void {
+    forget(tourId: TourId): void {
       const key = accountKey();
-      if (shown.get(key) === projectId) shown.delete(key);
+      if (shown.get(key) === tourId) shown.delete(key);
     },
 
     /** Also cancels openings that are still running. */

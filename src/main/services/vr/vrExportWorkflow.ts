@@ -1,7 +1,9 @@
 /** Exports tours as offline ZIP archives and backups, and restores backups. */
+
 import type { ChannelEvent, Page } from '../../../desktop/contract.ts';
 import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../shared/ids.ts';
 import type { VrProject } from '../../../shared/vr/model.ts';
 import { rememberChosenFiles } from '../file/localFileAccess.ts';
 import { createVrProjectArchiveService, type RestoredProject } from './archives/vrProjectArchiveService.ts';
@@ -14,7 +16,7 @@ import { type SourceTarget, teamSources } from './sources/vrSourceFamilies.ts';
 import type { createVrActiveProjects } from './vrActiveProjects.ts';
 
 type Sent<Channel extends keyof VrBuilderCalls> = NonNullable<VrBuilderCalls[Channel]['argument']>;
-type Tour = { projectId: string; organizationId?: string };
+type Tour = { projectId: TourId; organizationId?: string };
 
 export interface VrExportWorkflowParts {
   host: DialogHost;
@@ -23,7 +25,7 @@ export interface VrExportWorkflowParts {
   personal: VrSourceCoordinator;
   active: ReturnType<typeof createVrActiveProjects>;
   teamTargetOf: (tour: Tour) => Promise<Required<SourceTarget> | null>;
-  loadPersonal: (projectId: string, options: OpenOptions) => Promise<unknown>;
+  loadPersonal: (tourId: TourId, options: OpenOptions) => Promise<unknown>;
 }
 
 export function createVrExportWorkflow(parts: VrExportWorkflowParts) {

@@ -1,5 +1,7 @@
 /** Determines who owns a published tour, and updates its cloud copy. The publishing itself is in `publishing/`. */
+
 import type { ChannelEvent } from '../../../desktop/contract.ts';
+import type { TourId } from '../../../shared/ids.ts';
 import type { VrTeamSource } from '../../../shared/vr/publishing/publishShapes.ts';
 import { isActivePublishRow } from '../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
 import { objectOf, stringOf } from '../../../shared/vr/values.ts';
@@ -18,7 +20,7 @@ export interface VrPublishWorkflowParts {
 }
 
 export function createVrPublishWorkflow({ env, team, personal, active, resolveTeam }: VrPublishWorkflowParts) {
-  const syncPersonalPublishSource = ({ projectId, ...options }: { projectId: string } & SaveOptions) =>
+  const syncPersonalPublishSource = ({ projectId, ...options }: { projectId: TourId } & SaveOptions) =>
     personal.synchronize({ projectId }, options);
   const bridge = createVrPublishV2DesktopBridge({ syncPersonalSource: syncPersonalPublishSource });
 
@@ -29,8 +31,8 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
   }
 
   /** The server publishes the team's copy, so all edits must be sent to it first. */
-  async function teamSourceOf(projectId: string): Promise<VrTeamSource> {
-    const target = await resolveTeam(projectId);
+  async function teamSourceOf(tourId: TourId): Promise<VrTeamSource> {
+    const target = await resolveTeam(tourId);
     const { revision } = await team.synchronize(target, {});
     return { ...target, revision };
   }
@@ -39,16 +41,18 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
    * The first publication of a personal tour creates its cloud copy, which the builder keeps up to date. The window still
    * shows the local tour, so a newer cloud copy must not replace it.
    */
-  async function openPersonalSession(projectId: string): Promise<object> {
-    if (env.VR_PERSONAL_SOURCE_ENABLED !== '1' || active.current() !== projectId) return {};
-    const opened: OpenedSource | null = await personal.open({ projectId }, { keepLocal: true }).catch((error) => {
-      // Ignore the error: the tour is published, and the next time it is opened this is tried again.
-      console.warn('[vr] the cloud copy of a published tour could not be opened:', error);
-      return null;
-    });
+  async function openPersonalSession(tourId: TourId): Promise<object> {
+    if (env.VR_PERSONAL_SOURCE_ENABLED !== '1' || active.current() !== tourId) return {};
+    const opened: OpenedSource | null = await personal
+      .open({ projectId: tourId }, { keepLocal: true })
+      .catch((error) => {
+        // Ignore the error: the tour is published, and the next time it is opened this is tried again.
+        console.warn('[vr] the cloud copy of a published tour could not be opened:', error);
+        return null;
+      });
     if (!opened) return {};
     const { project, ...status } = opened;
-    return { personalSourceSession: { projectId, source: project.personalSource, status } };
+    return { personalSourceSession: { projectId: tourId, source: project.personalSource, status } };
   }
 
   return {

@@ -2,9 +2,11 @@
  * Sends each request of the builder to the storage of its tour: this computer, a team's cloud, or the user's own cloud.
  * A tour with a cloud copy is saved on this computer first; its session then sends the edits to the cloud.
  */
+
 import type { VrBuilderCalls, VrProjectListEntry, VrTeamProjectListEntry } from '../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { isDefiniteFailure } from '../../../shared/errors/uncertainFailure.ts';
+import type { TourId } from '../../../shared/ids.ts';
 import type { VrProject } from '../../../shared/vr/model.ts';
 import { cleanString } from '../../../shared/vr/values.ts';
 import { runVrAccountOperation } from './account/vrAccountScope.ts';
@@ -48,7 +50,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   }
 
   /** A team's tour is identified by its organization, or by its local id. */
-  async function teamTargetOf({ projectId, organizationId }: { projectId: string; organizationId?: string }) {
+  async function teamTargetOf({ projectId, organizationId }: { projectId: TourId; organizationId?: string }) {
     if (organizationId) return { organizationId, projectId };
     return isTeamId(projectId) ? resolveTeam(projectId) : null;
   }
@@ -61,14 +63,14 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     return { organizationId, projectId };
   }
 
-  async function loadPersonal(projectId: string, options: OpenOptions = {}): Promise<Opened> {
-    const stored = await local.loadProject(projectId).catch((error) => {
+  async function loadPersonal(tourId: TourId, options: OpenOptions = {}): Promise<Opened> {
+    const stored = await local.loadProject(tourId).catch((error) => {
       if (codeOf(error) !== 'vr_project_not_found' || !hasPersonalCloud()) throw error;
       return null;
     });
     if (stored && !(hasPersonalCloud() && stored.project.personalSource)) return stored;
     try {
-      return await personal.open({ projectId }, options);
+      return await personal.open({ projectId: tourId }, options);
     } catch (error) {
       if (codeOf(error) !== 'vr_personal_source_not_found') throw error;
       // The cloud copy was deleted on another computer. The local one can still be used.
@@ -78,10 +80,10 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   }
 
   /** Downloads the newest version of a tour for reading, without locking it for others. */
-  async function downloadLatest(projectId: string): Promise<void> {
-    if (personal.has(projectId)) return;
-    await loadPersonal(projectId, { readOnly: true });
-    await personal.leave(projectId);
+  async function downloadLatest(tourId: TourId): Promise<void> {
+    if (personal.has(tourId)) return;
+    await loadPersonal(tourId, { readOnly: true });
+    await personal.leave(tourId);
   }
 
   /** Adds whether a session is running, because the window offers some functions only then. */
@@ -134,20 +136,20 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     return [...entries.values()].sort((one, other) => ((one.updatedAt ?? '') < (other.updatedAt ?? '') ? 1 : -1));
   }
 
-  async function removePersonal(projectId: string) {
-    active.forget(projectId);
-    await personal.leave(projectId);
+  async function removePersonal(tourId: TourId) {
+    active.forget(tourId);
+    await personal.leave(tourId);
     if (hasPersonalCloud()) {
-      const stored = await local.loadProject(projectId).catch(() => null);
+      const stored = await local.loadProject(tourId).catch(() => null);
       const isOnlyHere = stored !== null && !stored.project.personalSource;
-      await personal.remove({ projectId }).catch((error) => {
+      await personal.remove({ projectId: tourId }).catch((error) => {
         // Throw if the tour is being edited on another computer or if the server can't be reached: otherwise it would
         // reappear from the cloud.
         const isEdited = /_lease_required$/.test(codeOf(error) ?? '');
         if (isEdited || !(isDefiniteFailure(error) || isOnlyHere)) throw error;
       });
     }
-    return local.deleteProject(projectId);
+    return local.deleteProject(tourId);
   }
 
   async function duplicateTeam(target: Required<SourceTarget>, copyTitle?: string): Promise<OpenedSource> {
@@ -178,8 +180,8 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     return readOnly && dirty;
   }
 
-  async function ensureWritable(projectId: string): Promise<void> {
-    await sessionsOf(projectId)?.ensureWritable(projectId);
+  async function ensureWritable(tourId: TourId): Promise<void> {
+    await sessionsOf(tourId)?.ensureWritable(tourId);
   }
 
   return {
@@ -312,6 +314,6 @@ function isTeamId(id: string): boolean {
   return id.startsWith(TEAM_PROJECT_PREFIX);
 }
 
-function requirePersonal({ projectId, organizationId }: { projectId: string; organizationId?: string }): void {
+function requirePersonal({ projectId, organizationId }: { projectId: TourId; organizationId?: string }): void {
   if (organizationId || isTeamId(projectId)) throw codedError('vr_team_operation_not_supported');
 }

@@ -1,7 +1,9 @@
 /** The settings for a new picture, used by both the dock and the page. */
+
 import { ChevronDown, ImagePlus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { ActionMenu, Popover, TextArea } from '../../ui/index.ts';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
@@ -16,7 +18,7 @@ import styles from './CreateFields.module.css';
 
 export interface CreateFieldProps {
   /** The board determines which models are available. Without a board, all models are offered. */
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   settings: CreateSettings;
   onChange: (changes: Partial<CreateSettings>) => void;
 }

@@ -1,7 +1,9 @@
 /** The state of the dock. The prompt is kept while the window is open, and is shared by all boards. */
+
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { type CreateReference, type CreateSettings, createModelsOn, readCreateSettings } from '../tools/create.ts';
 
@@ -19,7 +21,7 @@ export const generateDock = createStore<GenerateDockState>(() => ({
 }));
 
 /** Returns the settings that are valid on this board, because not every board supports every model. */
-export function useSettingsOn(boardId: string | undefined): CreateSettings {
+export function useSettingsOn(boardId: ProjectId | undefined): CreateSettings {
   const { settings } = useStore(generateDock);
   return boardId ? readCreateSettings(settings, createModelsOn(boardId)) : settings;
 }

@@ -1,20 +1,22 @@
 /** Opens a board and moves the view to a result. */
+
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 
 interface Wanted {
-  boardId: string;
+  boardId: ProjectId;
   assetId: string;
 }
 
 const wantedResult = createStore<{ wanted: Wanted | null }>(() => ({ wanted: null }));
 
-export function showOnBoard(boardId: string, assetId: string | null | undefined): void {
+export function showOnBoard(boardId: ProjectId, assetId: string | null | undefined): void {
   wantedResult.setState({ wanted: assetId ? { boardId, assetId } : null });
   openPage('board', { id: boardId });
 }

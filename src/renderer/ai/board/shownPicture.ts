@@ -1,6 +1,8 @@
 /** Tools use pictures as the board shows them. If a picture is rotated, a rotated copy is stored for them. */
+
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -16,7 +18,7 @@ const QUALITY = 0.92;
 const rotated = createPromiseCache<string>();
 
 /** The board that shows the picture. */
-export type ShownBoard = Pick<BoardCanvasCore, 'assets'> & { board: { boardId: string } };
+export type ShownBoard = Pick<BoardCanvasCore, 'assets'> & { board: { boardId: ProjectId } };
 
 /** Passes the picture to `use`, or shows an error if the picture can't be read. */
 export async function withShownPicture(

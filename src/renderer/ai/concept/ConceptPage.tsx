@@ -1,8 +1,10 @@
 /** Lets the user plan a room step by step, and creates a picture of it with the AI. */
+
 import { RotateCcw } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { addToast, Button } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
@@ -73,7 +75,7 @@ export default function ConceptPage({ params }: PageProps) {
   );
 }
 
-function StepFields({ editor, boardId }: { editor: ConceptEditor; boardId: string | null }) {
+function StepFields({ editor, boardId }: { editor: ConceptEditor; boardId: ProjectId | null }) {
   switch (editor.step) {
     case 'room':
       return <RoomStep editor={editor} />;

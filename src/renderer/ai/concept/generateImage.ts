@@ -1,4 +1,5 @@
 /** Captures the view of the camera, stores it together with the references, and starts the run. */
+import type { ProjectId } from '../../../shared/ids.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen, sizeOfAspect } from '../board/places.ts';
@@ -62,7 +63,7 @@ export async function generateImage(session: ToolSession, planned: ConceptBrief,
  * Copies the reference pictures, so that the server and other users of the board can read them. Materials of the online
  * library only exist on this computer at first, and the pictures of a reopened room may belong to another user.
  */
-async function withReadablePictures(brief: ConceptBrief, boardId: string | null): Promise<ConceptBrief> {
+async function withReadablePictures(brief: ConceptBrief, boardId: ProjectId | null): Promise<ConceptBrief> {
   const readable = async <Picture extends SharedPicture>(picture: Picture | null): Promise<Picture | null> => {
     return picture && { ...picture, assetId: await copyPictureFor(picture, boardId, FEATURE), boardId };
   };

@@ -2,12 +2,14 @@
  * Shows changes to layers at once, and saves them on the board shortly afterwards. The main process needs several
  * seconds for the final picture of a large photo.
  */
+
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun, type DebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { pause } from '../../../shared/async/pause.ts';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { BoardEnvelope, BoardNode } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import {
   isLayerImageOutdated,
   type LayerStackSnapshot,
@@ -45,7 +47,7 @@ const saving = new Set<string>();
 let isLayerEditLast = false;
 
 /** The key contains the board id, because copies of a board have nodes with the same ids. */
-export const changesKey = (boardId: string, nodeId: string) => `${boardId} ${nodeId}`;
+export const changesKey = (boardId: ProjectId, nodeId: string) => `${boardId} ${nodeId}`;
 
 /** Returns the layers with all changes of the user, or null if the last layer was removed. */
 export function withChanges(

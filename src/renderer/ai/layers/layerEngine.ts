@@ -1,6 +1,8 @@
 /** The interface to the layer engine of the main process, for the pictures of one board. */
+
 import type { LayerAnalysis, LayerAnalyzeRequest, LayerCompositeRequest } from '../../../shared/channels/layers.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
@@ -19,7 +21,7 @@ export type LayerEngine = ReturnType<typeof createLayerEngine>;
  * Create a new engine for each change of a board. On a team board, call `release` after the board and its pictures were
  * saved.
  */
-export function createLayerEngine(boardId: string, invoke: InvokeMain = invokeMain) {
+export function createLayerEngine(boardId: ProjectId, invoke: InvokeMain = invokeMain) {
   const created: CreatedTeamAsset[] = [];
   const draftId = crypto.randomUUID();
   const team = namesTeamBoard(boardId) ? { boardId, feature: FEATURE, draftId } : null;

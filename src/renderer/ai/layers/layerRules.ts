@@ -1,5 +1,7 @@
 /** Pure functions that change the layers of a picture. The view's `assetId` always refers to the last final picture. */
+
 import type { CompositeLayer } from '../../../shared/channels/layers.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { LayerAdjust } from '../../../shared/layers/layerAdjust.ts';
 import {
   LAYER_STACK_SCHEMA,
@@ -65,7 +67,7 @@ function withoutLayer(stack: LayerStackSnapshot, removedId: string): LayerStackS
 }
 
 interface NodePlace {
-  boardId: string;
+  boardId: ProjectId;
   nodeId: string;
   /** The ids of layers that are older than the run. If the picture doesn't contain one of them, it was deleted. */
   earlierLayerIds: readonly string[];

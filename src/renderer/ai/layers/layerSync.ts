@@ -2,9 +2,11 @@
  * Copies all changes of layers on a board to the layer store, including undo and redo. The board is saved without the
  * store, but other computers get their layers from it.
  */
+
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { LayerEdit } from '../../../shared/channels/layerStack.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isValidLayerStackSnapshot, type LayerStackSnapshot } from '../../../shared/layers/layerStack.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { requestLayerStack } from '../../project/layers/layerStacks.ts';
@@ -37,7 +39,7 @@ function stacksOf(board: OpenBoard): ReadonlyMap<string, unknown> {
   return new Map(nodes.flatMap(({ id, data }) => (data.layerStack ? [[id, data.layerStack] as const] : [])));
 }
 
-async function sendChanges(boardId: string, before: unknown, after: unknown): Promise<void> {
+async function sendChanges(boardId: ProjectId, before: unknown, after: unknown): Promise<void> {
   const [old, stack] = [before, after].map((value) => (isValidLayerStackSnapshot(value) ? value : null));
   const stackId = stack?.stackId ?? old?.stackId;
   if (!stackId) return;

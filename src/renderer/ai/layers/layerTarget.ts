@@ -1,5 +1,7 @@
 /** The record of a run whose result becomes a layer. */
+
 import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { isValidPendingLayer, type PendingLayer } from '../../../shared/layers/layerStack.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
@@ -10,9 +12,9 @@ export const LAYER_DESTINATION = 'layer';
 /** Saved together with the run. */
 export interface LayerTarget {
   pendingLayer: PendingLayer;
-  boardId: string;
+  boardId: ProjectId;
   /** The id of the open canvas, because a project can have several. */
-  canvasId: string;
+  canvasId: BoardId;
   /**
    * The rotation of the picture on the board. The AI gets the rotated picture, but layers are stored without the
    * rotation.

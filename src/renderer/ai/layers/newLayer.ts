@@ -1,7 +1,9 @@
 /** Prepares runs whose results become layers of a picture on a board. */
+
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { layersOf, MAX_LAYERS, PENDING_LAYER_SCHEMA, type PendingLayer } from '../../../shared/layers/layerStack.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -94,6 +96,6 @@ function frameFor({ width, height }: Size): Size {
   return { width: Math.floor(width * scale), height: Math.floor(height * scale) };
 }
 
-async function storeMask(mask: Blob, turns: NodePicture['turns'], boardId: string): Promise<string> {
+async function storeMask(mask: Blob, turns: NodePicture['turns'], boardId: ProjectId): Promise<string> {
   return storePicture(turns ? await rotateToStored(mask, turns) : mask, { boardId, feature: FEATURE });
 }

@@ -1,6 +1,8 @@
 /** Creates the preview picture of a 3D model for the board: a still from its default angle. */
+
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { readModel } from './modelFiles.ts';
@@ -25,7 +27,7 @@ export async function depictModel(job: RendererJob): Promise<string | null> {
 }
 
 /** Returns the id of the stored picture. `boardId` is the board that will show the model. */
-export async function storeModelPicture(modelId: string, boardId: string | null): Promise<string> {
+export async function storeModelPicture(modelId: string, boardId: ProjectId | null): Promise<string> {
   const { bytes } = await readModel(modelId, boardId ?? '');
   return storePicture(await drawStill(bytes), { boardId, feature: 'threed' });
 }

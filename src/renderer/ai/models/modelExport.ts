@@ -3,6 +3,7 @@
 import { pause } from '../../../shared/async/pause.ts';
 import type { ModelConversionAnswer, ModelFormat, TeamConversion } from '../../../shared/channels/threed.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { type TextKey, textOf } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
@@ -13,7 +14,7 @@ import { modelPath } from './modelFiles.ts';
 export interface SavedModel {
   assetId: string;
   /** The board that grants access to the model; null for the account's own models. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   name: string;
   /** The job that made the model. Without it, the model can't be converted. */
   jobId: string | null;

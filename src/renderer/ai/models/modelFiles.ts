@@ -1,5 +1,7 @@
 /** Provides the files of 3D models. They are downloaded once and then read from this computer. */
+
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
 export interface ModelFile {
@@ -10,7 +12,7 @@ export interface ModelFile {
 /** Returns the local path of the file. Rejects if it is not available at the moment. */
 export async function modelPath(
   assetId: string,
-  boardId: string | null,
+  boardId: ProjectId | null,
   invoke: InvokeMain = invokeMain,
 ): Promise<string> {
   const own = await invoke('threed:resolve-model-asset', { assetId });
@@ -23,7 +25,7 @@ export async function modelPath(
 
 export async function readModel(
   assetId: string,
-  boardId: string | null,
+  boardId: ProjectId | null,
   invoke: InvokeMain = invokeMain,
 ): Promise<ModelFile> {
   const path = await modelPath(assetId, boardId, invoke);

@@ -1,11 +1,19 @@
 /** Sends models to SketchUp, where our extension imports them. */
+
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { modelPath } from './modelFiles.ts';
 
-export async function sendToSketchUp({ assetId, boardId }: { assetId: string; boardId: string | null }): Promise<void> {
+export async function sendToSketchUp({
+  assetId,
+  boardId,
+}: {
+  assetId: string;
+  boardId: ProjectId | null;
+}): Promise<void> {
   try {
     if (!(await invokeMain('check-sketchup'))) {
       addToast({

@@ -1,7 +1,9 @@
 /** Lists the areas, each with its requested change. */
+
 import { ImagePlus, Pencil, Plus, ScanSearch, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { FigurePicker } from '../../board/figures/FigureLookFields.tsx';
 import { Button, IconButton, TextArea } from '../../ui/index.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
@@ -31,7 +33,7 @@ import { changeAreas, newAreaId } from './useAreas.ts';
 interface AreaFieldsProps {
   areasKey: string;
   areas: Areas;
-  boardId: string | null;
+  boardId: ProjectId | null;
   analysis: Analysis;
   sketchPrompt: string;
   onSketchPrompt: (prompt: string) => void;
@@ -129,7 +131,7 @@ interface AreaRowProps {
   areasKey: string;
   area: Area;
   isActive: boolean;
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 function AreaRow({ areasKey: key, area, isActive, boardId }: AreaRowProps) {
@@ -179,7 +181,7 @@ function AreaRow({ areasKey: key, area, isActive, boardId }: AreaRowProps) {
 }
 
 interface ReferenceFieldProps {
-  boardId: string | null;
+  boardId: ProjectId | null;
   reference: AreaReference | null;
   onChange: (reference: AreaReference | null) => void;
 }

@@ -2,6 +2,7 @@ import { Blend, WandSparkles } from 'lucide-react';
 import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast, Button, Switch } from '../../ui/index.ts';
 import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
@@ -19,7 +20,7 @@ import { type OpenedPicture, openPicture } from './useRetouchSource.ts';
 
 interface RetouchFieldsProps {
   opened: OpenedPicture | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
   settings: RetouchSettings;
   onChange: (settings: RetouchSettings, historyKey: string) => void;
 }

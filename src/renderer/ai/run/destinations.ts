@@ -3,9 +3,11 @@
  * run is saved on this computer before its job is submitted, so that its result can still be placed after a crash.
  * `resultDelivery.ts` hands over the results.
  */
+
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { Generation } from './waitingNode.ts';
 
@@ -31,7 +33,7 @@ export interface FeatureDestination {
   /** Identifies the layer or document. It is saved with the run, so it must be plain data. */
   target: PlainRecord;
   /** The board that the target belongs to. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   /** The item that shows the target. The run is also saved in it, so that all computers of the account find it. */
   nodeId?: string | null;
 }

@@ -2,9 +2,11 @@
  * Saves a run in the board item that it will change, for example in the picture for a new layer. Every computer of the
  * account then finds the run, and it stays with the item if the user cuts and pastes it.
  */
+
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId } from '../../../shared/ids.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { openBoards } from '../../project/index.ts';
@@ -18,7 +20,7 @@ const FIELD = 'aiRun_';
 interface ItemRun extends SavedRun {
   ownerUserId: string;
   /** The board with the original item. */
-  canvasId: string;
+  canvasId: BoardId;
 }
 
 /** Boards look for runs after every edit. */

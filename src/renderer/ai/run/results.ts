@@ -8,6 +8,7 @@ import { pause } from '../../../shared/async/pause.ts';
 import type { BoardEnvelope, BoardNode, Size } from '../../../shared/board/model.ts';
 import type { LifecycleUpdate, RendererJob } from '../../../shared/channels/job.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
 import {
   captureAccountScope,
@@ -34,10 +35,10 @@ export interface WaitingBoard {
 export interface ResultsOptions {
   jobs: Jobs;
   /** Returns the size of a picture. It is read through the board, because pictures of a team require this. */
-  measure: (assetId: string, boardId: string) => Promise<Size | null>;
+  measure: (assetId: string, boardId: ProjectId) => Promise<Size | null>;
   /** Creates a thumbnail for results that are not pictures. */
   createThumbnail?: (job: RendererJob) => Promise<string | null>;
-  onPlaced?: (boardId: string, job: RendererJob) => void;
+  onPlaced?: (boardId: ProjectId, job: RendererJob) => void;
   invoke?: InvokeMain;
   wait?: (ms: number) => Promise<void>;
 }

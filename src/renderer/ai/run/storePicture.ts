@@ -1,13 +1,14 @@
 import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import type { AssetSaveAnswer } from '../../../shared/channels/asset.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { withinStorageLimit } from '../../board/nodes/picture/withinStorageLimit.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { draftMarkerOf } from '../../project/pictures/draftMarker.ts';
 
 export interface PictureUse {
   /** The board that the run is for. The server of a team only reads pictures in the team's storage. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   /** The tool that needs the picture, for the server's records. */
   feature: string;
   /** If true, the function doesn't wait for the upload. Requests that refer to the picture will wait for it. */

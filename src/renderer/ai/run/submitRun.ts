@@ -1,5 +1,6 @@
 import type { AiSubmitResult } from '../../../shared/channels/ai.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { aiToolOf } from '../tools/registry.ts';
@@ -10,7 +11,7 @@ export interface RunRequest extends JobIds {
   generation: Generation;
   assets: ReadableAssets;
   /** The board for the result. Its team pays for the run. */
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 /** Prepares the pictures of a request on this computer. After a call of any other channel, the server may have the job. */

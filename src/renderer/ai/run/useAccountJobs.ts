@@ -1,6 +1,8 @@
 /** Watches the account's AI jobs while this window is open, and adds their results to the boards. */
+
 import { useEffect } from 'react';
 import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId, subscribeAccount } from '../../bridge/index.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
@@ -129,7 +131,7 @@ async function discardUnseenRuns(missing: ReadonlySet<string>): Promise<void> {
 }
 
 /** Notifies the user if another page is open. */
-async function notifyElsewhere(boardId: string, assetId?: string | null): Promise<void> {
+async function notifyElsewhere(boardId: ProjectId, assetId?: string | null): Promise<void> {
   const { route, params } = placeOf(location.hash);
   // The image editor already shows its results as layers.
   if (route.startsWith('ai/') || route === 'imageEditor' || (route === 'board' && params.id === boardId)) return;

@@ -8,6 +8,7 @@ import {
   isGptImage25,
 } from '../../../shared/ai/gptImage25Options.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { withTeamFields } from '../run/teamScope.ts';
@@ -54,7 +55,7 @@ export type CreateSettings = {
 };
 
 /** On team boards, the server offers no model with reference pictures. */
-export function createModelsOn(boardId: string | null | undefined): readonly CreateModel[] {
+export function createModelsOn(boardId: ProjectId | null | undefined): readonly CreateModel[] {
   return namesTeamBoard(boardId) ? CREATE_MODELS.filter(({ takesReferences }) => !takesReferences) : CREATE_MODELS;
 }
 

@@ -1,5 +1,6 @@
 import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { type EraseSettings, magicEraseWorkingSize } from './erase.ts';
@@ -12,7 +13,7 @@ interface EraseInput {
   original: Size;
   assetId: string;
   mask: readonly MaskShape[];
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 /** Stores the mask, and a smaller copy of the picture if it is larger than the provider supports. */

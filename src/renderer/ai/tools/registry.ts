@@ -3,6 +3,7 @@
  * loop, the menus and the dock of the board, the tool pages, the history and the search. `app` fills the list at start,
  * so that pages can use tools without importing them.
  */
+
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentType, ReactNode } from 'react';
 import type { ProductKey } from '../../../shared/ai/featureNameRegistry.ts';
@@ -10,6 +11,7 @@ import { readImageFeature } from '../../../shared/ai/generationNamePolicy.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { HistoryFilters } from '../../../shared/channels/history.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
@@ -54,7 +56,7 @@ export interface AiTool {
    * Returns whether the tool can be used on a board. By default, it can be used wherever the account can generate
    * results.
    */
-  isAllowedOn?: (boardId: string) => boolean;
+  isAllowedOn?: (boardId: ProjectId) => boolean;
   /** Additional actions for results on its page. */
   resultActions?: readonly ResultAction[];
   /** Its entry in the AI menu of a selected picture. */
@@ -66,7 +68,7 @@ export interface AiTool {
 export interface ToolEditor {
   open: () => void;
   /** Opens the source of a result with the settings that the result was made with. */
-  reopen: (result: { settings: PlainRecord; source: SourcePicture; boardId: string | null }) => Promise<void>;
+  reopen: (result: { settings: PlainRecord; source: SourcePicture; boardId: ProjectId | null }) => Promise<void>;
 }
 
 export interface ResultAction {

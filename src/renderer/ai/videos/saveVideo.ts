@@ -1,4 +1,5 @@
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
@@ -7,7 +8,7 @@ import { addToast } from '../../ui/index.ts';
 interface SavedVideo {
   assetId: string;
   /** The board that shows the video. It grants access to videos of other users. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   name: string;
 }
 

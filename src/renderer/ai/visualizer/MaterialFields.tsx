@@ -1,7 +1,9 @@
 /** The material of the selected surface, with the settings for its position and lighting. */
+
 import { RotateCcw, RotateCcwSquare } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { normalizeTilePatternSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { IconButton, SegmentedControl } from '../../ui/index.ts';
 import { MillimeterField } from '../kit/page/MillimeterField.tsx';
@@ -22,7 +24,7 @@ const MOST_DOUBLINGS = Math.log2(10);
 
 interface MaterialFieldsProps {
   surface: VisualizerSurface;
-  boardId: string | null;
+  boardId: ProjectId | null;
   onChange: (changes: Partial<VisualizerSurface>) => void;
 }
 

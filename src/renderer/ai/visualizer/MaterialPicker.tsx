@@ -1,9 +1,11 @@
 /** Lets the user choose a material from the online library, or any picture. */
+
 import { ImagePlus, SearchX } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { pause } from '../../../shared/async/pause.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { type FolderGroup, groupFolders, withoutFurniture } from '../../../shared/library/online/folderGroups.ts';
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import { MAX_SEARCH_LENGTH, type OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
@@ -20,7 +22,7 @@ import { materialOfItem, materialOfPicture } from './materials.ts';
 import type { SurfaceMaterial } from './surfaces.ts';
 
 interface MaterialPickerProps {
-  boardId: string | null;
+  boardId: ProjectId | null;
   onPick: (material: SurfaceMaterial) => void;
   onClose: () => void;
 }

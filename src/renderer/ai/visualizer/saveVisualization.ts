@@ -2,9 +2,11 @@
  * Creates the result: either the preview in full size, or a picture that the AI renders from it. Both can be added as a
  * new picture or as a layer.
  */
+
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
@@ -49,7 +51,7 @@ export async function saveVisualization(
   const surfaces = laidSurfaces(state.surfaces, masks);
   const request: LaidPicture = { assetId: source.assetId, photoId, cage, measuredPlanes, surfaces };
   const place = output.isLayer ? layerNodeOf(session) : null;
-  const settingsFor = async (boardId: string | null) => {
+  const settingsFor = async (boardId: ProjectId | null) => {
     const settings = await settingsToSave(state, output, { size, boardId });
     if (output.mode === 'shown') return settings;
     return { ...settings, region: await storeRegion(session, { request, state, output, boardId }) };
@@ -122,7 +124,7 @@ interface RegionRequest {
   request: LaidPicture;
   state: VisualizerState;
   output: OutputChoice;
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 /** Stores the pictures of the request, so that it can be repeated. */

@@ -2,6 +2,7 @@
  * The saved surfaces of a picture that get a new material. Positions and sizes are independent of the picture's
  * resolution.
  */
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord, type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../../../shared/records/numbers.ts';
 import { normalizeTilePatternSettings, type TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
@@ -30,7 +31,7 @@ export interface RealSize {
 export interface SurfaceMaterial extends RealSize {
   assetId: string;
   /** The board that grants access to the picture. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   name: string;
   /** The size of one tile in the picture, if it is known. */
   tile: RealSize | null;

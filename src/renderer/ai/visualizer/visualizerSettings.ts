@@ -3,6 +3,7 @@
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
@@ -36,7 +37,7 @@ const MASK_SIDE = 2048;
 export async function settingsToSave(
   { surfaces, cage, cageOrigin, measuredPlanes, masks }: VisualizerState,
   output: OutputChoice,
-  { size, boardId }: { size: OpenWork['size']; boardId: string | null },
+  { size, boardId }: { size: OpenWork['size']; boardId: ProjectId | null },
 ): Promise<PlainRecord> {
   const scale = Math.min(1, MASK_SIDE / Math.max(size.width, size.height));
   const maskSize = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) };
@@ -58,7 +59,7 @@ export async function settingsToSave(
 }
 
 /** Copies the material, so that other users of the board and other computers can read it. */
-async function readableMaterial({ material }: VisualizerSurface, boardId: string | null) {
+async function readableMaterial({ material }: VisualizerSurface, boardId: ProjectId | null) {
   if (!material) return null;
   return { ...material, assetId: await copyPictureFor(material, boardId, VISUALIZER_TOOL), boardId };
 }

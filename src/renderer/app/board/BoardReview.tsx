@@ -1,5 +1,7 @@
 /** Loads the review of the open board, and updates the number of open threads on the project's card. */
+
 import { useEffect, useState } from 'react';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { noteOpenReviews } from '../../home/figures/projectFigures.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -8,7 +10,7 @@ import { LiveReviewLayer } from '../../sharing/reviews/LiveReviewCursors.tsx';
 import { ReviewLayer } from '../../sharing/reviews/ReviewLayer.tsx';
 
 /** Returns null until the review is created, and for users who are not signed in. */
-export function useBoardReview(boardId: string): BoardReview | null {
+export function useBoardReview(boardId: ProjectId): BoardReview | null {
   const [review, setReview] = useState<BoardReview | null>(null);
   useEffect(() => {
     const userId = currentExpectedUserId();

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { UnopenedFile } from '../../documents/office/UnopenedFile.tsx';
 import { windowClose } from '../../platform/closing/index.ts';
@@ -24,7 +25,7 @@ export function DocumentWindow({
   children,
 }: {
   route: PageRoute;
-  boardId: string;
+  boardId: ProjectId;
   children: ReactNode;
 }) {
   const session = useSession();
@@ -78,13 +79,15 @@ function useSavingBeforeClose(): void {
 }
 
 /** Links to the project or its boards open them in the main window. */
-function useOtherPages(route: PageRoute, boardId: string): void {
+function useOtherPages(route: PageRoute, boardId: ProjectId): void {
   const place = usePlace();
   const isElsewhere = place.route !== route;
   useEffect(() => {
     if (!isElsewhere) return;
     const found = findBoard(projects.store.getState().projects, boardId);
-    const link = { projectId: found?.project.id ?? boardId, boardId, kind: 'personal' } as const;
+    // The channel needs a folder, but projects of other users have none here.
+    const projectId: string = found?.project.id ?? boardId;
+    const link = { projectId, boardId, kind: 'personal' } as const;
     void invokeMain('library:open-project', link).then(() => invokeMain('library:close-document'));
   }, [isElsewhere, boardId]);
 }

@@ -1,6 +1,7 @@
 /** Saves the scroll position of each board, so that it opens there again. */
 
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import type { Viewport } from './viewportControl.ts';
 
@@ -13,16 +14,16 @@ type RememberedViewport = Viewport & { at: number };
 const current = new Map<string, Viewport>();
 
 /** Returns the last position of a board that was shown since the window was opened, or null. */
-export function getBoardViewport(boardId: string): Viewport | null {
+export function getBoardViewport(boardId: ProjectId): Viewport | null {
   return current.get(boardId) ?? null;
 }
 
-export function setBoardViewport(boardId: string, viewport: Viewport): void {
+export function setBoardViewport(boardId: ProjectId, viewport: Viewport): void {
   current.set(boardId, viewport);
 }
 
 export function rememberBoardViewports(
-  viewports: readonly (readonly [boardId: string, viewport: Viewport])[],
+  viewports: readonly (readonly [boardId: ProjectId, viewport: Viewport])[],
   scope = DEFAULT_SCOPE,
   at = Date.now(),
 ): void {
@@ -40,13 +41,13 @@ export function rememberBoardViewports(
   }
 }
 
-export function rememberedViewport(boardId: string, scope = DEFAULT_SCOPE): Viewport | null {
+export function rememberedViewport(boardId: ProjectId, scope = DEFAULT_SCOPE): Viewport | null {
   const { x, y, zoom } = readRemembered(scope).get(boardId) ?? {};
   return x === undefined || y === undefined || zoom === undefined ? null : { x, y, zoom };
 }
 
 export interface RestoreOptions {
-  boardId: string;
+  boardId: ProjectId;
   setViewport: (viewport: Viewport, options: { duration: number }) => void;
   canvas: {
     showsAnyNodeAt?: (viewport: Viewport) => boolean;

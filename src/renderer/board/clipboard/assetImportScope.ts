@@ -2,13 +2,14 @@
 
 import { assetIdKeys, assetIdListKeys } from '../../../shared/board/assets/boardAssetReferenceKeys.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../bridge/index.ts';
 
 export interface AssetImportContext {
   teamOrganizationId?: string | null;
   liveBoardId?: string | null;
-  canvasId?: string | null;
+  canvasId?: BoardId | null;
   /** The board that grants read access to the images, if it is another one. */
   assetReadBoardId?: string | null;
   assetReferencesFresh?: unknown;
@@ -18,8 +19,8 @@ export interface AssetImportContext {
 export interface AssetImportScope {
   teamOrganizationId: string | null;
   originScope: 'shared' | 'local';
-  boardId: string | null;
-  canvasId: string | null;
+  boardId: ProjectId | null;
+  canvasId: BoardId | null;
   assetReadBoardId: string | null;
   assetReferencesFresh: boolean;
   accountScope: AccountScope | null;
@@ -91,8 +92,8 @@ interface PasteRecord {
 /** Returns the asset references that the target board has to register after its images were copied. */
 export function transferReferenceClaims(
   { plan, assetReadBoardId, nodes = [], transferredAssets = new Map() }: PasteRecord,
-  targetBoardId: string | null | undefined,
-): { ok: boolean; claims: { boardId: string; claims: readonly BoardAssetReferenceClaim[] } | null } {
+  targetBoardId: ProjectId | null | undefined,
+): { ok: boolean; claims: { boardId: ProjectId; claims: readonly BoardAssetReferenceClaim[] } | null } {
   if (recordOf(plan?.assetTransfer).status !== 'materialized' || assetReadBoardId) return { ok: true, claims: null };
   const claims = nodes.flatMap(({ id: nodeId, data }) =>
     collectNodeAssetReferences(data).flatMap(({ path, sourceAssetId: assetId }) => {

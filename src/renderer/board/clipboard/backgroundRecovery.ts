@@ -1,8 +1,9 @@
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { AccountScope } from '../../bridge/index.ts';
 
 interface PasteRecovery {
-  admits?: (place: { accountScope: AccountScope; boardId: string }) => boolean;
+  admits?: (place: { accountScope: AccountScope; boardId: ProjectId }) => boolean;
 }
 
 /**
@@ -11,7 +12,11 @@ interface PasteRecovery {
  */
 export function admitBackgroundClipboardRecovery(
   recovery: PasteRecovery | null | undefined,
-  { accountScope, boardId, resume }: { accountScope: AccountScope; boardId: string; resume?: () => Promise<unknown> },
+  {
+    accountScope,
+    boardId,
+    resume,
+  }: { accountScope: AccountScope; boardId: ProjectId; resume?: () => Promise<unknown> },
 ): boolean {
   if (!resume || !recovery?.admits?.({ accountScope, boardId })) return false;
   void Promise.resolve()

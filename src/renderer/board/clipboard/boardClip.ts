@@ -5,6 +5,7 @@ import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/bo
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
 import { escapeHtml } from '../../../shared/board/text/html.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -23,7 +24,7 @@ export interface BoardClip {
    * after a sign-out.
    */
   userId: string | null;
-  boardId: string;
+  boardId: ProjectId;
   /** Describes who owns the images of the nodes, so that a paste can check whether the target board may show them. */
   scope: AssetImportScope | null;
   nodes: readonly BoardNode[];

@@ -3,9 +3,11 @@
  * pasted card shows the same document. In another project, it gets a copy, because the documents of a project are deleted
  * with it.
  */
+
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import type { BoardClip } from './boardClip.ts';
@@ -17,7 +19,7 @@ const unansweredKeys = new Map<string, string>();
 /** Returns the nodes with the ids of the copied documents. Throws an error with a code if they could not be copied. */
 export async function copyCardDocuments(
   { boardId: sourceBoardId, nodes }: Pick<BoardClip, 'boardId' | 'nodes'>,
-  targetBoardId: string,
+  targetBoardId: ProjectId,
   invoke: InvokeMain = invokeMain,
 ): Promise<BoardNode[]> {
   const documentIds = documentIdsOf(nodes);
@@ -43,7 +45,7 @@ export function documentIdsOf(nodes: readonly BoardNode[]): readonly string[] {
   return [...new Set(nodes.flatMap((node) => documentIdOf(node) ?? []))];
 }
 
-function withDocument(node: BoardNode, newId: string, targetBoardId: string): BoardNode {
+function withDocument(node: BoardNode, newId: string, targetBoardId: ProjectId): BoardNode {
   const field = nodeKindOf(node.type)?.documentIdField ?? '';
   const { historyBoardId: _, ...data } = node.data;
   const library = data.libraryBoardId !== undefined && { libraryBoardId: targetBoardId };
@@ -51,7 +53,7 @@ function withDocument(node: BoardNode, newId: string, targetBoardId: string): Bo
 }
 
 /** The document was deleted, or the account can't open its project. The card finds out which by the id of the project. */
-function withoutDocument(node: BoardNode, sourceBoardId: string): BoardNode {
+function withoutDocument(node: BoardNode, sourceBoardId: ProjectId): BoardNode {
   const { historyBoardId, boardId } = node.data;
   return {
     ...node,

@@ -2,6 +2,7 @@
 
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
@@ -35,7 +36,7 @@ export function clipboardDocumentOperationKey(base: unknown, index: unknown): st
 
 export interface ArrivingNodes {
   nodes: readonly BoardNode[];
-  targetBoardId: string;
+  targetBoardId: ProjectId;
   /** Returns whether the target board can show a stored picture already. */
   canShow?: (assetId: string) => Promise<boolean>;
 }

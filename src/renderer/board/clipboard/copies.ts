@@ -1,8 +1,10 @@
 /** Inserts a copied clip into a board as new, independent nodes. */
+
 import { bindToBoard } from '../../../shared/board/content/boardBinding.ts';
 import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardContent, BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
@@ -93,7 +95,7 @@ export async function bringClip(
  */
 export function clipWithNewIds(
   { nodes, edges, strokes, boardId }: Omit<BoardClip, 'userId'>,
-  targetBoardId: string,
+  targetBoardId: ProjectId,
   cutIds: ReadonlySet<string> = new Set(),
 ): NewRecords {
   const sameBoard = boardId === targetBoardId;

@@ -2,9 +2,11 @@
  * Moves documents along with their cards: when a card was cut and pasted in another project, its original goes to the
  * trash. If the cut is undone afterwards, the original is restored.
  */
+
 import type { RestorableKind } from '../../../shared/channels/itemTrash.ts';
 import type { DrawingSpace } from '../../../shared/drawing/drawingDocument.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
@@ -22,7 +24,7 @@ const DOCUMENT_KINDS: Readonly<Record<string, RestorableKind>> = {
 
 interface CutDocument {
   kind: RestorableKind;
-  boardId: string;
+  boardId: ProjectId;
   isInTrash: boolean;
 }
 
@@ -30,7 +32,7 @@ interface CutDocument {
 const cutDocuments = new Map<string, CutDocument>();
 /** The cards that were cut. The server may not have saved their removal yet, and would take them for other cards. */
 const cutNodeIds = new Set<string>();
-const restoreListeners = new Set<(boardId: string) => void>();
+const restoreListeners = new Set<(boardId: ProjectId) => void>();
 
 onAccountCleanup(() => {
   cutDocuments.clear();
@@ -56,7 +58,7 @@ export function forgetCutDocuments({ nodes }: Pick<BoardClip, 'nodes'>): void {
 }
 
 /** Call it after the clip was pasted with copies of its documents. If this fails, the originals stay. */
-export async function trashCutDocuments({ boardId, nodes }: BoardClip, targetBoardId: string): Promise<void> {
+export async function trashCutDocuments({ boardId, nodes }: BoardClip, targetBoardId: ProjectId): Promise<void> {
   const ids = new Set(nodes.flatMap((node) => documentIdOf(node) ?? []));
   const cut = [...cutDocuments].filter(([id, document]) => ids.has(id) && document.boardId === boardId);
   const expectedUserId = currentExpectedUserId();
@@ -98,7 +100,7 @@ export function followReturningCards({ boardId, store }: OpenBoard): () => void 
 }
 
 /** The listener has to load the documents of the project again. Returns the function that removes it. */
-export function onDocumentsRestored(listener: (boardId: string) => void): () => void {
+export function onDocumentsRestored(listener: (boardId: ProjectId) => void): () => void {
   restoreListeners.add(listener);
   return () => restoreListeners.delete(listener);
 }
@@ -113,6 +115,6 @@ async function restore(id: string, document: CutDocument): Promise<void> {
   else cutDocuments.set(id, document);
 }
 
-function documentSpaceOf(boardId: string): DrawingSpace {
+function documentSpaceOf(boardId: ProjectId): DrawingSpace {
   return namesTeamBoard(boardId) ? { kind: 'team', boardId } : { kind: 'personal' };
 }

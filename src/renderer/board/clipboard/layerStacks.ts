@@ -1,5 +1,6 @@
 /** An in-memory cache of the layers of edited images, separate for each account and board. */
 
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isValidLayerStack, type LayerStack, type LayerStackVersion } from '../../../shared/layers/layerStack.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 
@@ -7,7 +8,7 @@ type HeldStack = Omit<LayerStack, 'version'>;
 
 export interface LayerStackScope {
   userId: string;
-  boardId: string;
+  boardId: ProjectId;
 }
 
 interface HeldStacks {
@@ -33,7 +34,7 @@ export function layerStacksOf({ userId, boardId }: LayerStackScope): HeldStacks 
 export function adoptLayerStack(
   scope: Partial<LayerStackScope> | null,
   stack: unknown,
-  { boardId = scope?.boardId, defaults }: { boardId?: string; defaults?: HeldStacks['defaults'] } = {},
+  { boardId = scope?.boardId, defaults }: { boardId?: ProjectId; defaults?: HeldStacks['defaults'] } = {},
 ): HeldStack | null {
   const userId = textOf(scope?.userId);
   if (!userId || !textOf(boardId) || !isValidLayerStack(stack)) return null;

@@ -4,6 +4,7 @@ import { cloneBoardValue } from '../../../shared/board/content/plainValues.ts';
 import { stripNodeCanvasState } from '../../../shared/board/content/storedForm.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 
@@ -57,7 +58,7 @@ export function detachNodeLayerStack(node: BoardNode, { sameBoard, stackIds, mak
  * Gives a copied image document a new id immediately. If the id were set later, that change would prevent undo from
  * removing the node. The image editor has the server copy the document named by `imageDocSource`.
  */
-export function detachImageDocument(node: BoardNode, userId: string | null, boardId: string): BoardNode {
+export function detachImageDocument(node: BoardNode, userId: string | null, boardId: ProjectId): BoardNode {
   const { docId } = recordOf(node.data.imageDocRef);
   if (typeof docId !== 'string' || !userId) return node;
   const imageDocRef = { docId: crypto.randomUUID(), saveId: crypto.randomUUID() };
@@ -74,7 +75,7 @@ export function documentIdOf({ type, data }: BoardNode): string | null {
  * Assigns the node to another board. Only a card whose document was not copied keeps `historyBoardId`, which names the
  * project of the document.
  */
-export function rehomeNodeToBoard(node: BoardNode, targetBoardId: string): BoardNode {
+export function rehomeNodeToBoard(node: BoardNode, targetBoardId: ProjectId): BoardNode {
   const { sourceBoardId, historyBoardId, historyNodeBoardId, historySourceBoardId, ...data } = node.data;
   const isElsewhere = documentIdOf(node) && textOf(historyBoardId) && historyBoardId !== targetBoardId;
   return {
@@ -85,7 +86,7 @@ export function rehomeNodeToBoard(node: BoardNode, targetBoardId: string): Board
 }
 
 /** Links an uploaded document to its new node and board. */
-export function linkDocumentToNode(node: BoardNode, boardId: string): BoardNode {
+export function linkDocumentToNode(node: BoardNode, boardId: ProjectId): BoardNode {
   if (node.type !== 'documentFileNode') return node;
   return { ...node, data: { ...node.data, sourceFileNodeId: node.id, sourceBoardId: boardId } };
 }

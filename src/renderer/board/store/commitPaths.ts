@@ -2,6 +2,7 @@
  * Functions with which the canvas and tools commit node edits. They refuse an edit if another account has signed in or
  * another board was opened since the edit began.
  */
+
 import type {
   BoardCommand,
   BoardEnvelope,
@@ -10,11 +11,12 @@ import type {
   RecordPatch,
   Size,
 } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { type AccountScope, captureAccountScope, currentAccount } from '../../bridge/index.ts';
 
 export interface MutationContext {
   /** The board that the edit belongs to, and the board that is shown now. */
-  boardId: string;
+  boardId: ProjectId;
   renderBoardId: string;
   /** The account that started the edit, and the account that is signed in now. */
   actorId: string | null;
@@ -24,7 +26,7 @@ export interface MutationContext {
 
 export interface CommitPathOptions {
   accountScope?: AccountScope;
-  boardId?: string;
+  boardId?: ProjectId;
   renderBoardId?: string;
 }
 

@@ -8,9 +8,10 @@ import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import { applyBoardCommands } from '../../../shared/board/editing/commands.ts';
 import { createBoardHistory, type HistoryMove } from '../../../shared/board/editing/history.ts';
 import type { BoardBackEnd, BoardContent, CommitReceipt, CommitResult } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 
 export interface MemoryBackEndOptions {
-  boardId: string;
+  boardId: ProjectId;
   /** The stored board content. Invalid content results in an empty board. */
   body: unknown;
   /** Persists the new content before it is shown. If it throws, the change is discarded. */

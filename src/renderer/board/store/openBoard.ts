@@ -2,6 +2,7 @@
  * A board that is open in this window. All changes, from canvas gestures as well as AI results, go through
  * `commitBoardMutation`; a `BoardBackEnd` stores them.
  */
+
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { type BoardHistory, changesPlanning, createBoardHistory } from '../../../shared/board/editing/history.ts';
 import type {
@@ -12,6 +13,7 @@ import type {
   CommitRefusal,
   CommitResult,
 } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { currentAccount } from '../../bridge/index.ts';
 
 export interface BoardView {
@@ -33,7 +35,7 @@ export type BoardEdit = BoardCommand extends infer Command
   : never;
 
 export interface OpenBoardOptions {
-  boardId: string;
+  boardId: ProjectId;
   backEnd: BoardBackEnd;
   readOnly?: boolean;
   /** Returns the account that is signed in now. */

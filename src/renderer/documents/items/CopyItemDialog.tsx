@@ -1,5 +1,6 @@
 import { FolderOpen } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf } from '../../project/projectItems.ts';
@@ -17,7 +18,7 @@ const ownBoards = () =>
  * Returns the other projects of the account, or of the team to which the item belongs. Returns an empty list if the item
  * is in another user's project.
  */
-export function copyTargetsOf({ boardId }: { boardId: string }): CopyTarget[] {
+export function copyTargetsOf({ boardId }: { boardId: ProjectId }): CopyTarget[] {
   const { projects: folders } = projects.store.getState();
   const team = findBoard(folders, boardId)?.project.organizationId;
   if (!team) return copyTargetsFor(boardId, [{ space: 'personal', boards: ownBoards(), writable: true }]);
@@ -45,7 +46,7 @@ export function editableProjects(): CopyTarget[] {
 
 export interface CopyItemDialogProps {
   /** The project that the item is in. */
-  boardId: string;
+  boardId: ProjectId;
   onChoose: (target: CopyTarget) => void;
   onClose: () => void;
 }

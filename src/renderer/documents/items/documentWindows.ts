@@ -1,6 +1,8 @@
 /** Opens documents in windows of their own. */
+
 import type { PageDocumentAction } from '../../../shared/channels/library.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
@@ -11,17 +13,17 @@ interface Named {
   title: string;
 }
 
-export function openPageWindow(boardId: string, { id: pageId, title }: Named, action?: PageDocumentAction) {
+export function openPageWindow(boardId: ProjectId, { id: pageId, title }: Named, action?: PageDocumentAction) {
   return attempt(() => invokeMain('library:open-page-document', { boardId, pageId, title, ...(action && { action }) }));
 }
 
-export function openSlideWindow(boardId: string, { id: documentId, title }: Named) {
+export function openSlideWindow(boardId: ProjectId, { id: documentId, title }: Named) {
   const { kind: space } = drawingSpaceOf(boardId);
   return attempt(() => invokeMain('library:open-slide-document', { space, boardId, documentId, title }));
 }
 
 /** Opens a window that converts a PDF or a presentation from the library to new slides. */
-export function openLibraryFileAsSlides(boardId: string, item: { id: string; fileName: string }) {
+export function openLibraryFileAsSlides(boardId: ProjectId, item: { id: string; fileName: string }) {
   const { id: libraryItemId } = item;
   // Names in the library may contain slashes, but the main process would refuse such a file name as a path.
   const fileName = item.fileName.replaceAll('/', ' ');

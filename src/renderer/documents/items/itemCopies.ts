@@ -1,5 +1,7 @@
 /** Copies of documents, sheets and slides, and the projects that they can be copied to. */
+
 import type { DocumentSpace, ItemCopyRequest } from '../../../shared/channels/itemCopy.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 
 export interface LibrarySpace {
   /** "shared" contains the projects that other users share with this one. */
@@ -14,7 +16,7 @@ export interface CopyTarget {
 }
 
 /** Returns the other projects of the same space, without the hidden home project. */
-export function copyTargetsFor(projectId: string, spaces: readonly LibrarySpace[]): CopyTarget[] {
+export function copyTargetsFor(projectId: ProjectId, spaces: readonly LibrarySpace[]): CopyTarget[] {
   const own = spaces.find(({ space, boards }) => space !== 'shared' && boards.some(({ id }) => id === projectId));
   if (own?.writable !== true) return [];
   return own.boards
@@ -29,9 +31,9 @@ const KINDS: readonly unknown[] = ['page', 'sheet', 'slides'];
 export function itemCopyRequest(copy: {
   kind: string;
   itemId?: string | null;
-  targetBoardId?: string | null;
+  targetBoardId?: ProjectId | null;
   title?: string | null;
-  sourceBoardId?: string | null;
+  sourceBoardId?: ProjectId | null;
   isTeam?: boolean;
   accountUserId?: string | null;
 }): ItemCopyRequest | null {

@@ -1,3 +1,4 @@
+import type { ProjectId } from '../../../shared/ids.ts';
 import { pageLink } from '../../platform/pages/navigation.ts';
 import { isHomeProject } from '../../project/access/homeProject.ts';
 
@@ -5,7 +6,7 @@ import { isHomeProject } from '../../project/access/homeProject.ts';
  * Returns the link from an open document to the board that the user came from, or else to the list that contains the
  * document.
  */
-export function linkBack(boardId: string, canvas: string | null | undefined): string {
+export function linkBack(boardId: ProjectId, canvas: string | null | undefined): string {
   if (canvas) return pageLink('board', { id: boardId, canvas });
   return isHomeProject(boardId) ? pageLink('files', { view: 'documents' }) : pageLink('project', { id: boardId });
 }

@@ -1,4 +1,5 @@
 import { AppWindow, Copy, FolderInput, Frame, PencilLine, SquareArrowOutUpRight, Trash2 } from 'lucide-react';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { i18n } from '../../locales/index.ts';
 import type { MenuGroup } from '../../ui/index.ts';
 import { copyTargetsOf } from './CopyItemDialog.tsx';
@@ -8,7 +9,7 @@ type DocumentAction = Exclude<RowActionId, 'download'>;
 
 /** The menu of a document in a list. The screen must have loaded the "pages" texts. */
 export function documentMenu(
-  { boardId, canEdit }: { boardId: string; canEdit: boolean },
+  { boardId, canEdit }: { boardId: ProjectId; canEdit: boolean },
   { openWindow, ...run }: Readonly<Record<DocumentAction, () => void>> & { openWindow?: () => void },
 ): MenuGroup[] {
   const offered = offeredRowActions({

@@ -2,15 +2,17 @@
  * Office files whose cards were cut and pasted in another project. The originals stay in a trash for 30 days, while files
  * that users delete are gone.
  */
+
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { describeOfficeError } from './officeCalls.ts';
 import { loadOfficeRows } from './officeRows.ts';
 
-export async function listMovedFiles(boardId: string): Promise<readonly TrashedItem[]> {
+export async function listMovedFiles(boardId: ProjectId): Promise<readonly TrashedItem[]> {
   const answer = await invokeMain('item-trash:list', { boardIds: [boardId] });
   if (!answer.success) throw codedError(answer.error);
   return answer.items.filter(({ kind }) => kind === 'office');

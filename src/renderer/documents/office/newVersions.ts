@@ -1,7 +1,9 @@
 /** Uploads new versions of office files: files that the user has got back, and edits that could not be uploaded. */
+
 import { useEffect } from 'react';
 import type { UnsyncedOfficeEdit } from '../../../shared/channels/officeFiles.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { officeKindOfName, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
 import { chooseFiles, invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
@@ -20,7 +22,7 @@ const SEPARATE_FILE_REASONS = new Map<string | null, 'changedElsewhere' | 'delet
   ['office_file_not_found', 'deletedElsewhere'],
 ]);
 
-export async function chooseNewVersion(boardId: string, file: AddedFile): Promise<void> {
+export async function chooseNewVersion(boardId: ProjectId, file: AddedFile): Promise<void> {
   const [chosen] = await chooseFiles(file.kind === 'xlsx' ? '.xlsx,.xls,.xlsm,.ods,.csv' : `.${file.kind}`);
   if (chosen) await addNewVersion(boardId, file, chosen);
 }
@@ -31,7 +33,7 @@ export function isSameFile(file: AddedFile, name: string): boolean {
 }
 
 /** Asks first, because colleagues can't go back to an earlier version. */
-export async function offerNewVersion(boardId: string, file: AddedFile, dropped: File): Promise<boolean> {
+export async function offerNewVersion(boardId: ProjectId, file: AddedFile, dropped: File): Promise<boolean> {
   const { title: name } = file;
   const isAgreed = await confirm({
     title: t('officeFiles:dropped.question', { name }),
@@ -43,7 +45,7 @@ export async function offerNewVersion(boardId: string, file: AddedFile, dropped:
   return isAgreed;
 }
 
-async function addNewVersion(boardId: string, { id: fileId, title: name }: AddedFile, given: File): Promise<void> {
+async function addNewVersion(boardId: ProjectId, { id: fileId, title: name }: AddedFile, given: File): Promise<void> {
   const notice = addToast({ message: t('officeFiles:uploadingVersion', { name }), duration: 0 });
   try {
     await callOffice('office-files:add-version', { fileId, ...(await givenFile(given)) });

@@ -1,5 +1,7 @@
 /** The actions for the office files of a project, including their messages to the user. */
+
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { showMissingLinks } from '../../board/files/missingLinks.ts';
 import { chooseFiles, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
@@ -16,7 +18,7 @@ export type AddedFile = Pick<OfficeFileRow, 'id' | 'title' | 'kind'>;
 const { t } = i18n;
 
 async function attempt(
-  boardId: string,
+  boardId: ProjectId,
   failure: 'copyFailed' | 'renameFailed' | 'removeFailed',
   task: () => Promise<unknown>,
 ) {
@@ -31,7 +33,7 @@ async function attempt(
 
 /** Adds the files one after the other and shows which one is being added, because large files take a while. */
 export async function importOfficeFiles(
-  boardId: string,
+  boardId: ProjectId,
   files: readonly File[],
   onAdded?: (file: AddedFile, index: number) => void,
 ): Promise<void> {
@@ -62,13 +64,13 @@ export async function givenFile(file: File) {
   return { name: file.name, ...(path ? { path } : { bytes: new Uint8Array(await file.arrayBuffer()) }) };
 }
 
-export async function chooseOfficeFiles(boardId: string, onAdded?: (file: AddedFile) => void): Promise<void> {
+export async function chooseOfficeFiles(boardId: ProjectId, onAdded?: (file: AddedFile) => void): Promise<void> {
   const chosen = await chooseFiles(OFFICE_FILE_TYPES);
   if (chosen.length) await importOfficeFiles(boardId, chosen, onAdded);
 }
 
 /** Creates an empty document, or an estimate in Excel. */
-export async function createOfficeFile(boardId: string, kind: 'docx' | 'hwpx' | 'xlsx'): Promise<AddedFile | null> {
+export async function createOfficeFile(boardId: ProjectId, kind: 'docx' | 'hwpx' | 'xlsx'): Promise<AddedFile | null> {
   try {
     const file =
       kind === 'xlsx'
@@ -82,18 +84,18 @@ export async function createOfficeFile(boardId: string, kind: 'docx' | 'hwpx' | 
   }
 }
 
-export const renameOfficeFile = (boardId: string, fileId: string, title: string) =>
+export const renameOfficeFile = (boardId: ProjectId, fileId: string, title: string) =>
   attempt(boardId, 'renameFailed', () => callOffice('office-files:rename', { fileId, title }));
 
 /** Copies the file to another project. Without a target, duplicates it in its own. */
-export const copyOfficeFile = (boardId: string, { id: fileId, title }: AddedFile, target?: CopyTarget) =>
+export const copyOfficeFile = (boardId: ProjectId, { id: fileId, title }: AddedFile, target?: CopyTarget) =>
   attempt(boardId, 'copyFailed', async () => {
     const name = target ? null : t('pages:copy.name', { name: title });
     await callOffice('office-files:copy', { fileId, targetBoardId: target?.id ?? boardId, title: name });
     if (target) addToast({ type: 'success', message: t('officeFiles:copied', { name: target.name }) });
   });
 
-export async function removeOfficeFile(boardId: string, { id: fileId, title }: AddedFile): Promise<void> {
+export async function removeOfficeFile(boardId: ProjectId, { id: fileId, title }: AddedFile): Promise<void> {
   const isAgreed = await confirm({
     title: t('officeFiles:removeQuestion', { name: title }),
     message: t('officeFiles:removeDetail'),

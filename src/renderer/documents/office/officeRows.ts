@@ -1,10 +1,12 @@
 /** The office files of each project, as the server lists them, and the data for their cards. */
+
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { OfficeFileRecord, OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { onDocumentsRestored } from '../../board/clipboard/cutDocuments.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
@@ -51,13 +53,13 @@ onAccountCleanup(() => {
 // The cards of restored files would go on saying that their file was deleted.
 onDocumentsRestored(refreshOfficeRows);
 
-export async function loadOfficeRows(boardId: string): Promise<void> {
+export async function loadOfficeRows(boardId: ProjectId): Promise<void> {
   readAt.set(boardId, Date.now());
   const { files } = await callOffice('office-files:list', { boardId });
   officeRows.setState(({ rowsByBoard }) => ({ rowsByBoard: { ...rowsByBoard, [boardId]: files } }));
 }
 
-export function refreshOfficeRows(boardId: string): void {
+export function refreshOfficeRows(boardId: ProjectId): void {
   if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
   loadOfficeRows(boardId).catch((error: unknown) => {
     // The cards contain the titles, so they can be shown without the list.
@@ -66,12 +68,12 @@ export function refreshOfficeRows(boardId: string): void {
 }
 
 /** Reloads the list of a project regularly while a screen shows it. */
-export function useFreshOfficeRows(boardId: string): void {
+export function useFreshOfficeRows(boardId: ProjectId): void {
   useChecksWhileVisible(() => refreshOfficeRows(boardId), boardId, LOOK_AGAIN_MS);
 }
 
 /** Returns the data for the card of a file: undefined until it is loaded, null if the file was deleted. */
-export function useOfficeFacts(boardId: string, fileId: string): OfficeFacts | null | undefined {
+export function useOfficeFacts(boardId: ProjectId, fileId: string): OfficeFacts | null | undefined {
   const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);
   const facts = useStore(officeRows, (state) => state.facts[fileId]);
   const row = rows?.find(({ id }) => id === fileId);
@@ -89,7 +91,7 @@ export function useOfficeFacts(boardId: string, fileId: string): OfficeFacts | n
 }
 
 /** Returns why the file of a card can't be shown. Pass null if it can. */
-export function useMissingReason(boardId: string, fileId: string | null): 'gone' | 'hidden' | undefined {
+export function useMissingReason(boardId: ProjectId, fileId: string | null): 'gone' | 'hidden' | undefined {
   const reason = useStore(officeRows, ({ missing }) => (fileId ? missing[fileId] : undefined));
   // After a failure, retry when the project's list is loaded again.
   const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);

@@ -1,7 +1,9 @@
 /** Tracks the office files that are open in other programs, and shows messages about them. */
+
 import { createStore } from 'zustand/vanilla';
 import type { OfficeEditing, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
 import { showMissingLinks } from '../../board/files/missingLinks.ts';
 import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
@@ -16,7 +18,7 @@ export type OpenStep = 'opening' | 'open' | 'saving' | 'saved' | 'failed' | 'sto
 
 export interface OpenOfficeFile {
   title: string;
-  boardId: string;
+  boardId: ProjectId;
   step: OpenStep;
   readOnly: boolean;
   editing: OfficeEditing;
@@ -36,7 +38,7 @@ export function shownStepOf({ step, readOnly }: OpenOfficeFile): OpenStep | 'rea
 export interface NamedOfficeFile {
   id: string;
   title: string;
-  boardId: string;
+  boardId: ProjectId;
 }
 
 /** A file that the user wanted to open, but no program on this computer can. `UnopenedFileDialog` shows it. */

@@ -4,6 +4,7 @@ import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
@@ -20,7 +21,7 @@ const { lists, detail, store } = pages;
 const creations = createSingleFlight<void>();
 
 /** Creates a page and opens it with the focus in the title. */
-export async function createPage(boardId: string, canvas: string | null = null): Promise<void> {
+export async function createPage(boardId: ProjectId, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
   await creations.run(boardId, () =>
     attempt(async () => {

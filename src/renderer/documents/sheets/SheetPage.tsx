@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../platform/downloads/usePrintShortcut.ts';
 import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
@@ -155,7 +156,7 @@ function Loading() {
   return <div className={styles.loading} role="status" aria-label={t('list.loading')} />;
 }
 
-function BackLink({ boardId, canvas }: { boardId: string; canvas: string | null }) {
+function BackLink({ boardId, canvas }: { boardId: ProjectId; canvas: string | null }) {
   const { t } = useTranslation('pages');
   const label = t(canvas ? 'backToBoard' : 'backToProject');
   return (

@@ -4,6 +4,7 @@ import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { SheetListEntry, SheetRecord } from '../../../shared/channels/sheets.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { newWorkbook } from '../../../shared/office/newWorkbook.ts';
 import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
 import { typefaceStyles } from '../../board/frames/pageStyles.ts';
@@ -23,18 +24,18 @@ const { lists, session } = sheets;
 /** The sheet that is open on the page. */
 let openId: string | null = null;
 
-export function openSheet(boardId: string, sheetId: string, canvas: string | null = null): void {
+export function openSheet(boardId: ProjectId, sheetId: string, canvas: string | null = null): void {
   openPage('sheets', { id: boardId, sheet: sheetId, ...(canvas && { canvas }) });
 }
 
-export function createBlankSheet(boardId: string): Promise<SheetRecord> {
+export function createBlankSheet(boardId: ProjectId): Promise<SheetRecord> {
   return lists.create(boardId, '', newWorkbook(i18n.t('sheets:firstSheet')));
 }
 
 /** Prevents a double click from creating two sheets. */
 const creations = createSingleFlight<void>();
 
-export async function createSheet(boardId: string): Promise<void> {
+export async function createSheet(boardId: ProjectId): Promise<void> {
   const openNext = openPageFromHere();
   await creations.run(boardId, () =>
     attemptSheetChange(async () => {
@@ -99,7 +100,7 @@ export async function restoreSheet(item: TrashedItem): Promise<void> {
 
 export async function resolveSheetConflict(
   choice: 'mine' | 'theirs' | 'copy',
-  { boardId, title }: { boardId: string; title: string },
+  { boardId, title }: { boardId: ProjectId; title: string },
 ): Promise<void> {
   await attemptSheetChange(async () => {
     const copy = { boardId, title: i18n.t('sheets:conflict.copyName', { name: titleOf({ title }) }) };

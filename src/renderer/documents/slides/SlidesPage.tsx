@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
@@ -62,7 +63,15 @@ export default function SlidesPage({ params: { id = '', document: documentId = '
   );
 }
 
-function OpenedSlides({ session, boardId, canvas }: { session: SlideSession; boardId: string; canvas: string | null }) {
+function OpenedSlides({
+  session,
+  boardId,
+  canvas,
+}: {
+  session: SlideSession;
+  boardId: ProjectId;
+  canvas: string | null;
+}) {
   const { t } = useTranslation(['markup', 'common']);
   const { status, error, document } = useStore(session.store);
   if (status === 'failed') {

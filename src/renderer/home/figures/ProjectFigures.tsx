@@ -9,6 +9,7 @@ import {
   Table2,
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { dayLabel, type ProjectCardCounts, projectCardCounts } from './cardFigures.ts';
 import styles from './ProjectFigures.module.css';
 import { useProjectFigures } from './projectFigures.ts';
@@ -26,7 +27,7 @@ const FIGURES = {
 } as const satisfies Record<Figure, LucideIcon>;
 
 /** Shows the number of documents in a project, and its next event. */
-export function ProjectFigures({ boardId }: { boardId: string }) {
+export function ProjectFigures({ boardId }: { boardId: ProjectId }) {
   const { t, i18n } = useTranslation();
   const summary = useProjectFigures(boardId);
   if (!summary) return null;

@@ -1,7 +1,9 @@
 /** Reads data of many projects at once. If the server does not support a request, the screen leaves that part empty. */
+
 import type { ReviewOpenCount, UpcomingPlanning } from '../../../shared/channels/home.ts';
 import type { BoardListSummary, FiguresAnswer } from '../../../shared/channels/project.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { type AccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 
 export type HomeReadResult<Figure> =
@@ -40,7 +42,7 @@ export async function loadBoardListSummaries(
 
 export interface RecentPage {
   id: string;
-  boardId: string;
+  boardId: ProjectId;
   title: string;
   icon: string | null;
   updatedAt: string;

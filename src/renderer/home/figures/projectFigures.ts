@@ -1,10 +1,12 @@
 /** Reads the counts for the visible project cards, with one request for all of them. */
+
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { BoardListSummary } from '../../../shared/channels/project.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { type HomeReadResult, loadBoardListSummaries, readReviewOpenCounts } from './homeReads.ts';
@@ -23,7 +25,7 @@ const wanted = new Set<string>();
 const reading = createDebouncedRun(() => void readWanted(), ASK_TIMES);
 
 /** Returns undefined until the counts are loaded. */
-export function useProjectFigures(boardId: string): ProjectFigureSet | undefined {
+export function useProjectFigures(boardId: ProjectId): ProjectFigureSet | undefined {
   useEffect(() => {
     if (Date.now() - (asked.get(boardId) ?? 0) < FRESH_MS) return;
     wanted.add(boardId);
@@ -40,7 +42,7 @@ export function invalidateProjectFigures(): void {
 }
 
 /** An open board reports its own count, which is newer than the loaded one. */
-export function noteOpenReviews(boardId: string, openReviews: number): void {
+export function noteOpenReviews(boardId: ProjectId, openReviews: number): void {
   figures.setState((held) => (held[boardId] ? { [boardId]: { ...held[boardId], openReviews } } : held));
 }
 

@@ -1,6 +1,8 @@
 /** Sends photos and videos from the phone layout and shows the result. */
+
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { openBoards, photoUploads, projects } from '../../project/index.ts';
@@ -25,15 +27,15 @@ export function choosePhotos(boardIds: readonly string[]): Promise<readonly File
   return chooseFiles(boardIds.some(takesVideos) ? 'image/*,video/*' : 'image/*');
 }
 
-export const takesVideos = (boardId: string) => acceptsVideos(kindOfTarget(boardId));
+export const takesVideos = (boardId: ProjectId) => acceptsVideos(kindOfTarget(boardId));
 
-function kindOfTarget(boardId: string): string {
+function kindOfTarget(boardId: ProjectId): string {
   const place = findBoard(projects.store.getState().projects, boardId);
   return place ? resolveBoardAuthority(place).ownership : 'owned';
 }
 
 /** Adds the files to the first board of the project. */
-export async function sendPhotosToProject(boardId: string, files: readonly File[]): Promise<void> {
+export async function sendPhotosToProject(boardId: ProjectId, files: readonly File[]): Promise<void> {
   await openBoards.readCanvases(boardId);
   const canvasId = canvasLists.getState()[boardId]?.[0]?.id ?? primaryBoardCanvasId(boardId);
   await sendPhotos({ boardId, canvasId }, files);

@@ -2,6 +2,7 @@ import { ArrowLeft, ArrowRight, PencilLine, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { pageLink } from '../../platform/pages/navigation.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { confirm, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
@@ -12,7 +13,7 @@ import { moveBoard, renameBoard, trashBoard } from './boardCommands.ts';
 import { useBoardCopies } from './useBoardCopies.tsx';
 
 export interface BoardTilesProps {
-  projectId: string;
+  projectId: ProjectId;
   boards: readonly BoardCanvasEntry[];
   pictures: ReadonlyMap<string, string>;
   canEdit: boolean;

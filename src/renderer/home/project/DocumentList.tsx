@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { CopyItemDialog } from '../../documents/items/CopyItemDialog.tsx';
 import type { CopyTarget } from '../../documents/items/itemCopies.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
@@ -15,7 +16,7 @@ interface Row {
 }
 
 export interface DocumentListProps<Document extends Row> {
-  boardId: string;
+  boardId: ProjectId;
   rows: readonly Document[];
   status: 'loading' | 'failed' | 'ready';
   onRetry: () => void;

@@ -1,3 +1,4 @@
+import type { ProjectId } from '../../../shared/ids.ts';
 import { useOfficeList } from '../../documents/office/list/useOfficeList.ts';
 import { useFreshOfficeRows } from '../../documents/office/officeRows.ts';
 import { SlideSection } from '../../documents/slides/list/SlideSection.tsx';
@@ -5,7 +6,7 @@ import { OfficeFileList } from './OfficeFileList.tsx';
 import { OfficeSection } from './OfficeSection.tsx';
 
 /** Lists the slides and the office files of a project. PowerPoint files are listed with the slides. */
-export function FileSections({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
+export function FileSections({ boardId, canEdit }: { boardId: ProjectId; canEdit: boolean }) {
   useFreshOfficeRows(boardId);
   const { status, rows, retry } = useOfficeList(boardId);
   const presentations = rows.filter(({ kind }) => kind === 'pptx');

@@ -2,6 +2,7 @@ import { Download, FileInput, Upload } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { documentMenu } from '../../documents/items/rowMenu.ts';
 import { officeCards } from '../../documents/office/board/officeCards.ts';
 import type { useOfficeList } from '../../documents/office/list/useOfficeList.ts';
@@ -20,7 +21,7 @@ import { Button, type MenuGroup } from '../../ui/index.ts';
 import { DocumentList } from './DocumentList.tsx';
 
 export interface OfficeFileListProps {
-  boardId: string;
+  boardId: ProjectId;
   canEdit: boolean;
   files: ReturnType<typeof useOfficeList>;
 }

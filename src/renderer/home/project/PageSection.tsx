@@ -2,6 +2,7 @@ import { FileInput, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { CopyItemDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { openPageWindow } from '../../documents/items/documentWindows.ts';
 import { documentMenu, editorRemark } from '../../documents/items/rowMenu.ts';
@@ -19,7 +20,7 @@ import { SectionHome, SectionNote } from '../SectionHome.tsx';
 import { useBoardDocumentList, useLeaseHolders } from './useBoardDocumentList.ts';
 
 /** Lists the pages of a project. */
-export function PageSection({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
+export function PageSection({ boardId, canEdit }: { boardId: ProjectId; canEdit: boolean }) {
   const { t } = useTranslation(['pages', 'common']);
   const { status, rows, retry } = useBoardDocumentList(boardId);
   const holders = useLeaseHolders(rows);

@@ -1,5 +1,6 @@
 import { CalendarDays, ChartGantt } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { Button } from '../../ui/index.ts';
 import { SectionHome, SectionNote } from '../SectionHome.tsx';
@@ -9,7 +10,7 @@ import { useUpcoming } from '../upcoming/useUpcoming.ts';
 const MOST_ITEMS = 5;
 
 /** Shows the next events and tasks of a project, with links to its chart and calendar. */
-export function PlanningSection({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
+export function PlanningSection({ boardId, canEdit }: { boardId: ProjectId; canEdit: boolean }) {
   const { t } = useTranslation(['project', 'common']);
   const items = useUpcoming(boardId);
   return (

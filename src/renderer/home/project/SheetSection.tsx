@@ -1,6 +1,7 @@
 import { Plus, Table2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { documentMenu, editorRemark } from '../../documents/items/rowMenu.ts';
 import { TrashButton } from '../../documents/items/TrashButton.tsx';
 import { sheetCards } from '../../documents/sheets/card/sheetCards.ts';
@@ -22,7 +23,7 @@ import { DocumentList } from './DocumentList.tsx';
 import { useLeaseHolders } from './useBoardDocumentList.ts';
 
 /** Lists the spreadsheets of a project. */
-export function SheetSection({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
+export function SheetSection({ boardId, canEdit }: { boardId: ProjectId; canEdit: boolean }) {
   const { t } = useTranslation(['sheets', 'pages', 'common']);
   const { status, rows, retry } = useSheetRows(boardId);
   const holders = useLeaseHolders(rows, sheets.leases);

@@ -2,6 +2,7 @@
 
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { contentForNewProject } from '../../board/clipboard/copies.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
@@ -20,7 +21,7 @@ import { addToast, dismissToast } from '../../ui/index.ts';
 /** Prevents a double click from creating two boards. */
 const creations = createSingleFlight<void>();
 
-export async function createBoard(boardId: string): Promise<void> {
+export async function createBoard(boardId: ProjectId): Promise<void> {
   const number = (canvasLists.getState()[boardId]?.length ?? 0) + 1;
   const name = i18n.t('project:boards.newName', { number });
   const openNext = openPageFromHere();
@@ -33,12 +34,16 @@ export async function createBoard(boardId: string): Promise<void> {
   );
 }
 
-export async function renameBoard(boardId: string, canvasId: string, name: string): Promise<void> {
+export async function renameBoard(boardId: ProjectId, canvasId: BoardId, name: string): Promise<void> {
   await attempt(() => projectActions.renameBoard(boardId, canvasId, name));
 }
 
 /** Copies the board to another project, or duplicates it in its own. */
-export async function copyBoard(boardId: string, { id, name }: BoardCanvasEntry, target: BoardRecord): Promise<void> {
+export async function copyBoard(
+  boardId: ProjectId,
+  { id, name }: BoardCanvasEntry,
+  target: BoardRecord,
+): Promise<void> {
   const t = i18n.getFixedT(null, 'project');
   const toast = addToast({ message: t('boards.copying'), duration: 0, replaceKey: `copy-${id}` });
   const names = { name, copySuffix: t('boards.copySuffix') };
@@ -53,7 +58,7 @@ export async function copyBoard(boardId: string, { id, name }: BoardCanvasEntry,
   dismissToast(toast);
 }
 
-export async function moveBoard(boardId: string, canvasId: string, step: -1 | 1): Promise<void> {
+export async function moveBoard(boardId: ProjectId, canvasId: BoardId, step: -1 | 1): Promise<void> {
   await attempt(async () => {
     // Read the list for every attempt: a refusal has updated it, and the server accepts only the current boards.
     const ids = (canvasLists.getState()[boardId] ?? []).map(({ id }) => id);
@@ -65,7 +70,7 @@ export async function moveBoard(boardId: string, canvasId: string, step: -1 | 1)
   });
 }
 
-export async function trashBoard(boardId: string, canvasId: string): Promise<void> {
+export async function trashBoard(boardId: ProjectId, canvasId: BoardId): Promise<void> {
   await attempt(async () => {
     await projectActions.trashBoard(boardId, canvasId);
     addToast({
@@ -76,7 +81,7 @@ export async function trashBoard(boardId: string, canvasId: string): Promise<voi
   });
 }
 
-export async function restoreBoard(boardId: string, canvasId: string): Promise<void> {
+export async function restoreBoard(boardId: ProjectId, canvasId: BoardId): Promise<void> {
   await attempt(async () => {
     await projectActions.restoreBoard(boardId, canvasId);
     const message = i18n.t('project:boards.trash.restored');
@@ -112,7 +117,7 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
 }
 
 /** Deletes the local copy of a project, or of one of its boards, that no longer exists on the server. */
-export async function removeFromComputer(boardId: string, canvasId?: string): Promise<void> {
+export async function removeFromComputer(boardId: ProjectId, canvasId?: BoardId): Promise<void> {
   await attempt(async () => {
     const notice = removeLocalCopyNotice(await projectActions.removeLocalCopy(boardId, canvasId));
     // The board still exists on the server, so the next list makes it editable again.

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf } from '../../project/projectItems.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
@@ -11,7 +12,7 @@ import { copyBoard } from './boardCommands.ts';
 import { CopyBoardDialog } from './CopyBoardDialog.tsx';
 
 /** Returns the menu entries that copy a board, and the dialog that one of them opens. */
-export function useBoardCopies(boardId: string): {
+export function useBoardCopies(boardId: ProjectId): {
   copiesOf: (board: BoardCanvasEntry) => MenuAction[];
   copyDialog: ReactNode;
 } {

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { LeaseHolder } from '../../documents/items/pageEditLeases.ts';
 import { pages } from '../../documents/pages/state/index.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
@@ -9,7 +10,7 @@ import { useLoaded } from '../../platform/useLoaded.ts';
 const NO_ROWS: readonly PageRecord[] = [];
 
 /** Returns the pages of a project: first the cached list, then the one from the server. */
-export function useBoardDocumentList(boardId: string) {
+export function useBoardDocumentList(boardId: ProjectId) {
   const rows = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]);
   const [loaded, retry] = useLoaded(async () => {
     await pages.lists.loadPages(boardId);

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { onMainEvent } from '../../bridge/index.ts';
 import { openBoards, projectActions } from '../../project/index.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
@@ -14,7 +15,7 @@ export interface ProjectBoards {
 }
 
 /** Returns the boards of a project: first the cached list, then the one from the server. */
-export function useProjectBoards(boardId: string): ProjectBoards {
+export function useProjectBoards(boardId: ProjectId): ProjectBoards {
   const boards = useStore(canvasLists, (lists) => lists[boardId]);
   const [hasFailed, setFailed] = useState(false);
   const [pictures, setPictures] = useState<ReadonlyMap<string, string>>(new Map());

@@ -1,8 +1,10 @@
 /** The latest generations and pages of all projects. */
+
 import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { nameOfEntry } from '../../ai/history/historyList.ts';
 import { useLegacyHistoryLabelMigration } from '../../ai/history/legacyLabels.ts';
 import { captureAccountScope, useMainEvent } from '../../bridge/index.ts';
@@ -120,7 +122,7 @@ function Pages() {
 }
 
 /** Returns a function that finds the name of a project, or undefined if it was deleted. */
-function useProjectNames(): (boardId: string | null) => string | undefined {
+function useProjectNames(): (boardId: ProjectId | null) => string | undefined {
   const folders = useStore(projects.store, (state) => state.projects);
   return (boardId) => findBoard(folders, boardId ?? '')?.board.name;
 }

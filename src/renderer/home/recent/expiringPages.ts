@@ -1,12 +1,14 @@
 /** Published tours that will go offline in a few days. */
+
 import type { VrPublishedPage } from '../../../shared/channels/vrBuilder.ts';
+import type { TourId } from '../../../shared/ids.ts';
 import { isActivePublishRow } from '../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
 import { invokeMain, isFlagOn } from '../../bridge/index.ts';
 import { createTeamMembership } from '../../project/teams/teamMembership.ts';
 
 export interface ExpiringPage {
   id: string;
-  projectId: string;
+  projectId: TourId;
   title: string;
   expiresAt: string;
   daysLeft: number;
@@ -19,9 +21,9 @@ const WARNING_DAYS = 7;
 export function expiringPagesOf(pages: readonly VrPublishedPage[], now = Date.now()): ExpiringPage[] {
   return pages
     .filter((page) => isActivePublishRow(page, now))
-    .map(({ id, projectId, title, slug, expiresAt }) => {
+    .map(({ id, projectId: tourId, title, slug, expiresAt }) => {
       const daysLeft = Math.ceil((Date.parse(expiresAt) - now) / DAY_MS);
-      return { id, projectId, title: title || slug, expiresAt, daysLeft };
+      return { id, projectId: tourId, title: title || slug, expiresAt, daysLeft };
     })
     .filter(({ daysLeft }) => daysLeft <= WARNING_DAYS)
     .sort((one, other) => (one.expiresAt < other.expiresAt ? -1 : 1));

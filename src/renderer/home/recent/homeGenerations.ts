@@ -1,7 +1,9 @@
 /** The account's latest generations for the home page. */
+
 import type { HistoryPageAnswer } from '../../../shared/channels/history.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { pictureIdOf } from '../../ai/history/historyEntries.ts';
 import { invokeMain } from '../../bridge/index.ts';
 
@@ -13,7 +15,7 @@ export interface HomeGeneration {
   clickable: boolean;
   status: GenerationStatus;
   assetId: string | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
   entry: HistoryEntry;
 }
 

@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { dueLabel } from '../../documents/planning/DueLabel.tsx';
 import { formatDay, formatDayRange } from '../../documents/planning/dayLabels.ts';
@@ -11,7 +12,7 @@ import type { UpcomingItem } from './upcomingItems.ts';
 interface UpcomingListProps {
   items: readonly UpcomingItem[];
   /** Pass it if the list contains several projects, to show their names. */
-  nameOfProject?: (boardId: string) => string | undefined;
+  nameOfProject?: (boardId: ProjectId) => string | undefined;
 }
 
 export function UpcomingList({ items, nameOfProject }: UpcomingListProps) {

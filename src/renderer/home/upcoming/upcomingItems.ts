@@ -1,5 +1,7 @@
 /** Merges the upcoming events and tasks of several projects. */
+
 import type { UpcomingPlanning } from '../../../shared/channels/home.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
 import { readPlanningTask } from '../../../shared/pages/planning/planningTask.ts';
 import { lastDayOf, taskDays } from '../../../shared/pages/planning/taskSchedule.ts';
@@ -9,7 +11,7 @@ import { type ItemState, type ItemSummary, summaryOfItem } from '../../documents
 export interface UpcomingItem extends ItemSummary {
   kind: 'event' | 'task';
   id: string;
-  boardId: string;
+  boardId: ProjectId;
   title: string;
   color: string;
   isMilestone: boolean;

@@ -1,3 +1,4 @@
+import type { ProjectId } from '../../../shared/ids.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
@@ -14,7 +15,7 @@ const MOST_PROJECTS = 200;
 /**
  * Returns the upcoming items of one project, or of all. Returns null while they are loading, and if they can't be read.
  */
-export function useUpcoming(boardId: string | null = null): readonly UpcomingItem[] | null {
+export function useUpcoming(boardId: ProjectId | null = null): readonly UpcomingItem[] | null {
   const [loaded, reload] = useLoaded(async () => {
     const order = { place: { kind: 'all' }, order: 'edited', language: 'ko' } as const;
     const all = boardId ? [] : listProjects(projects.store.getState().projects, order).slice(0, MOST_PROJECTS);

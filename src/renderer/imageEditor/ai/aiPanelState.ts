@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { AnalysisItem } from '../../ai/regions/analysis/analysisItems.ts';
 import type { Quality } from '../../ai/tools/quality.ts';
 import { readStylizeSettings, type StylizeSettings } from '../../ai/tools/stylize.ts';
@@ -29,7 +30,7 @@ export interface AiPanelState {
    */
   reopenedId: string | null;
   /** The settings of a result whose source picture is being opened. Their areas are selected once it is open. */
-  prepared: { settings: PlainRecord; boardId: string | null } | null;
+  prepared: { settings: PlainRecord; boardId: ProjectId | null } | null;
   tool: AiToolId;
   scope: Scope;
   quality: Quality;

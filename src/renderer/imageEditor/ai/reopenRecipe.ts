@@ -1,6 +1,7 @@
 /** Loads the settings of a layer that the AI has created, so that the user can change them and run the tool again. */
 
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { ImageLayer, LayerOrigin } from '../../../shared/imageEditor/imageDocument.ts';
 import { restoreMask } from '../../ai/kit/mask/restoreMask.ts';
 import { readWholeEntry } from '../../ai/kit/page/openTool.ts';
@@ -27,7 +28,7 @@ export async function reopenRecipe(
   editor: ImageEditor,
   { tool, historyId }: Recipe,
   layer: ImageLayer,
-  boardId: string | null,
+  boardId: ProjectId | null,
 ): Promise<boolean> {
   const entry = await readWholeEntry(historyId, boardId ?? undefined);
   if (!entry) return false;
@@ -44,7 +45,7 @@ export async function reopenRecipe(
 }
 
 /** Shows the settings of an image edit in the panel, for the picture that is opened next. */
-export function prepareEdit(settings: PlainRecord, boardId: string | null): void {
+export function prepareEdit(settings: PlainRecord, boardId: ProjectId | null): void {
   aiPanel.setState({
     ...{ tool: 'imgEdit', reopenedId: null, scope: 'picture', isSizeChosen: true, prepared: { settings, boardId } },
     ...panelStateOf('imgEdit', settings),
@@ -72,7 +73,7 @@ async function restoreAreas(
   editor: ImageEditor,
   { requests, ...sent }: ImageEditSettings,
   layer: ImageLayer,
-  boardId: string | null,
+  boardId: ProjectId | null,
 ): Promise<void> {
   if (layer.type !== 'raster' || !fitsRecipe(layer, sent)) return;
   const areas = await Promise.all(

@@ -1,6 +1,8 @@
 /** Starts the tool that the AI panel shows, with its settings. */
+
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import { completeStyle } from '../../ai/kit/presets/presetGroups.ts';
 import { storePicture } from '../../ai/run/storePicture.ts';
@@ -20,7 +22,7 @@ const ERASE_SIDE = 1440;
 export async function runFromPanel(
   editor: ImageEditor,
   state: AiPanelState,
-  boardId: string | null,
+  boardId: ProjectId | null,
 ): Promise<string | null> {
   const { tool, scope, quality, style } = state;
   const common = { tool, scope, boardId };
@@ -58,7 +60,11 @@ export async function runFromPanel(
 
 const currentSelection = (editor: ImageEditor) => editor.document.state.getState().selection;
 
-async function runImageEdit(editor: ImageEditor, { scope, quality, requests }: AiPanelState, boardId: string | null) {
+async function runImageEdit(
+  editor: ImageEditor,
+  { scope, quality, requests }: AiPanelState,
+  boardId: ProjectId | null,
+) {
   const tool = 'imgEdit';
   const wanted = requests.filter(({ prompt }) => prompt.trim());
   const areaOf = ({ area }: EditDraft): Selection | null => (area === 'current' ? currentSelection(editor) : area);
@@ -93,7 +99,7 @@ async function runImageEdit(editor: ImageEditor, { scope, quality, requests }: A
   });
 }
 
-async function runErase(editor: ImageEditor, { scope }: AiPanelState, boardId: string | null) {
+async function runErase(editor: ImageEditor, { scope }: AiPanelState, boardId: ProjectId | null) {
   const tool = 'erase';
   const selection = currentSelection(editor);
   if (!selection) return null;
@@ -115,7 +121,7 @@ async function runErase(editor: ImageEditor, { scope }: AiPanelState, boardId: s
 }
 
 /** A frame inside the picture redraws that part. A frame that reaches beyond the picture enlarges the document. */
-async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiPanelState, boardId: string | null) {
+async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiPanelState, boardId: ProjectId | null) {
   const tool = 'focusExtend';
   const doc = editor.doc();
   const { frame } = editor.ui.getState();

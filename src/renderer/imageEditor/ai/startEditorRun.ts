@@ -1,8 +1,10 @@
 /** Starts an AI tool on a layer or on the whole picture of an open document. */
+
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { type Matrix, mapLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
@@ -35,7 +37,7 @@ export interface PreparedSource {
   box: Rect;
   matrix: Matrix;
   layerId: string | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 export interface EditorRunOptions {
@@ -43,7 +45,7 @@ export interface EditorRunOptions {
   scope: Scope;
   /** Replaces the area that the scope covers. It may extend beyond the document. */
   area?: Rect;
-  boardId: string | null;
+  boardId: ProjectId | null;
   placement?: Placement;
   /** The maximum length of the longer side of the picture that is sent. */
   longestSide?: number;
@@ -65,7 +67,7 @@ export async function startEditorRun(editor: ImageEditor, options: EditorRunOpti
 /** For tools that create a picture from text only. */
 export function startNewPicture(
   editor: ImageEditor,
-  { tool, settings, boardId }: { tool: string; settings: PlainRecord; boardId: string | null },
+  { tool, settings, boardId }: { tool: string; settings: PlainRecord; boardId: ProjectId | null },
 ): Promise<string | null> {
   const { width, height, activeLayerId: activeId } = editor.doc();
   const run: EditorRun = {
@@ -79,7 +81,7 @@ interface Sent {
   editor: ImageEditor;
   tool: string;
   settings: PlainRecord;
-  boardId: string | null;
+  boardId: ProjectId | null;
   run: EditorRun;
   placement: Placement;
 }
@@ -112,7 +114,7 @@ function send(
 }
 
 /** Returns the card of the document. A new document has none until it is saved on a board. */
-function nodeOf(boardId: string | null, docId: string): string | null {
+function nodeOf(boardId: ProjectId | null, docId: string): string | null {
   const nodes = boardId ? (openBoards.get(boardId)?.board.store.getState().content.nodes ?? []) : [];
   return nodes.find(({ data }) => recordOf(data.imageDocRef).docId === docId)?.id ?? null;
 }

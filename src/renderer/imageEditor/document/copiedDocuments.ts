@@ -2,9 +2,11 @@
  * Copies the documents of copied nodes. A copied node refers to a new document id from the start. The server creates
  * that document here, as soon as there is a connection.
  */
+
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { assetIdsOf } from '../../../shared/imageEditor/imageDocumentShape.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../shared/records/slices.ts';
@@ -47,7 +49,7 @@ export function followCopiedDocuments(board: OpenBoard): () => void {
  * Copies the documents before their nodes are pasted in another project. Otherwise the copy could come too late: after the
  * user has closed the program and lost access to the original. Rejects if the connection to a team is needed.
  */
-export async function copyPastedDocuments(boardId: string, nodes: readonly BoardNode[]): Promise<void> {
+export async function copyPastedDocuments(boardId: ProjectId, nodes: readonly BoardNode[]): Promise<void> {
   await Promise.all(
     nodes.map(async (node) => {
       const outcome = await copyDocument(boardId, node);
@@ -60,7 +62,7 @@ export async function copyPastedDocuments(boardId: string, nodes: readonly Board
 
 /** Resolves with the reason if the document of a copied node does not exist on the server. */
 export async function copyDocument(
-  boardId: string,
+  boardId: ProjectId,
   node: Pick<BoardNode, 'data'>,
 ): Promise<'copied' | 'offline' | 'source-gone'> {
   const { docId: sourceDocId, userId, boardId: sourceBoardId } = recordOf(node.data.imageDocSource);
@@ -84,11 +86,11 @@ export async function copyDocument(
 }
 
 interface DocumentCopy {
-  boardId: string;
+  boardId: ProjectId;
   own: ImageDocRef;
   sourceDocId: string;
   /** The board on which the original node is. */
-  sourceBoardId: string;
+  sourceBoardId: ProjectId;
 }
 
 /** The error codes of the server for documents and pictures that belong to a team or to another user. */

@@ -2,6 +2,7 @@ import { PanelRight } from 'lucide-react';
 import { type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
@@ -35,7 +36,7 @@ import { useShortcuts } from './useShortcuts.ts';
 export interface EditorWorkspaceProps {
   document: EditorDocument;
   /** The board that the document belongs to. Its team pays for AI runs. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   isReadOnly?: boolean;
   /** Shown before the menus: the back button and the file name. */
   start: ReactNode;

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { NewProjectButton, useHasNoProject } from '../../ai/kit/page/NewProjectButton.tsx';
 import { canGenerateOn } from '../../ai/run/teamScope.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
@@ -45,8 +46,8 @@ function NoProject() {
 }
 
 interface EditorOfBoardProps extends PageProps {
-  boardId: string | null;
-  canvasId: string | null;
+  boardId: ProjectId | null;
+  canvasId: BoardId | null;
   boards: readonly { value: string; label: string }[];
 }
 
@@ -130,8 +131,8 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
 }
 
 interface PlaceProps {
-  boardId: string | null;
-  canvasId: string | null;
+  boardId: ProjectId | null;
+  canvasId: BoardId | null;
 }
 
 function linkBack({ boardId, canvasId }: PlaceProps): string {

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { changeFailureOf } from '../../project/commands/changeFailure.ts';
 import { projects } from '../../project/index.ts';
@@ -10,7 +11,7 @@ import { PROJECT_GONE } from './useDocumentSession.ts';
 
 interface SaveFailureProps {
   session: ImageDocSession;
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 /** Tells the user why the last save failed, and what helps. */

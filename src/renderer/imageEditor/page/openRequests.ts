@@ -2,6 +2,7 @@
  * The documents and files that the editor is asked to open. Files can't be part of an address, so they are stored here
  * for the page.
  */
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { NewDocument } from '../start/NewDocumentDialog.tsx';
@@ -15,9 +16,9 @@ export type OpenRequest =
 const waiting = new Map<string, OpenRequest>();
 
 export interface EditorPlace {
-  boardId: string | null;
+  boardId: ProjectId | null;
   /** The id of the board, because a project can have several. */
-  canvasId?: string | null;
+  canvasId?: BoardId | null;
 }
 
 /** Opens the editor page with a new document. */

@@ -1,7 +1,9 @@
 /** Opens the document of the editor page, and closes it when the user leaves the page. */
+
 import { useEffect, useRef, useState } from 'react';
 import { pause } from '../../../shared/async/pause.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { savePicture } from '../../ai/run/storePicture.ts';
 import { textOf } from '../../locales/index.ts';
@@ -19,7 +21,7 @@ import { type NewContent, readRequest } from './readRequest.ts';
 import { findUnsavedEdits } from './unsavedEdits.ts';
 
 export interface DocumentAddress {
-  boardId: string | null;
+  boardId: ProjectId | null;
   docId?: string | undefined;
   nodeId?: string | undefined;
   name?: string | undefined;
@@ -222,7 +224,7 @@ async function openRequested(
 
 function optionsFor(
   shown: Shown,
-  boardId: string | null,
+  boardId: ProjectId | null,
   board: () => BoardSession | null,
   onProgress: (done: number, total: number) => void,
 ) {
@@ -249,7 +251,7 @@ function optionsFor(
  * Returns the session in which the board is open now. The page's own one may be closed, because the user can leave while
  * the document is being saved, or may be missing, if the page opened before the team boards were loaded.
  */
-async function openNow(boardId: string | null, canvasId: string | null): Promise<BoardSession | null> {
+async function openNow(boardId: ProjectId | null, canvasId: BoardId | null): Promise<BoardSession | null> {
   if (!boardId) throw codedError(PROJECT_GONE);
   const answer = await openBoards.open(boardId, openBoards.get(boardId) ? null : canvasId);
   if (!answer.ok) throw codedError(answer.reason === 'gone' ? PROJECT_GONE : 'image_editor_board_unavailable');
@@ -259,7 +261,7 @@ async function openNow(boardId: string | null, canvasId: string | null): Promise
 }
 
 /** Also reads pictures of other users, who share documents through a board of this account. */
-function readerOf(boardId: string | null): SessionOptions['readPicture'] {
+function readerOf(boardId: ProjectId | null): SessionOptions['readPicture'] {
   const shared = boardId ? createAccountAssets({ sharedBoardId: boardId }) : null;
   return (assetId) =>
     accountAssets.readFile(assetId).catch((error: unknown) => {

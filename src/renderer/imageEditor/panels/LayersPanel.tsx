@@ -1,6 +1,7 @@
 import { CircleDashed, Contrast, FolderPlus, MoreHorizontal, Plus, SquareDashedBottom, Trash2 } from 'lucide-react';
 import { type DragEvent, Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { ADJUSTMENT_RANGES, type AdjustmentKind } from '../../../shared/imageEditor/adjustments.ts';
 import { BLEND_MODES, type BlendMode } from '../../../shared/imageEditor/blendModes.ts';
 import { findLayer, type ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
@@ -31,7 +32,7 @@ function rowsOf(layers: readonly ImageLayer[], depth = 0): Row[] {
 }
 
 interface LayersPanelProps {
-  boardId: string | null;
+  boardId: ProjectId | null;
   /** Called when the settings of a layer were loaded into the AI panel. */
   onReopened: () => void;
 }

@@ -1,6 +1,7 @@
 import { FilePlus2, FolderOpen, Images, type LucideIcon, Trash2 } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { ImageEditorDraftSummary } from '../../../shared/imageEditor/draft.ts';
 import { SourcePicker } from '../../ai/kit/source/SourcePicker.tsx';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
@@ -14,7 +15,7 @@ import { type NewDocument, NewDocumentDialog } from './NewDocumentDialog.tsx';
 import styles from './StartScreen.module.css';
 
 interface StartScreenProps {
-  boardId: string | null;
+  boardId: ProjectId | null;
   /** Lets the user choose the board for the document. */
   destination: ReactNode;
   onNew: (document: NewDocument) => void;

@@ -2,8 +2,10 @@
  * Adds videos and 3D models of the library to a board. They are stored as assets first, so that everyone on the board
  * can open them.
  */
+
 import type { Point } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { createMediaNode } from '../../ai/board/mediaNode.ts';
@@ -50,7 +52,7 @@ async function importToAccount({ assetId, fileExt }: DraggedItem) {
 }
 
 /** In the storage of this account, colleagues could not open the file. */
-async function storeForTeam(boardId: string, item: DraggedItem) {
+async function storeForTeam(boardId: ProjectId, item: DraggedItem) {
   const expectedUserId = captureAccountScope().userId ?? '';
   const file = await invokeMain('library:read-asset', { assetId: String(item.assetId), fileExt: item.fileExt });
   if (!file.success || !('buffer' in file) || !file.buffer) return null;

@@ -1,12 +1,14 @@
 /** The board that the main window shows. Items can arrive long before the window has loaded its first board. */
+
 import type { Point } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { DraggedItem } from '../draggedItems.ts';
 
 /** The reason why an item was not added to the board, or null if it was added. */
 export type Refusal = string | null;
 
 export interface ShownBoard {
-  boardId: string;
+  boardId: ProjectId;
   isEditable: () => boolean;
   /** Adds a library item or a local file. Without a point, it is placed in a free part of the view. */
   putDown: (item: DraggedItem | File, at?: Point) => Promise<Refusal>;

@@ -1,10 +1,11 @@
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { LibraryCategory } from '../../../shared/fileLibrary/libraryFiles.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { fileLibraryRequest } from './libraryCalls.ts';
 import type { Change } from './useChanges.ts';
 
 /** Identifies the files of one project, or all files or documents of a space. */
-export type CategoryPlace = { boardId: string } | { space: string; purpose: 'files' | 'documents' };
+export type CategoryPlace = { boardId: ProjectId } | { space: string; purpose: 'files' | 'documents' };
 
 export type CategoryCommands = ReturnType<typeof categoryCommands>;
 

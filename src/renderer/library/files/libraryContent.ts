@@ -1,4 +1,5 @@
 /** Loads and changes the files of one project or of one space. */
+
 import { useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { codeOf } from '../../../shared/errors/codedError.ts';
@@ -10,6 +11,7 @@ import {
   REMOVED_FILE_DAYS,
   STALE_LIST_CODES,
 } from '../../../shared/fileLibrary/libraryFiles.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { textOf } from '../../locales/index.ts';
 import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
@@ -22,7 +24,7 @@ import { useChanges } from './useChanges.ts';
 const REFRESH_MS = 20_000;
 
 /** The files of one project, or those of all projects of a space. */
-export type LibraryPlace = { boardId: string } | { space: string };
+export type LibraryPlace = { boardId: ProjectId } | { space: string };
 
 export interface LibraryContent {
   files: LibraryFile[];

@@ -1,7 +1,9 @@
 /** The uploads and downloads of this account. The main process runs them; this store polls their progress. */
+
 import { useEffect } from 'react';
 import { createStore } from 'zustand/vanilla';
 import type { DownloadRow, LibraryFileAction, UploadAnswer, UploadRow } from '../../../shared/channels/fileLibrary.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { currentAccount, pathForFile, subscribeAccount } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { followDownloads } from '../../platform/downloads/downloadActivity.ts';
@@ -78,7 +80,7 @@ export async function changeTransfer(id: string, action: LibraryFileAction): Pro
 }
 
 export interface UploadPlace {
-  boardId: string;
+  boardId: ProjectId;
   boardName: string;
   categoryId: string | null;
 }
@@ -116,7 +118,7 @@ function showSkippedFiles(answer: UploadAnswer | null): void {
 
 export interface DownloadableFile {
   id: string;
-  boardId: string;
+  boardId: ProjectId;
   boardName?: string;
   name: string;
 }

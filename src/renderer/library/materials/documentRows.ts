@@ -1,5 +1,7 @@
 /** Filters and sorts the documents of the page. */
+
 import type { LibraryNote, LibrarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
 import { matchesQuery } from '../../platform/search/search.ts';
 import { isInCategory } from '../files/fileList.ts';
@@ -15,7 +17,7 @@ export interface MaterialRow {
   id: string;
   documentId: string;
   kind: DocumentKind;
-  boardId: string;
+  boardId: ProjectId;
   boardName: string;
   name: string;
   /** Only pages can be in a category. */
@@ -27,7 +29,7 @@ export interface MaterialRow {
 }
 
 export interface ListedDocument extends Pick<LibraryNote, 'id' | 'title'> {
-  boardId: string | null;
+  boardId: ProjectId | null;
   updatedAt: string | null;
   icon?: string | null;
   categoryId?: string | null;
@@ -56,7 +58,7 @@ export interface DocumentFilter {
   /** An empty string shows all documents. */
   category: string;
   /** An empty string shows all projects. */
-  boardId: string;
+  boardId: ProjectId;
   order: DocumentOrder;
   language: string;
 }

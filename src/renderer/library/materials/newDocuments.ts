@@ -1,8 +1,10 @@
 /**
  * Creates a page, a sheet or slides, either in the chosen project or in the hidden project for documents without one.
  */
+
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { openOfficeFile } from '../../documents/office/openFiles.ts';
 import { createPage } from '../../documents/pages/pageCommands.ts';
 import { createSheet, openSheet } from '../../documents/sheets/sheetCommands.ts';
@@ -18,7 +20,7 @@ import type { MaterialRow } from './documentRows.ts';
 export const NEW_DOCUMENTS = { doc: createPage, sheet: createSheet, slide: createSlidesWithNotice };
 export type NewDocument = keyof typeof NEW_DOCUMENTS;
 
-function createSlidesWithNotice(boardId: string): Promise<void> {
+function createSlidesWithNotice(boardId: ProjectId): Promise<void> {
   return createSlides(boardId).catch((error: unknown) => {
     addToast({ type: 'error', title: i18n.t('markup:documents.createFailed'), message: describeSlideError(error) });
   });

@@ -1,7 +1,7 @@
 /** Loads the documents of all projects in a space. */
+
 import type { OfficeHomeRow } from '../../../shared/channels/officeFiles.ts';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
-
 import { codedError } from '../../../shared/errors/codedError.ts';
 import {
   type LibraryCategory,
@@ -9,6 +9,7 @@ import {
   type LibrarySpace,
   libraryNotes,
 } from '../../../shared/fileLibrary/libraryFiles.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { callOffice } from '../../documents/office/officeCalls.ts';
 import { callDrawings } from '../../documents/slides/session/drawingCalls.ts';
@@ -86,7 +87,7 @@ async function readPages<Row extends { id: string }>(
 /** Slides are also stored on this computer. Slides that can't be read at the moment are left out. */
 async function readSlides(space: string, boardIds: readonly string[]) {
   const isTeam = space !== 'personal' && space !== 'shared';
-  const read = async (boardId: string | null) => {
+  const read = async (boardId: ProjectId | null) => {
     const documentSpace = boardId ? ({ kind: 'team', boardId } as const) : ({ kind: 'personal' } as const);
     const { documents } = await callDrawings('drawing-document:list-summaries', { documentSpace, boardId });
     return documents.map((document) => ({ ...document, boardId: boardId ?? document.boardId }));

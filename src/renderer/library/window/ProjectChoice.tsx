@@ -26,8 +26,8 @@ export function ProjectChoice({ title, search, onChosen }: ProjectChoiceProps) {
   }, []);
   useEffect(() => void read(), [read]);
 
-  async function open({ projectId, id: boardId, kind }: ProjectCatalogRow): Promise<void> {
-    const answer = await invokeMain('library:open-project', { projectId, boardId, kind }).catch(() => null);
+  async function open({ projectId: folderId, id: boardId, kind }: ProjectCatalogRow): Promise<void> {
+    const answer = await invokeMain('library:open-project', { projectId: folderId, boardId, kind }).catch(() => null);
     if (answer?.success) onChosen();
     else addToast({ type: 'error', message: t('changeFailed') });
   }

@@ -1,6 +1,8 @@
 /** Files that are saved through a save dialog, as shown in the list of transfers. */
+
 import { createStore } from 'zustand/vanilla';
 import type { DownloadAnswer, DownloadRequest, DownloadSource } from '../../../shared/channels/export.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { textOf as asText, isRecord, listOf, parsedJson, recordOf } from '../../../shared/records/looseValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
@@ -19,7 +21,7 @@ export interface DownloadActivity {
   mimeType: string | null;
   nodeId: string | null;
   historyId: string | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
   assetId: string | null;
   meta: { sourceType: 'asset' | 'url' | 'local' | 'buffer'; origin: string | null };
   startedAt: number;
@@ -32,7 +34,7 @@ export interface DownloadPayload extends DownloadRequest {
   title?: string;
   nodeId?: string | null;
   historyId?: string | null;
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   assetId?: string | null;
   origin?: string | null;
 }

@@ -4,14 +4,15 @@ import { isBoundedId } from '../../../shared/board/content/recordRules.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
 import type { BoardShareAccessReceipt } from '../../../shared/channels/boardShare.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { confirmed } from '../actions/actionParts.ts';
 
 export interface BoardScope {
   userId: string;
-  boardId: string;
-  projectId: string;
+  boardId: ProjectId;
+  projectId: FolderId;
   revision: number;
 }
 
@@ -49,7 +50,7 @@ export function checkScopeChangeReceipt({
   expectedRevision,
   receipt,
 }: {
-  boardId: string;
+  boardId: ProjectId;
   expectedProjectId: string;
   expectedRevision: unknown;
   receipt: LooseRecord | BoardShareAccessReceipt;

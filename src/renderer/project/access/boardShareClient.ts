@@ -2,12 +2,14 @@
  * Validated calls for sharing a board: requests are checked before they are sent, and an answer is accepted only if it
  * belongs to the request. Tests can replace the client.
  */
+
 import { z } from 'zod';
 import { isBoundedId } from '../../../shared/board/content/recordRules.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import { isCanvasIdOfBoard } from '../../../shared/board/rows/boardCanvasIds.ts';
 import type { Calls } from '../../../shared/channels/index.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { readExact } from '../../../shared/records/exactRecord.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import { readableTime, sha256Hex, uuid, wholeNumber } from '../../../shared/records/shapes.ts';
@@ -97,7 +99,7 @@ export async function sendBoardSharePreparation(
 
 export interface ShareRevocation {
   accountUserId: string;
-  boardId: string;
+  boardId: ProjectId;
   memberUserId: string;
   memberKind: 'invite' | 'membership';
   expectedStateVersion?: number | null;
@@ -153,7 +155,7 @@ const leaveSnapshot = z.looseObject({
 
 /** Returns the membership that the account is about to leave. The request to leave must repeat its values. */
 export async function fetchBoardSelfLeaveSnapshot(
-  input: { accountUserId: string; boardId: string; sessionIncarnation: number },
+  input: { accountUserId: string; boardId: ProjectId; sessionIncarnation: number },
   client: BoardShareClient = boardShareClient,
 ) {
   const boardId = checked(id, input.boardId, 'board_share_board_id_invalid');

@@ -2,6 +2,7 @@
  * Starts and stops sharing one of the account's boards. This moves the content from the row into a document that
  * several people can edit, or back. After a failure, the next request continues where the last one stopped.
  */
+
 import { createStore } from 'zustand/vanilla';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { pause } from '../../../shared/async/pause.ts';
@@ -14,6 +15,7 @@ import {
 import type { BoardSharePreparationReceipt, BoardSharingModeReceipt } from '../../../shared/channels/boardShare.ts';
 import type { FolderMembership } from '../../../shared/channels/projectShare.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope, currentAccount } from '../../bridge/index.ts';
 import { type ActionParts, confirmed, requireUserId } from '../actions/actionParts.ts';
 import { isFull } from '../live/liveState.ts';
@@ -47,7 +49,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
   const flight = createSingleFlight<boolean>();
   const queue = createKeyedQueue();
 
-  function show(boardId: string, work: SharingWork | null): void {
+  function show(boardId: ProjectId, work: SharingWork | null): void {
     const { [boardId]: _, ...others } = works.getState();
     works.setState(work ? { ...others, [boardId]: work } : others, true);
   }
@@ -56,7 +58,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
    * Returns false if it failed; `works` contains the reason. Only identical requests share a run, so that a request to
    * stop sharing never gets the result of one that shares. `isResumed` continues a preparation and never starts one.
    */
-  function change(boardId: string, wish: SharingWork['wish'], { isResumed = false } = {}): Promise<boolean> {
+  function change(boardId: ProjectId, wish: SharingWork['wish'], { isResumed = false } = {}): Promise<boolean> {
     const run = async () => {
       const enter = (step: (typeof SHARING_STEPS)[number]) => show(boardId, { wish, status: 'working', step });
       try {
@@ -77,12 +79,12 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     return flight.run(`${boardId}:${isResumed ? 'resumed' : wish}`, () => queue.run(boardId, run));
   }
 
-  async function saveOpenBoard(boardId: string): Promise<void> {
+  async function saveOpenBoard(boardId: ProjectId): Promise<void> {
     const saving = openBoards.get(boardId)?.saveNow();
     await Promise.race([saving, pause(SAVING_TIMEOUT_MS)]);
   }
 
-  async function move(boardId: string, wish: SharingWork['wish'], isResumed: boolean): Promise<void> {
+  async function move(boardId: ProjectId, wish: SharingWork['wish'], isResumed: boolean): Promise<void> {
     const access = await readAccess(boardId);
     // The list was outdated: sharing has been stopped since.
     if (isResumed && access.sharingMode !== 'preparing') return;
@@ -102,7 +104,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     });
   }
 
-  async function readAccess(boardId: string): Promise<BoardAccess> {
+  async function readAccess(boardId: ProjectId): Promise<BoardAccess> {
     const place = findBoard(projects.store.getState().projects, boardId);
     if (!place) throw codedError('board_not_found');
     const revision = rows.revisionOf(boardId) ?? Number(place.board.revision ?? 0);
@@ -161,7 +163,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
   }
 
   function stamp(
-    boardId: string,
+    boardId: ProjectId,
     { sharingMode, sharingStateVersion }: Pick<BoardSharingModeReceipt, 'sharingMode' | 'sharingStateVersion'>,
   ): void {
     projects.patchBoard({
@@ -174,10 +176,10 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
 
   return {
     works,
-    share: (boardId: string) => change(boardId, 'shared'),
-    unshare: (boardId: string) => change(boardId, 'private'),
+    share: (boardId: ProjectId) => change(boardId, 'shared'),
+    unshare: (boardId: ProjectId) => change(boardId, 'private'),
     /** Dismisses a failure. If sharing could not be started, the board becomes private again. */
-    async giveUp(boardId: string): Promise<void> {
+    async giveUp(boardId: ProjectId): Promise<void> {
       if (works.getState()[boardId]?.wish === 'shared') await change(boardId, 'private');
       else show(boardId, null);
     },
@@ -195,7 +197,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     },
 
     /** Leaves a board of another user. Edits that the account made stay on the board. */
-    async leave(boardId: string): Promise<void> {
+    async leave(boardId: ProjectId): Promise<void> {
       const expectedUserId = requireUserId();
       await saveOpenBoard(boardId);
       const { sessionIncarnation } = currentAccount();

@@ -1,5 +1,6 @@
 import { useStore } from 'zustand';
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { projects } from '../index.ts';
 import type { ProjectItem } from '../projectItems.ts';
 import { findBoard, type PlacedBoard } from '../state/projectsState.ts';
@@ -39,7 +40,7 @@ export function canEditProjectItems(place: PlacedBoard | null): boolean {
   return role !== null && role !== 'viewer';
 }
 
-export function useCanEditProjectItems(boardId: string): boolean {
+export function useCanEditProjectItems(boardId: ProjectId): boolean {
   const canEdit = useStore(projects.store, (state) => canEditProjectItems(findBoard(state.projects, boardId)));
   return canEdit || isHomeProject(boardId);
 }

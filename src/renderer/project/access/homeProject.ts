@@ -2,11 +2,12 @@
  * The hidden project of an account, for documents that belong to no other project. Project lists don't contain it, so
  * its id is stored on this computer.
  */
+import type { ProjectId } from '../../../shared/ids.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 
 const keyOf = (userId: string) => `sorn.homeProject.${userId}`;
 
-export function rememberHomeProject(boardId: string): void {
+export function rememberHomeProject(boardId: ProjectId): void {
   const userId = currentExpectedUserId();
   if (!userId) return;
   try {
@@ -16,7 +17,7 @@ export function rememberHomeProject(boardId: string): void {
   }
 }
 
-export function isHomeProject(boardId: string): boolean {
+export function isHomeProject(boardId: ProjectId): boolean {
   const userId = currentExpectedUserId();
   return boardId !== '' && userId !== null && localStorage.getItem(keyOf(userId)) === boardId;
 }

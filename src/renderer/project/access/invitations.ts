@@ -1,7 +1,9 @@
 /** The pending invitations of the account. */
+
 import { createStore } from 'zustand/vanilla';
 import type { TeamMembership } from '../../../shared/channels/teamOrganization.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import {
   captureAccountScope,
   currentExpectedUserId,
@@ -20,7 +22,7 @@ export interface Invitation {
   kind: 'project' | 'folder' | 'team' | 'teamProject' | 'ownership';
   /** The name that the owner gave to the shared item. */
   name: string;
-  boardId: string | null;
+  boardId: ProjectId | null;
   organizationId: string | null;
   owner: { name: string; email: string; picture: string | null };
   /** Null for an ownership transfer, which is valid until the owner cancels it. */

@@ -1,7 +1,9 @@
 /** Detects lost access in windows that show a single document. The main window uses its project list instead. */
+
 import { createThrottle } from '../../../shared/async/throttle.ts';
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import type { ReadProjectsOptions } from '../../../shared/channels/project.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent, onMainEvent } from '../../bridge/index.ts';
 import { projects } from '../index.ts';
 import { findBoard, normalizeProjects } from '../state/projectsState.ts';
@@ -23,7 +25,7 @@ const LISTS = {
  * Calls `tell` with true when the project is deleted or the account loses access to it, and with false when it is back.
  * Returns the function that ends it.
  */
-export function followLostAccess(boardId: string, tell: (isLost: boolean) => void): () => void {
+export function followLostAccess(boardId: ProjectId, tell: (isLost: boolean) => void): () => void {
   const checks = createThrottle(() => {
     void readIsLost(boardId).then((isLost) => isLost !== null && tell(isLost));
   }, CHECK_INTERVAL_MS);
@@ -37,7 +39,7 @@ export function followLostAccess(boardId: string, tell: (isLost: boolean) => voi
 }
 
 /** Returns null if the server did not answer. */
-async function readIsLost(boardId: string): Promise<boolean | null> {
+async function readIsLost(boardId: ProjectId): Promise<boolean | null> {
   const place = findBoard(projects.store.getState().projects, boardId);
   // Project lists don't contain the hidden home project.
   if (!place) return null;

@@ -1,11 +1,13 @@
 /** The display names of people on boards, cached so that each is requested only once. */
+
 import type { Calls } from '../../../shared/channels/index.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 
 type ProfilesAnswer = Calls['board-share:list-profiles']['answer'];
 
 export interface MemberQuestion {
   accountUserId: string;
-  board: { boardId: string; userIds: readonly string[] };
+  board: { boardId: ProjectId; userIds: readonly string[] };
   /** Team boards return only the requested profiles. */
   kind: 'team' | 'shared';
   listProfiles: (question: Calls['board-share:list-profiles']['argument']) => Promise<ProfilesAnswer>;

@@ -2,6 +2,7 @@
  * The account's own profile picture. Windows can read it only from the list of people on a board, so it is loaded from
  * any board that doesn't belong to a team.
  */
+
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -9,6 +10,7 @@ import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthori
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { projects } from '../index.ts';
 import { readOtherMembers } from './people.ts';
@@ -36,7 +38,7 @@ function personalBoardOf(folders: readonly ProjectRecord[]): string | null {
   return null;
 }
 
-async function readOwnPicture(userId: string, boardId: string): Promise<void> {
+async function readOwnPicture(userId: string, boardId: ProjectId): Promise<void> {
   try {
     const people = await readOtherMembers(boardId, invokeMain);
     ownPicture.setState({ picture: people.find((person) => person.userId === userId)?.picture ?? null });

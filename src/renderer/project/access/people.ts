@@ -1,7 +1,9 @@
 /** The people with access to a shared project or folder, in one format for both, and the actions of its owner. */
+
 import type { CandidateAvailability } from '../../../shared/channels/boardShare.ts';
 import type { ProjectShareMember } from '../../../shared/channels/projectShare.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { confirmed, requireUserId } from '../actions/actionParts.ts';
 import { sendBoardShareRevoke } from './boardShareClient.ts';
@@ -44,7 +46,7 @@ export interface ShareTarget {
 const INVITATION_DAYS = 7;
 const DAY_MS = 86_400_000;
 
-export function projectPeople(boardId: string, sharing: BoardSharing, invoke: InvokeMain): ShareTarget {
+export function projectPeople(boardId: ProjectId, sharing: BoardSharing, invoke: InvokeMain): ShareTarget {
   const requests = createInviteRequests();
   return {
     kind: 'project',
@@ -93,21 +95,23 @@ export function projectPeople(boardId: string, sharing: BoardSharing, invoke: In
   };
 }
 
-export function folderPeople(projectId: string, invoke: InvokeMain): ShareTarget {
+export function folderPeople(folderId: FolderId, invoke: InvokeMain): ShareTarget {
   const requests = createInviteRequests();
   return {
     kind: 'folder',
-    id: projectId,
+    id: folderId,
     async readPeople() {
       const expectedUserId = requireUserId();
-      const { status, members } = confirmed(await invoke('project-share:list-members', { expectedUserId, projectId }));
+      const { status, members } = confirmed(
+        await invoke('project-share:list-members', { expectedUserId, projectId: folderId }),
+      );
       if (status !== 'ready') throw codedError(status);
       return members.filter(({ memberKind }) => memberKind !== 'owner').map(folderPersonOf);
     },
     async search(text) {
       // The server rejects these characters, although many addresses contain them. Search for the part before them.
       const [query = ''] = text.split(/[_%\\]/);
-      const wish = { expectedUserId: requireUserId(), projectId, query: query.trim() };
+      const wish = { expectedUserId: requireUserId(), projectId: folderId, query: query.trim() };
       const { candidates } = confirmed(await invoke('project-share:search-users', wish));
       const isWanted = (label: string) => query === text || label.toLowerCase().startsWith(text.toLowerCase());
       const wanted = candidates.filter(({ displayName, emailLabel }) => [displayName, emailLabel].some(isWanted));
@@ -122,7 +126,13 @@ export function folderPeople(projectId: string, invoke: InvokeMain): ShareTarget
     invite: ({ userId }) =>
       requests.send(userId ?? '', async (request) => {
         const inviteeUserId = userId ?? '';
-        const wish = { expectedUserId: requireUserId(), projectId, inviteeUserId, role: 'editor', ...request } as const;
+        const wish = {
+          expectedUserId: requireUserId(),
+          projectId: folderId,
+          inviteeUserId,
+          role: 'editor',
+          ...request,
+        } as const;
         return confirmed(await invoke('project-share:create-invite', wish)).status;
       }),
     async remove({ userId: targetUserId, standing, stateVersion, inviteId }) {
@@ -130,14 +140,14 @@ export function folderPeople(projectId: string, invoke: InvokeMain): ShareTarget
         standing === 'invited'
           ? { expectedPendingInviteId: inviteId }
           : { expectedMembershipSourceInviteId: inviteId, expectedMembershipVersion: stateVersion };
-      const wish = { expectedUserId: requireUserId(), projectId, targetUserId, ...expected };
+      const wish = { expectedUserId: requireUserId(), projectId: folderId, targetUserId, ...expected };
       requireRemoved(confirmed(await invoke('project-share:revoke-access', wish)).status);
     },
   };
 }
 
 /** Lists the other people on a board for an invited user, who can't change anything. */
-export async function readOtherMembers(boardId: string, invoke: InvokeMain): Promise<SharePerson[]> {
+export async function readOtherMembers(boardId: ProjectId, invoke: InvokeMain): Promise<SharePerson[]> {
   const wish = { expectedUserId: requireUserId(), boardId };
   const { status, profiles } = confirmed(await invoke('board-share:list-profiles', wish));
   if (status !== 'ready') throw codedError(status);

@@ -2,10 +2,12 @@
  * Moves the account's own boards from their rows into shared documents if the server supports it. Nobody else gets
  * access, but several computers of the account can then edit a board at the same time.
  */
+
 import { pause } from '../../../shared/async/pause.ts';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { type ActionParts, requireUserId } from '../actions/actionParts.ts';
 import { isConflict } from '../saving/privateBody.ts';
@@ -90,7 +92,7 @@ export function createSoloBoards({
  * Waits until the server has stored the latest edits, so that others see them. If this fails, the server rejects the
  * sharing itself.
  */
-export async function flushSoloBoard(boardId: string, invoke: InvokeMain): Promise<void> {
+export async function flushSoloBoard(boardId: ProjectId, invoke: InvokeMain): Promise<void> {
   for (let request = 1; request <= MOST_SETTLE_REQUESTS; request += 1) {
     const answer = await invoke('board-share:solo-settle', { expectedUserId: requireUserId(), boardId });
     if (!answer.success || answer.outcome !== 'pending') return;

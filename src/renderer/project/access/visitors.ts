@@ -2,10 +2,12 @@
  * Shows who is currently on the boards of a list. The data is loaded when cards appear and when the window gets the
  * focus, never by a timer. If loading fails, the cards show nobody.
  */
+
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { PersonProfile } from '../../board/people/people.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { createBoardProfiles } from '../live/boardProfiles.ts';
@@ -26,7 +28,7 @@ const profiles = new Map<string, ReturnType<typeof createBoardProfiles>>();
 const reading = createDebouncedRun(() => void readVisitors(), ASK_TIMES);
 
 /** Pass null for a board that nobody else can open. */
-export function useVisitors(boardId: string | null): Visitors | undefined {
+export function useVisitors(boardId: ProjectId | null): Visitors | undefined {
   useEffect(() => {
     if (!boardId) return;
     if (shown.size === 0) addEventListener('focus', reading.schedule);

@@ -7,6 +7,7 @@ import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMod
 import type { BoardCanvasListResult, BoardCopyResult, DeletedBoardCanvas } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { createBoardCanvasFullError } from '../records/boardCanvasFull.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -15,10 +16,10 @@ import { type ActionParts, requireUserId } from './actionParts.ts';
 const SERVER_LIMIT = 'board_canvas_limit';
 
 export interface BoardCopy {
-  boardId: string;
-  canvasId: string;
+  boardId: ProjectId;
+  canvasId: BoardId;
   /** The project that receives the copy. It may be the same one. */
-  targetBoardId: string;
+  targetBoardId: ProjectId;
   name: string;
   /** Appended to the name if that is taken. */
   copySuffix: string;
@@ -35,7 +36,7 @@ export function createCanvasId(): string {
 export function createCanvases({ projects, openBoards, rows, localBodies, invoke }: ActionParts) {
   /** Returns the id of the new board, or null if none was created. */
   function change(
-    boardId: string,
+    boardId: ProjectId,
     ask: (
       revision: number,
       expectedUserId: string,
@@ -63,7 +64,7 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
 
   return {
     /** Returns the first image of each board. The images are optional, so a failure returns none. */
-    async readBoardPictures(boardId: string): Promise<Map<string, string>> {
+    async readBoardPictures(boardId: ProjectId): Promise<Map<string, string>> {
       const expectedUserId = requireUserId();
       const answer = await invoke('project:read-board-canvas-thumbnails', { expectedUserId, boardId }).catch(
         () => null,
@@ -71,7 +72,7 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
       const thumbnails = answer?.success ? answer.thumbnails : [];
       return new Map(thumbnails.map(({ canvasId, assetId }) => [canvasId, assetId]));
     },
-    createBoard: (boardId: string, name: string, canvasId: string) =>
+    createBoard: (boardId: ProjectId, name: string, canvasId: BoardId) =>
       change(boardId, (_, expectedUserId) =>
         invoke('project:create-board-canvas', { expectedUserId, boardId, name, canvasId }),
       ),
@@ -80,7 +81,7 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
       boardId,
       targetBoardId,
       ...copy
-    }: BoardCopy): Promise<{ canvasId: string | null; isWhole: boolean }> {
+    }: BoardCopy): Promise<{ canvasId: BoardId | null; isWhole: boolean }> {
       const isWhole = await openBoards.saveProject(boardId);
       const source = findBoard(projects.store.getState().projects, boardId);
       const canvasId = await change(targetBoardId, (_, expectedUserId) =>
@@ -95,25 +96,25 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
       );
       return { canvasId, isWhole };
     },
-    renameBoard: (boardId: string, canvasId: string, name: string) =>
+    renameBoard: (boardId: ProjectId, canvasId: BoardId, name: string) =>
       change(boardId, (_, expectedUserId) =>
         invoke('project:rename-board-canvas', { expectedUserId, boardId, canvasId, name }),
       ),
-    orderBoards: (boardId: string, canvasIds: string[]) =>
+    orderBoards: (boardId: ProjectId, canvasIds: string[]) =>
       change(boardId, (_, expectedUserId) =>
         invoke('project:reorder-board-canvases', { expectedUserId, boardId, canvasIds }),
       ),
-    async listDeletedBoards(boardId: string): Promise<DeletedBoardCanvas[]> {
+    async listDeletedBoards(boardId: ProjectId): Promise<DeletedBoardCanvas[]> {
       const answer = await invoke('project:list-deleted-board-canvases', { expectedUserId: requireUserId(), boardId });
       if (!answer.success) throw codedError(answer.error);
       return answer.canvases;
     },
-    restoreBoard: (boardId: string, canvasId: string) =>
+    restoreBoard: (boardId: ProjectId, canvasId: BoardId) =>
       change(boardId, (_, expectedUserId) =>
         invoke('project:restore-board-canvas', { expectedUserId, boardId, canvasId }),
       ),
     /** Closes the board first, so that its last edits are saved before it goes to the trash. */
-    async trashBoard(boardId: string, canvasId: string): Promise<void> {
+    async trashBoard(boardId: ProjectId, canvasId: BoardId): Promise<void> {
       const userId = requireUserId();
       if (openBoards.get(boardId)?.canvasId === canvasId) {
         await openBoards.close(boardId, { keepsUndo: true });

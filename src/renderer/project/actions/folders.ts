@@ -1,7 +1,9 @@
 /** Actions for project folders. Every account has a general folder, which is created when it is first needed. */
+
 import { isProjectReadOnly } from '../../../shared/board/access/boardAccessMode.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { FolderId } from '../../../shared/ids.ts';
 import { requestProjectCatalogEntry } from '../records/serverBoard.ts';
 import { appendProjectIfAbsent } from '../state/projectChanges.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
@@ -37,7 +39,7 @@ export function createFolders({ projects, invoke, sync, changing }: ActionParts)
     createFolder,
 
     /** Returns the requested folder if it exists, otherwise the general one. */
-    async ensureFolder(folderId?: string | null): Promise<string> {
+    async ensureFolder(folderId?: FolderId | null): Promise<string> {
       const folderOf = () => ownFolders().find(({ id }) => id === folderId) ?? defaultFolderOf(ownFolders());
       const known = folderOf();
       if (known) return known.id;
@@ -52,28 +54,28 @@ export function createFolders({ projects, invoke, sync, changing }: ActionParts)
       }
     },
 
-    async renameFolder(projectId: string, name: string): Promise<void> {
+    async renameFolder(folderId: FolderId, name: string): Promise<void> {
       const expectedUserId = requireUserId();
       const answer = await changing(() =>
-        invoke('project:update-project-metadata', { expectedUserId, projectId, name: name.trim() }),
+        invoke('project:update-project-metadata', { expectedUserId, projectId: folderId, name: name.trim() }),
       );
       const { updatedAt } = confirmed(answer);
-      patchFolder(projectId, { name: name.trim(), updatedAt });
+      patchFolder(folderId, { name: name.trim(), updatedAt });
     },
 
     /** Moves its projects to the general folder. */
-    async deleteFolder(projectId: string): Promise<void> {
-      const folder = ownFolders().find(({ id }) => id === projectId);
+    async deleteFolder(folderId: FolderId): Promise<void> {
+      const folder = ownFolders().find(({ id }) => id === folderId);
       if (folder?.isDefault) throw codedError('default_project_delete_refused');
       const expectedUserId = requireUserId();
-      const answer = await changing(() => invoke('project:delete', { expectedUserId, projectId }));
+      const answer = await changing(() => invoke('project:delete', { expectedUserId, projectId: folderId }));
       confirmed(answer);
       await sync();
     },
   };
 
-  function patchFolder(projectId: string, patch: Partial<ProjectRecord>): void {
-    const next = store.getState().projects.map((one) => (one.id === projectId ? { ...one, ...patch } : one));
+  function patchFolder(folderId: FolderId, patch: Partial<ProjectRecord>): void {
+    const next = store.getState().projects.map((one) => (one.id === folderId ? { ...one, ...patch } : one));
     projects.commitProjects(next);
   }
 }

@@ -1,6 +1,8 @@
 /** Deletes local copies of projects that may no longer exist on the server. */
+
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import type { LocalBodyInfo } from '../saving/localBodies.ts';
 import { readServerBoard } from '../session/readServerBoard.ts';
@@ -25,8 +27,8 @@ export function createLocalCopies({ projects, openBoards, localBodies, invoke }:
      * Unsynced edits of other boards are kept.
      */
     async removeLocalCopy(
-      boardId: string,
-      canvasId: string | null = null,
+      boardId: ProjectId,
+      canvasId: BoardId | null = null,
     ): Promise<{ removed: boolean; reason?: string }> {
       const scope = captureAccountScope();
       const place = findBoard(projects.store.getState().projects, boardId);

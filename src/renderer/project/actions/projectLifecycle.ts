@@ -7,6 +7,7 @@ import type { BoardRecord } from '../../../shared/board/records.ts';
 import { stripBoardBodyFields } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import type { TrashedBoard, TrashItem, TrashScope } from '../../../shared/channels/personalBoardTrash.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import { claimPictures } from '../pictures/referenceClaims.ts';
 import { createBoardId } from '../records/boardRecord.ts';
@@ -22,7 +23,7 @@ export interface NewProject {
   id?: string;
   name: string;
   /** The default is the general folder. */
-  folderId?: string | null;
+  folderId?: FolderId | null;
   content?: BoardContent;
   /** True for a copy that preserves edits after a conflict. */
   recoveryCopy?: boolean;
@@ -70,11 +71,11 @@ export function createProjectLifecycle(
    * If the answer was lost, the row may exist already and a second request would be rejected. So check whether it
    * exists.
    */
-  async function createRow(board: BoardRecord, projectId: string, recoveryCopy = false): Promise<number> {
+  async function createRow(board: BoardRecord, folderId: FolderId, recoveryCopy = false): Promise<number> {
     const sourceBoardId = store.getState().currentBoardId ?? board.id;
     const { nodes } = toBoardContent(board);
     const assetReferenceClaims = await claimPictures(invoke, { boardId: board.id, sourceBoardId, nodes });
-    const creation = { projectId, board, recoveryCopy, assetReferenceClaims };
+    const creation = { projectId: folderId, board, recoveryCopy, assetReferenceClaims };
     const answer = await requestBoardCreate(creation, { invoke }).catch(() => null);
     if (answer?.success && answer.revision !== null) return answer.revision;
     const found = await fetchServerBoard(board.id, { invoke }, captureAccountScope());
@@ -93,7 +94,7 @@ export function createProjectLifecycle(
      * The server copies its own version, so all edits are sent first. `isWhole` is false if some could not be sent.
      * Pass the same `requestId` for every attempt: the server makes one copy for each id.
      */
-    async copyProject(boardId: string, title: string, requestId: string): Promise<{ isWhole: boolean }> {
+    async copyProject(boardId: ProjectId, title: string, requestId: string): Promise<{ isWhole: boolean }> {
       const expectedUserId = requireUserId();
       const isWhole = await openBoards.saveProject(boardId);
       const source = findBoard(store.getState().projects, boardId)?.board;
@@ -113,7 +114,7 @@ export function createProjectLifecycle(
       return { isWhole };
     },
 
-    async trashProject(boardId: string): Promise<void> {
+    async trashProject(boardId: ProjectId): Promise<void> {
       const expectedUserId = requireUserId();
       await openBoards.close(boardId);
       await changing(async () => {
@@ -141,13 +142,13 @@ export function createProjectLifecycle(
   };
 }
 
-function newRow({ id = createBoardId(), name, content, copiedFrom }: NewProject, projectId: string): BoardRecord {
+function newRow({ id = createBoardId(), name, content, copiedFrom }: NewProject, folderId: FolderId): BoardRecord {
   const createdAt = new Date().toISOString();
   return {
     id,
     name: name.trim(),
-    projectId,
-    boardFolderId: projectId,
+    projectId: folderId,
+    boardFolderId: folderId,
     createdAt,
     updatedAt: createdAt,
     lastOpenedAt: createdAt,

@@ -5,6 +5,7 @@ import type { BoardRecord } from '../../../shared/board/records.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
 import type { BoardMetadataChange, ProjectCalls } from '../../../shared/channels/project.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { planBoardMoveTabs } from '../state/tabPlans.ts';
@@ -20,7 +21,7 @@ const SAVING_TIMEOUT_MS = 5_000;
 export function createRowChanges({ projects, openBoards, rows, invoke, changing }: ActionParts) {
   const { store } = projects;
 
-  function placeOf(boardId: string) {
+  function placeOf(boardId: ProjectId) {
     const place = findBoard(store.getState().projects, boardId);
     if (!place) throw codedError('board_not_found');
     return place;
@@ -30,7 +31,7 @@ export function createRowChanges({ projects, openBoards, rows, invoke, changing 
    * Updates the row, and retries once if its revision is outdated: a name or a star doesn't depend on the content. Open
    * boards keep their base revision, so they still detect content that others have saved.
    */
-  function write(boardId: string, change: Change): Promise<Changed> {
+  function write(boardId: ProjectId, change: Change): Promise<Changed> {
     const expectedUserId = requireUserId();
     return rows.enqueue(boardId, async () => {
       const listed = normalizeBoardRevision(placeOf(boardId).board.revision);
@@ -51,7 +52,7 @@ export function createRowChanges({ projects, openBoards, rows, invoke, changing 
   }
 
   /** Shows the change at once, and reverts it if the server rejects it. */
-  async function changeRow(boardId: string, patch: RowPatch): Promise<void> {
+  async function changeRow(boardId: ProjectId, patch: RowPatch): Promise<void> {
     const { board, project } = placeOf(boardId);
     const before = Object.fromEntries(Object.keys(patch).map((field) => [field, board[field] ?? null]));
     projects.patchBoard({ id: boardId, ...patch });
@@ -65,12 +66,12 @@ export function createRowChanges({ projects, openBoards, rows, invoke, changing 
   }
 
   return {
-    renameProject: (boardId: string, name: string) => changeRow(boardId, { name: name.trim() }),
-    starProject: (boardId: string, starred: boolean) => changeRow(boardId, { starred }),
-    noteOpened: (boardId: string) => changeRow(boardId, { lastOpenedAt: new Date().toISOString() }),
+    renameProject: (boardId: ProjectId, name: string) => changeRow(boardId, { name: name.trim() }),
+    starProject: (boardId: ProjectId, starred: boolean) => changeRow(boardId, { starred }),
+    noteOpened: (boardId: ProjectId) => changeRow(boardId, { lastOpenedAt: new Date().toISOString() }),
 
     /** Saves the content first, because the server only moves a row at its latest revision. */
-    async moveProject(boardId: string, toProjectId: string): Promise<void> {
+    async moveProject(boardId: ProjectId, toProjectId: string): Promise<void> {
       const { project } = placeOf(boardId);
       if (project.id === toProjectId) return;
       const session = openBoards.get(boardId);

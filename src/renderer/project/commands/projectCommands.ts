@@ -3,6 +3,7 @@
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
+import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import { cutText, freeName } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
 import { openPage, openPageFromHere, placeOf } from '../../platform/pages/navigation.ts';
@@ -15,24 +16,24 @@ import { createBoardId } from '../records/boardRecord.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { showChangeFailure } from './changeFailure.ts';
 
-export function openProject(boardId: string): void {
+export function openProject(boardId: ProjectId): void {
   openPage('project', { id: boardId });
 }
 
 /** Prevents a double click from creating two projects. */
 const creations = createSingleFlight<boolean>();
 
-export async function createProject(folderId: string | null): Promise<void> {
+export async function createProject(folderId: FolderId | null): Promise<void> {
   const openNext = openPageFromHere();
   await creations.run(folderId ?? '', () => addProject({ folderId, open: true }, (id) => openNext('board', { id })));
 }
 
 /** Creates a project for the results of the current page, which stays open. */
-export async function createProjectForResults(onCreated: (boardId: string) => void): Promise<void> {
+export async function createProjectForResults(onCreated: (boardId: ProjectId) => void): Promise<void> {
   await creations.run('results', () => addProject({ folderId: null }, onCreated));
 }
 
-function addProject(wish: Pick<NewProject, 'folderId' | 'open'>, onCreated: (boardId: string) => void) {
+function addProject(wish: Pick<NewProject, 'folderId' | 'open'>, onCreated: (boardId: ProjectId) => void) {
   const taken = projects.store.getState().projects.flatMap(({ boards }) => boards.map(({ name }) => name));
   const name = freeName(i18n.t('common:boardList.newName'), taken);
   const newId = createBoardId();
@@ -45,7 +46,7 @@ function addProject(wish: Pick<NewProject, 'folderId' | 'open'>, onCreated: (boa
 }
 
 /** The server names the first board after the project, which is usually renamed soon. */
-async function nameFirstBoard(boardId: string): Promise<void> {
+async function nameFirstBoard(boardId: ProjectId): Promise<void> {
   try {
     await i18n.loadNamespaces('project');
     const name = i18n.t('project:boards.newName', { number: 1 });
@@ -55,17 +56,17 @@ async function nameFirstBoard(boardId: string): Promise<void> {
   }
 }
 
-export async function renameProject(boardId: string, name: string): Promise<void> {
+export async function renameProject(boardId: ProjectId, name: string): Promise<void> {
   const wanted = name.trim();
   const before = findBoard(projects.store.getState().projects, boardId)?.board.name;
   if (wanted && wanted !== before) await change(() => projectActions.renameProject(boardId, wanted));
 }
 
-export async function toggleStar(boardId: string, starred: boolean): Promise<void> {
+export async function toggleStar(boardId: ProjectId, starred: boolean): Promise<void> {
   await change(() => projectActions.starProject(boardId, !starred));
 }
 
-export async function moveProject(boardId: string, folder: { id: string; name: string }): Promise<void> {
+export async function moveProject(boardId: ProjectId, folder: { id: string; name: string }): Promise<void> {
   await change(async () => {
     await projectActions.moveProject(boardId, folder.id);
     addToast({ type: 'success', message: i18n.t('common:boardList.moved', { folder: folder.name }) });
@@ -73,7 +74,7 @@ export async function moveProject(boardId: string, folder: { id: string; name: s
 }
 
 /** The folder is created where the project is: in the account's own space or in its team. */
-export async function moveProjectToNewFolder(boardId: string, name: string): Promise<void> {
+export async function moveProjectToNewFolder(boardId: ProjectId, name: string): Promise<void> {
   const beside = findBoard(projects.store.getState().projects, boardId)?.project;
   const newId = createFolderId();
   await change(async () =>
@@ -84,7 +85,7 @@ export async function moveProjectToNewFolder(boardId: string, name: string): Pro
 /** Leaves room for the word "copy": the name of a team project has at most 120 characters. */
 const MOST_COPIED_CHARACTERS = 110;
 
-export async function copyProject(boardId: string, name: string): Promise<void> {
+export async function copyProject(boardId: ProjectId, name: string): Promise<void> {
   const toast = addToast({ message: i18n.t('common:boardList.copying'), duration: 0, replaceKey: `copy-${boardId}` });
   const requestId = crypto.randomUUID();
   await change(async () => {
@@ -97,7 +98,7 @@ export async function copyProject(boardId: string, name: string): Promise<void> 
 }
 
 /** Deletes without asking, because the user can undo it here or restore the project from the trash. */
-export async function trashProject(boardId: string): Promise<void> {
+export async function trashProject(boardId: ProjectId): Promise<void> {
   const organizationId = findBoard(projects.store.getState().projects, boardId)?.project.organizationId;
   await change(async () => {
     await removeWithoutNotice(boardId, () => projectActions.trashProject(boardId));
@@ -113,7 +114,7 @@ export async function trashProject(boardId: string): Promise<void> {
   });
 }
 
-async function restoreFromTrash(boardId: string, organizationId: string | null = null): Promise<void> {
+async function restoreFromTrash(boardId: ProjectId, organizationId: string | null = null): Promise<void> {
   await change(async () => {
     const trashed = (await projectActions.listTrash(organizationId)).find((one) => one.boardId === boardId);
     if (trashed) await projectActions.restoreProject(trashed);

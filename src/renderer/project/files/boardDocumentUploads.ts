@@ -2,6 +2,7 @@
  * Uploads documents that were dropped on an open board. Each upload keeps the key that it got when the file was
  * dropped, so that continuing after a crash or a lost answer adds the document only once.
  */
+
 import { createStore } from 'zustand/vanilla';
 import { createPermits } from '../../../shared/async/permits.ts';
 import {
@@ -12,6 +13,7 @@ import {
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId } from '../../../shared/ids.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { createScene } from '../../board/canvas/scene.ts';
 import type { ArrivingDocument, BoardDocuments } from '../../board/files/boardDocuments.ts';
@@ -22,7 +24,7 @@ import { type InvokeMain, invokeMain, pathForFile } from '../../bridge/index.ts'
 import { createWaitingDocuments, type WaitingDocument, type WaitingDocuments } from './waitingDocuments.ts';
 
 export interface BoardDocumentUploadsOptions {
-  place: { canvasId: string };
+  place: { canvasId: BoardId };
   board: OpenBoard;
   saveLocally: () => Promise<unknown>;
   saveImage: BoardAssets['saveImage'];

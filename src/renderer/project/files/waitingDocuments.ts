@@ -2,7 +2,9 @@
  * Remembers unfinished document uploads of a board, so that the next window continues them, also after a crash. Only
  * the paths are stored, not the files.
  */
+
 import { z } from 'zod';
+import type { BoardId } from '../../../shared/ids.ts';
 import { listOf } from '../../../shared/records/looseValues.ts';
 import { createDrafts } from '../../platform/drafts/drafts.ts';
 
@@ -25,7 +27,10 @@ const waitingDocument = z.strictObject({
   y: z.number(),
 });
 
-export function createWaitingDocuments(canvasId: string, drafts = createDrafts('waiting-documents')): WaitingDocuments {
+export function createWaitingDocuments(
+  canvasId: BoardId,
+  drafts = createDrafts('waiting-documents'),
+): WaitingDocuments {
   const draft = drafts.of(canvasId);
   /** Runs the changes one after the other, so that none is based on an outdated list. */
   let documents: Promise<readonly WaitingDocument[]> = draft

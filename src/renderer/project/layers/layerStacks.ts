@@ -1,7 +1,9 @@
 /** The layer store of the account, or of a team board. Answers for an account that has signed out are dropped. */
+
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { LayerStackOperation } from '../../../shared/channels/layerStack.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isValidLayerStack, type LayerStack } from '../../../shared/layers/layerStack.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { adoptLayerStack, layerStacksOf } from '../../board/clipboard/layerStacks.ts';
@@ -17,7 +19,7 @@ const reads = createSingleFlight<Stack | null>();
  * with the server's error code.
  */
 export async function requestLayerStack(
-  boardId: string,
+  boardId: ProjectId,
   operation: Exclude<LayerStackOperation, { operation: 'listBySources' }>,
   invoke: InvokeMain = invokeMain,
 ): Promise<Stack | null> {
@@ -35,7 +37,7 @@ export async function requestLayerStack(
 }
 
 /** Returns the default stack of an image, which all copies of the image share. */
-export async function openDefaultLayerStack(boardId: string, sourceAssetId: string): Promise<Stack | null> {
+export async function openDefaultLayerStack(boardId: ProjectId, sourceAssetId: string): Promise<Stack | null> {
   const { userId } = captureAccountScope();
   if (!userId || !sourceAssetId) return null;
   return reads.run(JSON.stringify([userId, boardId, 'open', sourceAssetId]), async () => {
@@ -46,7 +48,7 @@ export async function openDefaultLayerStack(boardId: string, sourceAssetId: stri
 }
 
 export async function loadLayerStack(
-  boardId: string,
+  boardId: ProjectId,
   stackId: string,
   versionLayerId: string | null = null,
 ): Promise<Stack | null> {
@@ -58,7 +60,7 @@ export async function loadLayerStack(
 
 /** Creates the default stack. If another computer has just created it, returns that one. */
 export async function createOrOpenDefaultLayerStack(
-  boardId: string,
+  boardId: ProjectId,
   stack: Omit<NewStack, 'operation'>,
 ): Promise<Stack | null> {
   try {

@@ -1,5 +1,7 @@
 /** The names and pictures of the people on a shared board. */
+
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { slicesOf } from '../../../shared/records/slices.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { PersonProfile } from '../../board/people/people.ts';
@@ -12,7 +14,7 @@ const MOST_NAMED = 64;
 export type BoardProfiles = StoreApi<ReadonlyMap<string, PersonProfile>>;
 
 export function createBoardProfiles(
-  { userId: expectedUserId, boardId }: { userId: string; boardId: string },
+  { userId: expectedUserId, boardId }: { userId: string; boardId: ProjectId },
   invoke: InvokeMain,
 ) {
   const profiles: BoardProfiles = createStore(() => new Map());

@@ -5,10 +5,11 @@ import {
   disposeCollaborationBinding,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { LiveDocument, UnsentEdit } from './unsentEdits.ts';
 
 /** Converts unsynced edits of a shared document that no longer exists into edits of the board's row. */
-export function readLeftoverEdits(boardId: string, kept: LiveDocument, pending: readonly UnsentEdit[]): RowEdits {
+export function readLeftoverEdits(boardId: ProjectId, kept: LiveDocument, pending: readonly UnsentEdit[]): RowEdits {
   const binding = createCollaborationBinding({ boardId, state: kept.state });
   try {
     const base = kept.stored ?? binding.snapshot;

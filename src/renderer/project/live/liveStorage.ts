@@ -1,6 +1,8 @@
 /** The storage of an open board that is shared. */
+
 import { createStore } from 'zustand/vanilla';
 import type { BoardRecord } from '../../../shared/board/records.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { TeamAssetAuthorityKind } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
 import { invokeMain } from '../../bridge/index.ts';
@@ -83,7 +85,7 @@ export async function openLiveStorage({
 
 /** Loads the account's own images, which may not be uploaded yet, and those that other members have added. */
 function picturesOf(
-  boardId: string,
+  boardId: ProjectId,
   { recent, uploads }: { recent: RecentPictures; uploads: PictureUploadClient | null },
 ): StoredAssets {
   const others = createAccountAssets({ sharedBoardId: boardId });

@@ -2,14 +2,16 @@
  * Saves unsynced edits of shared boards on this computer, and the last known document of each board. After a crash or an
  * offline session, the edits are merged with those of others when the board is opened again.
  */
+
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { answerOf, createLocalDatabase } from '../../platform/localDatabase.ts';
 
 export interface LivePlace {
   userId: string;
-  boardId: string;
-  canvasId: string;
+  boardId: ProjectId;
+  canvasId: BoardId;
 }
 
 export interface UnsentEdit {

@@ -1,7 +1,9 @@
 /** Opens a board for photos without showing it. */
+
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { BoardSession } from '../session/boardSession.ts';
 import type { OpenBoards } from '../session/openBoards.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
@@ -29,7 +31,7 @@ export function createLiveBoardOpening({
   }
 
   /** Returns the function that closes the board, unless it was open before or other photos are still being sent. */
-  function hold(boardId: string): () => Promise<void> {
+  function hold(boardId: ProjectId): () => Promise<void> {
     const earlier = groups.get(boardId) ?? 0;
     if (!earlier && openBoards.get(boardId)) return async () => {};
     groups.set(boardId, earlier + 1);
@@ -77,7 +79,7 @@ export function createLiveBoardOpening({
   };
 }
 
-function isOnScreen(boardId: string): boolean {
+function isOnScreen(boardId: ProjectId): boolean {
   return location.hash.includes(boardId);
 }
 

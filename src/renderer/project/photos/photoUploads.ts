@@ -2,12 +2,14 @@
  * Sends photos and videos from the phone layout to a board. On a private board, photos wait at the server until the
  * board is opened somewhere, because only that window may save it. On a shared board, everything is added at once.
  */
+
 import { createStore } from 'zustand/vanilla';
 import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardContent, Size } from '../../../shared/board/model.ts';
 import { PHOTO_CARD_ID_PREFIX, photoCardSize } from '../../../shared/board/nodes/boardPhotoDrop.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { preparePictures, readPictures } from '../../board/clipboard/importPictures.ts';
@@ -20,8 +22,8 @@ import { photoDateOf } from './photoDate.ts';
 import { photoDropEdits } from './photoDropEdits.ts';
 
 export interface PhotoTarget {
-  boardId: string;
-  canvasId: string;
+  boardId: ProjectId;
+  canvasId: BoardId;
 }
 
 export interface PhotoUpload extends PhotoTarget {

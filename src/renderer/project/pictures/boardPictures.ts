@@ -2,10 +2,12 @@
  * Uploads the images that were added to an open board, until the server has both the image and the board with its node.
  * Unfinished uploads continue the next time the board is opened, also after a crash.
  */
+
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
 import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId } from '../../../shared/ids.ts';
 import type { BoardAssets, PictureUploadState } from '../../board/assets/boardAssets.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
@@ -22,7 +24,7 @@ import type { PictureUploadClient } from './uploadClient.ts';
 import { createUploadNodes } from './uploadNodes.ts';
 
 export interface BoardPicturesOptions {
-  place: { userId: string; canvasId: string };
+  place: { userId: string; canvasId: BoardId };
   board: OpenBoard;
   saving: StoreApi<SavingState>;
   /** Saves the board on this computer. Returns true if that succeeded. */

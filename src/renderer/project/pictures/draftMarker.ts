@@ -1,4 +1,5 @@
 import type { AssetSaveRequest } from '../../../shared/channels/asset.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 
 /**
@@ -6,7 +7,7 @@ import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
  * stored in the team's storage, because only from there the server and the colleagues can read them.
  */
 export function draftMarkerOf(
-  boardId: string | null | undefined,
+  boardId: ProjectId | null | undefined,
   feature: string,
   draftId: string = crypto.randomUUID(),
 ): AssetSaveRequest['draftReferenceMarker'] {

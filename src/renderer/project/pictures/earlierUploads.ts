@@ -2,7 +2,9 @@
  * Handles the uploads that this board session has not started: it continues them, restores nodes that were lost with an
  * earlier window, and ends the uploads of deleted images.
  */
+
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId } from '../../../shared/ids.ts';
 import { buildRecoveredImageNode } from '../../board/nodes/picture/newPicture.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { failureState, type PictureUploadList } from './pictureUploads.ts';
@@ -11,7 +13,7 @@ import type { PictureUploadClient, UploadElsewhere, UploadRecord } from './uploa
 import type { UploadNodes } from './uploadNodes.ts';
 
 interface EarlierUploadsOptions {
-  canvasId: string;
+  canvasId: BoardId;
   board: OpenBoard;
   calls: PictureUploadClient;
   uploads: PictureUploadList;

@@ -1,10 +1,12 @@
 /** Uploads the images of one board. The main process saves them on this computer first and sends them from there. */
+
 import { IMAGE_HEAD_BYTES, imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import type {
   AssetLocalFirstStartResult,
   LocalFirstGeometry,
   LocalFirstOperation,
 } from '../../../shared/channels/assetLocalFirst.ts';
+import type { BoardId } from '../../../shared/ids.ts';
 import type { PictureNodePlace } from '../../board/assets/boardAssets.ts';
 import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
 import { imageSourceOf } from './imageSource.ts';
@@ -15,7 +17,7 @@ const SMALLEST_SIDE = 48;
 
 export function createLocalFirstUploadClient(
   { invoke, onEvent }: { invoke: InvokeMain; onEvent: OnMainEvent },
-  place: { userId: string; canvasId: string },
+  place: { userId: string; canvasId: BoardId },
 ): PictureUploadClient {
   // A project has several boards, and each handles its own images.
   const owner = { expectedUserId: place.userId, boardId: place.canvasId };

@@ -2,6 +2,7 @@
  * Remembers which uploads had their image on a saved board. If such an image is missing later, the user has deleted it.
  * All other missing images were lost with the window and have to be restored.
  */
+import type { BoardId } from '../../../shared/ids.ts';
 import { listOf } from '../../../shared/records/looseValues.ts';
 import { type Memory, recall, remember } from '../../bridge/remembered.ts';
 
@@ -12,7 +13,7 @@ const MOST = 2_048;
 export interface PlacedPictures {
   /** The boards of the images, by the operation id of the upload. Entries of older versions have no board. */
   all(): ReadonlyMap<string, string | undefined>;
-  note(operationIds: readonly string[], canvasId: string): void;
+  note(operationIds: readonly string[], canvasId: BoardId): void;
   forget(operationId: string): void;
 }
 
@@ -28,7 +29,7 @@ export function createPlacedPictures(memory?: Memory): PlacedPictures {
   };
 }
 
-function parseEntry(entry: string): [operationId: string, canvasId: string | undefined] {
+function parseEntry(entry: string): [operationId: string, canvasId: BoardId | undefined] {
   const [operationId = '', canvasId] = entry.split(' ');
   return [operationId, canvasId];
 }

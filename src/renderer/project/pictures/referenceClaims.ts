@@ -2,9 +2,11 @@
  * Tells the server which stored images a new board uses. Otherwise, the server could not decide which images of the
  * account are unused.
  */
+
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { collectNodeAssetReferences, transferReferenceClaims } from '../../board/clipboard/assetImportScope.ts';
 import { currentExpectedUserId, type InvokeMain } from '../../bridge/index.ts';
 
@@ -12,9 +14,9 @@ import { currentExpectedUserId, type InvokeMain } from '../../bridge/index.ts';
 const MOST_CLAIMS = 256;
 
 export interface NewBoardPictures {
-  boardId: string;
+  boardId: ProjectId;
   /** The board from which the nodes were copied. */
-  sourceBoardId: string;
+  sourceBoardId: ProjectId;
   nodes: readonly BoardNode[];
 }
 

@@ -1,4 +1,5 @@
 import type { AssetSaveAnswer } from '../../../shared/channels/asset.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { draftMarkerOf } from './draftMarker.ts';
@@ -6,11 +7,12 @@ import { draftMarkerOf } from './draftMarker.ts';
 /** Teams only store MP4 files. The MOV files of iPhones have the same structure, and only their type differs. */
 const TEAM_VIDEOS: readonly string[] = ['video/mp4', 'video/quicktime'];
 
-export const canStoreVideo = (boardId: string, type: string) => !namesTeamBoard(boardId) || TEAM_VIDEOS.includes(type);
+export const canStoreVideo = (boardId: ProjectId, type: string) =>
+  !namesTeamBoard(boardId) || TEAM_VIDEOS.includes(type);
 
 /** Stores a video or its poster where everybody on the board can open it. */
 export async function storeForBoard(
-  boardId: string,
+  boardId: ProjectId,
   file: Blob,
   { expectedUserId, invoke }: { expectedUserId: string; invoke: InvokeMain },
 ): Promise<AssetSaveAnswer> {

@@ -1,12 +1,14 @@
 /** The storage interface that `boardPictures` uses. Accounts and teams implement it differently. */
+
 import type { AssetLocalFirstResult, LocalFirstRecord } from '../../../shared/channels/assetLocalFirst.ts';
+import type { BoardId } from '../../../shared/ids.ts';
 import type { PictureNodePlace } from '../../board/assets/boardAssets.ts';
 
 export interface UploadName {
   operationId: string;
   transferId: string;
   /** The board to which the image was added, if it is a different one. */
-  boardId?: string;
+  boardId?: BoardId;
 }
 
 export type UploadRecord = Pick<

@@ -6,6 +6,7 @@ import type { BoardCalls, BoardCreation } from '../../../shared/channels/board.t
 import type { ProjectCalls, ReadBoardOptions } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId, FolderId, ProjectId } from '../../../shared/ids.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import {
   type AccountScope,
@@ -28,10 +29,10 @@ export interface FetchDependencies {
 
 /** Reads the board from the server, never from the local copy, whose content can be older than its revision. */
 export async function fetchServerBoard(
-  boardId: string,
+  boardId: ProjectId,
   { invoke = invokeMain, access = {} }: FetchDependencies,
   scope: AccountScope | null,
-  canvasId: string | null = null,
+  canvasId: BoardId | null = null,
 ): Promise<FetchedBoard> {
   const expectedUserId = scope?.userId ?? null;
   let answer: ProjectCalls['project:get-board-detail']['answer'];
@@ -46,34 +47,38 @@ export async function fetchServerBoard(
 }
 
 export async function requestProjectCatalogEntry(
-  { projectId, name, expectedUserId }: { projectId?: string; name?: string; expectedUserId?: string | null },
+  {
+    projectId: folderId,
+    name,
+    expectedUserId,
+  }: { projectId?: FolderId; name?: string; expectedUserId?: string | null },
   { invoke = invokeMain }: { invoke?: InvokeMain } = {},
 ): Promise<ProjectCalls['project:create-catalog']['answer']> {
-  if (!projectId) return { success: false, error: 'missing projectId' };
+  if (!folderId) return { success: false, error: 'missing projectId' };
   if (!name) return { success: false, error: 'missing project name' };
   const userId = expectedUserId ?? currentExpectedUserId();
   if (!userId) {
     return { success: false, source: 'account-mismatch', error: 'project_catalog_expected_user_required' };
   }
   if (!hasDesktopBridge()) return REMOTE_UNAVAILABLE;
-  return invoke('project:create-catalog', { projectId, name, expectedUserId: userId });
+  return invoke('project:create-catalog', { projectId: folderId, name, expectedUserId: userId });
 }
 
 export async function requestBoardCreate(
   {
-    projectId,
+    projectId: folderId,
     board,
     recoveryCopy,
     assetReferenceClaims = null,
   }: Partial<Pick<BoardCreation, 'projectId' | 'board' | 'recoveryCopy' | 'assetReferenceClaims'>>,
   { invoke = invokeMain }: { invoke?: InvokeMain } = {},
 ): Promise<BoardCalls['board:create']['answer']> {
-  if (!projectId) return { success: false, error: 'missing projectId' };
+  if (!folderId) return { success: false, error: 'missing projectId' };
   if (!board?.id) return { success: false, error: 'missing board.id' };
   if (!hasDesktopBridge()) return REMOTE_UNAVAILABLE;
   const expectedUserId = currentExpectedUserId();
   return invoke('board:create', {
-    projectId,
+    projectId: folderId,
     board,
     expectedUserId,
     assetReferenceClaims,

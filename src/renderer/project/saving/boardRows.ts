@@ -3,10 +3,12 @@
  * write. So the writes of a row are queued here, and after each one the revision of the open content is updated.
  * Otherwise, renaming a board would cause a conflict with its next save.
  */
+
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import { isBoardBodyLoaded } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 
 /** Stops saving a row after a conflict. `serverRevision` is the revision at that time. */
 export interface SaveLatch {
@@ -32,7 +34,7 @@ export function createBoardRows() {
   const queue = createKeyedQueue();
   const rows = new Map<string, Row>();
 
-  function rowOf(boardId: string): Row {
+  function rowOf(boardId: ProjectId): Row {
     const known = rows.get(boardId);
     if (known) return known;
     const row: Row = { revision: null, latch: null, bases: new Set() };
@@ -43,35 +45,35 @@ export function createBoardRows() {
   return {
     /** Runs the write after all earlier writes of the row have ended. */
     enqueue: queue.run,
-    revisionOf: (boardId: string): number | null => rows.get(boardId)?.revision ?? null,
-    latchOf: (boardId: string): SaveLatch | null => rows.get(boardId)?.latch ?? null,
+    revisionOf: (boardId: ProjectId): number | null => rows.get(boardId)?.revision ?? null,
+    latchOf: (boardId: ProjectId): SaveLatch | null => rows.get(boardId)?.latch ?? null,
 
     /** For revisions from lists. They don't change the base of open boards. */
-    noteRevision(boardId: string, revision: unknown): void {
+    noteRevision(boardId: ProjectId, revision: unknown): void {
       const heard = normalizeBoardRevision(revision);
       const row = rowOf(boardId);
       if (heard !== null) row.revision = Math.max(heard, row.revision ?? 0);
     },
 
     /** Call it after a successful write of this window, so that open boards are based on the new revision. */
-    advanceRevision(boardId: string, from: number, to: number): void {
+    advanceRevision(boardId: ProjectId, from: number, to: number): void {
       const row = rowOf(boardId);
       row.revision = Math.max(to, row.revision ?? 0);
       for (const base of row.bases) if (base.revision === from) base.revision = to;
     },
 
     /** Returns the base revision of an open board. `advanceRevision` updates it until it is released. */
-    trackRevision(boardId: string, revision: number | null): BodyBase & { release(): void } {
+    trackRevision(boardId: ProjectId, revision: number | null): BodyBase & { release(): void } {
       const { bases } = rowOf(boardId);
       const base = { revision, release: () => void bases.delete(base) };
       bases.add(base);
       return base;
     },
 
-    latch(boardId: string, latch: SaveLatch): void {
+    latch(boardId: ProjectId, latch: SaveLatch): void {
       rowOf(boardId).latch = latch;
     },
-    unlatch(boardId: string): void {
+    unlatch(boardId: ProjectId): void {
       rowOf(boardId).latch = null;
     },
 

@@ -2,10 +2,12 @@
  * Finds out whether the server's content comes from this window or from somebody else. The revision is not enough: it also
  * increases when the row is starred, when another of its boards is edited, or when we saved and the response was lost.
  */
+
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 
 /** All boards of a row share its planning, so it has its own fingerprint. */
 export interface BodyFingerprint {
@@ -22,7 +24,7 @@ export type Reconciled =
   | { kind: 'joined'; content: BoardContent }
   | { kind: 'conflict' };
 
-export function fingerprintOf(boardId: string, content: BoardContent): BodyFingerprint {
+export function fingerprintOf(boardId: ProjectId, content: BoardContent): BodyFingerprint {
   return { canvas: boardBodyFingerprint(boardId, content), planning: valueFingerprint(content.planning) };
 }
 
@@ -40,7 +42,7 @@ export function isSameFingerprint(fingerprint: BodyFingerprint, other: BodyFinge
 
 /** Returns the edits that the server doesn't have. Copies of earlier releases don't contain the server's content. */
 export function unsyncedEditsOf(
-  boardId: string,
+  boardId: ProjectId,
   {
     content,
     base,
@@ -54,7 +56,7 @@ export function unsyncedEditsOf(
  * Returns only the parts that were edited since the server's last known content. Merging the others would undo what other
  * people have changed there.
  */
-function editedParts(boardId: string, content: BoardContent, [stored]: readonly BodyFingerprint[]): BoardContent {
+function editedParts(boardId: ProjectId, content: BoardContent, [stored]: readonly BodyFingerprint[]): BoardContent {
   const { canvas, planning } = fingerprintOf(boardId, content);
   return toBoardContent({
     ...(canvas !== stored?.canvas && content),
@@ -64,7 +66,7 @@ function editedParts(boardId: string, content: BoardContent, [stored]: readonly 
 
 /** The first ancestor is the server's last known content. The others were sent since, without a response. */
 export function reconcileBody(input: {
-  boardId: string;
+  boardId: ProjectId;
   mine: BoardContent;
   theirs: BoardContent;
   ancestors: readonly BodyFingerprint[];

@@ -8,6 +8,7 @@ import {
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import { isBoardBodyLoaded } from '../../../shared/board/rows/boardBodyLoadState.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import { findBoard } from '../state/projectsState.ts';
 
@@ -24,18 +25,18 @@ export type SaveRefusal =
 
 /** The content of the open canvas. */
 export interface BoardRuntimeSnapshot extends BoardBodyFields {
-  boardId: string | null;
+  boardId: ProjectId | null;
   runtimeAvailable: boolean;
 }
 
-export type SaveCheck = { ok: true; boardId: string; targetBoard: BoardRecord } | { ok: false; reason: SaveRefusal };
+export type SaveCheck = { ok: true; boardId: ProjectId; targetBoard: BoardRecord } | { ok: false; reason: SaveRefusal };
 
 export type SaveBoardToProjects = (
   projects: Projects,
   nodes: BoardContent['nodes'],
   edges: BoardContent['edges'],
   drawStrokesMap: BoardContent['drawStrokesMap'] | undefined,
-  boardId: string,
+  boardId: ProjectId,
   flowStrokes: BoardContent['flowStrokes'] | undefined,
   globalReferences: BoardContent['globalReferences'] | undefined,
   objectAnalysis: BoardContent['objectAnalysis'] | undefined,
@@ -43,7 +44,7 @@ export type SaveBoardToProjects = (
 
 export function checkBoardSaveTarget(
   projects: Projects,
-  boardId: string | null | undefined,
+  boardId: ProjectId | null | undefined,
   runtime: BoardRuntimeSnapshot,
 ): SaveCheck {
   const targetBoard = findBoard(projects, boardId)?.board;
@@ -57,10 +58,12 @@ export function checkBoardSaveTarget(
 
 export function saveBoardGuarded(
   projects: Projects,
-  boardId: string | null | undefined,
+  boardId: ProjectId | null | undefined,
   runtime: BoardRuntimeSnapshot,
   { saveBoardToProjects }: { saveBoardToProjects?: SaveBoardToProjects } = {},
-): { ok: true; boardId: string; nextProjects: Projects } | { ok: false; reason: SaveRefusal | 'missing-save-adapter' } {
+):
+  | { ok: true; boardId: ProjectId; nextProjects: Projects }
+  | { ok: false; reason: SaveRefusal | 'missing-save-adapter' } {
   const check = checkBoardSaveTarget(projects, boardId, runtime);
   if (!check.ok) return check;
   if (typeof saveBoardToProjects !== 'function') return { ok: false, reason: 'missing-save-adapter' };
@@ -73,7 +76,7 @@ export function saveBoardGuarded(
 
 export function mergeBoardBodyIntoProjects(
   projects: Projects,
-  boardId: string | null | undefined,
+  boardId: ProjectId | null | undefined,
   body: BoardBodyFields,
 ): Projects {
   if (!boardId) return projects;
@@ -121,7 +124,7 @@ function refusalOf(board: BoardRecord): SaveRefusal | null {
   return isBoardSchemaFromFuture(board) ? 'board-schema-from-future' : null;
 }
 
-function write(save: SaveBoardToProjects, projects: Projects, boardId: string, runtime: BoardRuntimeSnapshot) {
+function write(save: SaveBoardToProjects, projects: Projects, boardId: ProjectId, runtime: BoardRuntimeSnapshot) {
   const { nodes, edges, drawStrokesMap, flowStrokes, globalReferences, objectAnalysis } = runtime;
   return save(
     projects,

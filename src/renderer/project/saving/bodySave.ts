@@ -7,21 +7,22 @@ import type { BoardDataClient } from '../../../shared/board/saving/boardDataClie
 import { BOARD_CANVAS_NOT_FOUND, saveBoardRowWithCas } from '../../../shared/board/saving/boardSaveCas.ts';
 import type { BoardWriteError } from '../../../shared/board/saving/boardWriteError.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId, FolderId, ProjectId } from '../../../shared/ids.ts';
 import { isFlagOn } from '../../bridge/index.ts';
 
 export interface BodyPlace {
   userId: string;
   /** The folder of the row. */
-  projectId: string;
-  boardId: string;
-  canvasId: string;
+  projectId: FolderId;
+  boardId: ProjectId;
+  canvasId: BoardId;
 }
 
 export type SaveOutcome =
   | { kind: 'saved'; revision: number; updatedAt: string }
   /** The row has a newer revision. Read it to find out whether its content has changed. */
   | { kind: 'stale'; serverRevision: number | null }
-  | { kind: 'moved'; projectId: string }
+  | { kind: 'moved'; projectId: FolderId }
   /** The row, or this board of it, is deleted. */
   | { kind: 'gone'; code: string }
   /** No response, so the server may or may not have saved it. */

@@ -2,21 +2,23 @@
  * Copies of board contents on this computer. Every edit is saved here before it is sent, and boards can be opened offline.
  * Copies with unsynced edits are never deleted automatically, not even when signing out.
  */
+
 import type { BoardContent } from '../../../shared/board/model.ts';
+import type { BoardId, FolderId, ProjectId } from '../../../shared/ids.ts';
 import { answerOf, createLocalDatabase } from '../../platform/localDatabase.ts';
 import type { BodyFingerprint } from './bodyFingerprints.ts';
 
 export interface BodyKey {
   userId: string;
-  boardId: string;
-  canvasId: string;
+  boardId: ProjectId;
+  canvasId: BoardId;
 }
 
 /** Describes a copy. It is stored apart from the content, so that listing copies is fast. */
 export interface LocalBodyInfo extends BodyKey {
   /** The name and folder of the row, in case it is deleted on the server. */
   name: string;
-  projectId: string;
+  projectId: FolderId;
   /** The name of the board within its project. */
   canvasName?: string;
   /** The server revision on which the copy is based; null if the server never had the board. */

@@ -3,12 +3,14 @@
  * the revision on which it is based. If the server has a newer revision, `reconcile` merges both versions or reports a
  * conflict.
  */
+
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { FolderId } from '../../../shared/ids.ts';
 import type { BoardRows, SaveLatch } from './boardRows.ts';
 import { fingerprintOf, isSameFingerprint, reconcileBody, unsyncedEditsOf, withAncestor } from './bodyFingerprints.ts';
 import type { BodyPlace, SaveOutcome } from './bodySave.ts';
@@ -67,7 +69,7 @@ export interface PrivateBodyOptions {
   onSharingUnknown: () => void;
   save: (body: ServerBody) => Promise<SaveOutcome>;
   read: () => Promise<ServerRead>;
-  onMoved: (projectId: string) => void;
+  onMoved: (folderId: FolderId) => void;
   onSaved: (saved: { content: BoardContent; revision: number; updatedAt: string }) => void;
   /** Called with content from somebody else, which the board should show. */
   onForeignContent: (content: BoardContent) => void;

@@ -5,11 +5,12 @@
 
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { type AccountScope, captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { LocalBodyInfo } from './localBodies.ts';
 
 export interface BoardMirrorResult {
-  boardId: string;
+  boardId: ProjectId;
   status: 'pending' | 'saved' | 'unchanged-confirmed';
   retryable: boolean;
   reason: string | null;

@@ -2,8 +2,10 @@
  * Reads boards from the server. If this computer has a copy of the board, it waits only briefly, because a dead connection
  * is detected only after many seconds.
  */
+
 import type { BoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope, type InvokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import type { BodyKey, LocalBodies, LocalBodyInfo } from '../saving/localBodies.ts';
@@ -20,11 +22,11 @@ interface BoardReadingOptions {
   localBodies: LocalBodies;
   invoke: InvokeMain;
   /** The server answered after the timeout, so the open board may be outdated. */
-  onLateAnswer: (boardId: string) => void;
+  onLateAnswer: (boardId: ProjectId) => void;
 }
 
 export function createBoardReading({ rows, localBodies, invoke, onLateAnswer }: BoardReadingOptions) {
-  async function readWithTimeout(boardId: string, request: BoardRequest): Promise<ServerAnswer> {
+  async function readWithTimeout(boardId: ProjectId, request: BoardRequest): Promise<ServerAnswer> {
     const asked = readServerBoard(invoke, boardId, request);
     const { canvasId } = request;
     const hasCopy = (await localCanvases(boardId)).some((copy) => !canvasId || copy.canvasId === canvasId);
@@ -62,14 +64,14 @@ export function createBoardReading({ rows, localBodies, invoke, onLateAnswer }: 
   }
 
   /** The boards of a project that can be opened offline, the most recently edited one first. */
-  async function localCanvases(boardId: string): Promise<LocalBodyInfo[]> {
+  async function localCanvases(boardId: ProjectId): Promise<LocalBodyInfo[]> {
     const { userId } = captureAccountScope();
     const copies = userId ? await localBodies.list(userId).catch(() => []) : [];
     return copies.filter((copy) => copy.boardId === boardId).sort((a, b) => b.keptAt - a.keptAt);
   }
 
   /** Updates the list of a project's boards. Offline, it lists the local copies. Returns false if there are none. */
-  async function readCanvases(boardId: string, ownership: BoardAuthority['ownership']): Promise<boolean> {
+  async function readCanvases(boardId: ProjectId, ownership: BoardAuthority['ownership']): Promise<boolean> {
     const answer = await readWithTimeout(boardId, { scope: captureAccountScope(), ownership });
     if (answer.kind === 'board') {
       noteCanvases(boardId, canvasesOf(answer.board));

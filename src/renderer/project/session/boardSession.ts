@@ -1,9 +1,11 @@
 /** One board that is open in this window, with everything that keeps its edits safe. */
+
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
 import { type RowEdits, withRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { BoardBackEnd, BoardContent } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { BoardPeople } from '../../board/people/people.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
@@ -18,8 +20,8 @@ import { createPrivateBody, type PrivateBodyOptions, type SavingState } from '..
 import type { Opening } from './opening.ts';
 
 export interface BoardSession {
-  readonly boardId: string;
-  readonly canvasId: string;
+  readonly boardId: ProjectId;
+  readonly canvasId: BoardId;
   /** The last known name, also if the project is no longer in the list. */
   projectName(): string;
   /** What the canvas shows and edits. */

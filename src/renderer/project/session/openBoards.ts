@@ -2,6 +2,7 @@
  * The boards that are open in this window. A board stays open with its undo history until its tab is closed, even while
  * other pages are shown.
  */
+
 import { createStore } from 'zustand/vanilla';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { createRetries } from '../../../shared/async/retries.ts';
@@ -11,6 +12,7 @@ import type { RowEdits } from '../../../shared/board/collaboration/collaboration
 import type { BoardHistory } from '../../../shared/board/editing/history.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../platform/closing/index.ts';
 import { markStartup } from '../../platform/session/startupReport.ts';
@@ -86,9 +88,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     onLateAnswer: (boardId) => void queue.run(boardId, () => void held.get(boardId)?.session.followRow()),
   });
 
-  const placeOf = (boardId: string) => findBoard(projects.store.getState().projects, boardId);
-  const isOnlyHere = (boardId: string) => placeOf(boardId)?.board.isOnlyHere === true;
-  const readCanvases = (boardId: string): Promise<boolean> =>
+  const placeOf = (boardId: ProjectId) => findBoard(projects.store.getState().projects, boardId);
+  const isOnlyHere = (boardId: ProjectId) => placeOf(boardId)?.board.isOnlyHere === true;
+  const readCanvases = (boardId: ProjectId): Promise<boolean> =>
     reading.readCanvases(boardId, resolveBoardAuthority(placeOf(boardId) ?? {}).ownership);
   const savingOf = createRowSaving({
     ...options,
@@ -114,8 +116,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
    * edits that this computer can no longer read; the user has agreed to that.
    */
   function open(
-    boardId: string,
-    canvasId: string | null = null,
+    boardId: ProjectId,
+    canvasId: BoardId | null = null,
     { dropsUnreadable = false } = {},
   ): Promise<OpenAnswer> {
     return queue.run(boardId, async () => {
@@ -126,7 +128,11 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     });
   }
 
-  async function openFresh(boardId: string, wantedCanvas: string | null, dropsUnreadable = false): Promise<OpenAnswer> {
+  async function openFresh(
+    boardId: ProjectId,
+    wantedCanvas: string | null,
+    dropsUnreadable = false,
+  ): Promise<OpenAnswer> {
     const scope = captureAccountScope();
     const { userId } = scope;
     const place = placeOf(boardId);
@@ -214,13 +220,13 @@ export function createOpenBoards(options: OpenBoardsOptions) {
    * The requested board was deleted, but has unsynced edits here. The server then returns another board of the project; if
    * we opened that one, the user would never find the edits again.
    */
-  async function isDeletedUnderEdits(answer: ServerAnswer, canvasId: string | null): Promise<boolean> {
+  async function isDeletedUnderEdits(answer: ServerAnswer, canvasId: BoardId | null): Promise<boolean> {
     if (answer.kind !== 'board' || !canvasId || openBoardCanvasId(answer.board) === canvasId) return false;
     const copies = isSharedByNow(answer.board.id) ? [] : await reading.localCanvases(answer.board.id);
     return copies.some((copy) => copy.canvasId === canvasId && copy.unsaved);
   }
 
-  function isSharedByNow(boardId: string): boolean {
+  function isSharedByNow(boardId: ProjectId): boolean {
     return isCollaborationBodyMode(readBoardSharingMode(placeOf(boardId)?.board));
   }
 
@@ -312,7 +318,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   }
 
   /** Saves before closing. Edits that cannot be sent now stay on this computer and are sent later. */
-  async function saveAndEnd(boardId: string): Promise<void> {
+  async function saveAndEnd(boardId: ProjectId): Promise<void> {
     const open = held.get(boardId);
     if (!open) return;
     const batch = freeze.freezeExactBoardSession({ identity: open.identity });
@@ -343,14 +349,14 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   }
 
   /** Closes without saving, after signing out or when the row was deleted. */
-  function drop(boardId: string): void {
+  function drop(boardId: ProjectId): void {
     const open = held.get(boardId);
     if (open) end(open);
     histories.delete(boardId);
   }
 
   /** `keepsUndo`: the project stays open, and so do the undo steps of its boards. */
-  function close(boardId: string, { keepsUndo = false } = {}): Promise<void> {
+  function close(boardId: ProjectId, { keepsUndo = false } = {}): Promise<void> {
     return queue.run(boardId, async () => {
       await saveAndEnd(boardId);
       if (!keepsUndo) histories.delete(boardId);
@@ -374,14 +380,14 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     unsynced: unsynced.list,
     saveUnsynced: unsynced.save,
     saveProject: unsynced.saveProject,
-    get: (boardId: string): BoardSession | null => held.get(boardId)?.session ?? null,
+    get: (boardId: ProjectId): BoardSession | null => held.get(boardId)?.session ?? null,
     all: (): BoardSession[] => [...held.values()].map(({ session }) => session),
     readCanvases,
     drop,
   };
 }
 
-function identityOf(boardId: string, sessionEpoch: number): BoardSessionIdentity {
+function identityOf(boardId: ProjectId, sessionEpoch: number): BoardSessionIdentity {
   return {
     boardId,
     sessionEpoch,

@@ -1,4 +1,5 @@
 import type { BoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import type { AccountScope, InvokeMain } from '../../bridge/index.ts';
 import { fetchServerBoard } from '../records/serverBoard.ts';
 import type { ServerAnswer } from './opening.ts';
@@ -6,14 +7,14 @@ import type { ServerAnswer } from './opening.ts';
 export interface BoardRequest {
   scope: AccountScope;
   /** Without it, or if it is deleted, the first canvas of the project is read. */
-  canvasId?: string | null;
+  canvasId?: BoardId | null;
   ownership?: BoardAuthority['ownership'];
 }
 
 /** Reads a board. Distinguishes a deleted row from a server that cannot be reached. */
 export async function readServerBoard(
   invoke: InvokeMain,
-  boardId: string,
+  boardId: ProjectId,
   { scope, canvasId = null, ownership = 'owned' }: BoardRequest,
 ): Promise<ServerAnswer> {
   const access = {

@@ -1,8 +1,10 @@
 /** Connects the saving of a private board with the project list, the server and the copies on this computer. */
+
 import { isBoardSchemaFromFuture } from '../../../shared/board/content/boardSnapshotSchema.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import type { BoardDataClient } from '../../../shared/board/saving/boardDataClient.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { type AccountScope, type InvokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { decideBoardShareBlocked } from '../access/boardShareGate.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
@@ -41,12 +43,12 @@ export type RowSaving = Omit<PrivateBodyOptions, 'opened' | 'onForeignContent'>;
 
 /** Returns a function that creates the options for saving one board. `copy` is its copy on this computer. */
 export function createRowSaving({ projects, rows, localBodies, client, invoke, ...ports }: RowSavingPorts) {
-  const placeOf = (boardId: string) => findBoard(projects.store.getState().projects, boardId);
+  const placeOf = (boardId: ProjectId) => findBoard(projects.store.getState().projects, boardId);
 
-  return (scope: AccountScope, canvasId: string, boardId: string, copy?: LocalBodyInfo): RowSaving => {
+  return (scope: AccountScope, canvasId: BoardId, boardId: ProjectId, copy?: LocalBodyInfo): RowSaving => {
     const place = { userId: scope.userId ?? '', boardId, canvasId };
-    const { name = '', projectId = '', canvasName } = copy ?? {};
-    let row: ReturnType<PrivateBodyOptions['row']> = { name, projectId, ...(canvasName && { canvasName }) };
+    const { name = '', projectId: folderId = '', canvasName } = copy ?? {};
+    let row: ReturnType<PrivateBodyOptions['row']> = { name, projectId: folderId, ...(canvasName && { canvasName }) };
     /** Remembers the name, because a deleted row is no longer in the list. */
     const rowNow = () => {
       const listed = placeOf(boardId);
@@ -83,7 +85,7 @@ export function createRowSaving({ projects, rows, localBodies, client, invoke, .
           body: { content: toBoardContent(answer.board), revision, lifecycleVersion, isNewerFormat },
         };
       },
-      onMoved: (projectId) => projects.moveBoard(boardId, projectId),
+      onMoved: (folderId) => projects.moveBoard(boardId, folderId),
       onSaved: ({ content, revision, updatedAt }) => {
         projects.takeBody(boardId, content);
         projects.patchBoard({ id: boardId, revision, updatedAt, nodeCount: content.nodes.length });

@@ -1,6 +1,8 @@
 /** Sends the unsynced edits of boards that are not open, for example after a crash or after closing a board offline. */
+
 import { pause } from '../../../shared/async/pause.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import type { LivePlace, UnsentEdits } from '../live/unsentEdits.ts';
 import type { BodyKey, LocalBodies, LocalBodyInfo } from '../saving/localBodies.ts';
@@ -14,13 +16,13 @@ import type { createRowSaving } from './rowSaving.ts';
 interface UnsyncedBoardsOptions {
   localBodies: LocalBodies;
   readLocalCopy: ReturnType<typeof createBoardReading>['readLocalCopy'];
-  readCanvases: (boardId: string) => Promise<boolean>;
+  readCanvases: (boardId: ProjectId) => Promise<boolean>;
   savingOf: ReturnType<typeof createRowSaving>;
   unsentOf: (place: LivePlace) => UnsentEdits;
   /** Runs after other operations of the board: opening it at the same time would overwrite its local copy. */
-  enqueue: <Result>(boardId: string, task: () => Promise<Result>) => Promise<Result>;
-  sessionOf: (boardId: string) => BoardSession | undefined;
-  isShared: (boardId: string) => boolean;
+  enqueue: <Result>(boardId: ProjectId, task: () => Promise<Result>) => Promise<Result>;
+  sessionOf: (boardId: ProjectId) => BoardSession | undefined;
+  isShared: (boardId: ProjectId) => boolean;
 }
 
 const SENDING_TIMEOUT_MS = 10_000;
@@ -62,7 +64,7 @@ export function createUnsyncedBoards(options: UnsyncedBoardsOptions) {
   }
 
   /** Sends all unsynced edits of a project, also those of its open board. Returns false if some could not be sent. */
-  async function saveProject(boardId: string): Promise<boolean> {
+  async function saveProject(boardId: ProjectId): Promise<boolean> {
     const userId = captureAccountScope().userId ?? '';
     const isSaved = async () => {
       const session = sessionOf(boardId);
@@ -78,7 +80,7 @@ export function createUnsyncedBoards(options: UnsyncedBoardsOptions) {
   }
 
   /** Edits of shared boards are sent only while the board is open. */
-  async function hasUnsentEdits(userId: string, boardId: string): Promise<boolean> {
+  async function hasUnsentEdits(userId: string, boardId: ProjectId): Promise<boolean> {
     if (!canvasLists.getState()[boardId]) await options.readCanvases(boardId);
     const places = (canvasLists.getState()[boardId] ?? []).map(({ id }) => ({ userId, boardId, canvasId: id }));
     const pending = await Promise.all(

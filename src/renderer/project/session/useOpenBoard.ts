@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { createRetries } from '../../../shared/async/retries.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { openBoards, projects } from '../index.ts';
 import { findBoard } from '../state/projectsState.ts';
 import type { BoardSession } from './boardSession.ts';
@@ -24,7 +25,7 @@ const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
  * board can't be opened without the server, so this tries again until the server answers. A board of a team is not found
  * until the team's projects are listed, so this then tries again, too.
  */
-export function useOpenBoard(boardId: string, canvasId: string | null = null): BoardOpening {
+export function useOpenBoard(boardId: ProjectId, canvasId: BoardId | null = null): BoardOpening {
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<{ key: string; answer: OpenAnswer } | null>(null);
   const moved = useStore(openBoards.moved, (counts) => counts[boardId] ?? 0);

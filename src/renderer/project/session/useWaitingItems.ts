@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -15,7 +16,7 @@ export interface WaitingItems<Item extends { id: string }> {
   /** Returns the items of the board that have no card yet. */
   list: (board: Pick<BoardSession, 'boardId' | 'canvasId'>) => Promise<readonly Item[]>;
   /** `cardRemoved` is true if the user deleted the cards before the board was saved with them. */
-  markPlaced: (boardId: string, ids: readonly string[], cardRemoved: boolean) => Promise<unknown>;
+  markPlaced: (boardId: ProjectId, ids: readonly string[], cardRemoved: boolean) => Promise<unknown>;
   /** The maximum number of ids that `markPlaced` accepts. */
   most: number;
   idOf: (node: BoardNode) => string | null;
@@ -23,7 +24,7 @@ export interface WaitingItems<Item extends { id: string }> {
   /** Runs once, before the first items are placed. */
   onOpen?: (canvas: BoardCanvasCore) => void;
   /** Calls `look` when this window has created new items for the board. */
-  subscribe?: (boardId: string, look: () => void) => () => void;
+  subscribe?: (boardId: ProjectId, look: () => void) => () => void;
 }
 
 /**

@@ -1,4 +1,5 @@
 /** The only store for the account's projects in this window. All changes are committed here. */
+
 import { createStore } from 'zustand/vanilla';
 import { hasBoardBodyChanged } from '../../../shared/board/content/fingerprint.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
@@ -6,6 +7,7 @@ import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.t
 import { isBoardBodyLoaded, stripBoardBodyFields } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import { replaceBoardInProjects, resolveBoardThumbnailAssetId } from '../records/boardRecord.ts';
 import { saveBoardGuarded, saveBoardToProjects } from '../saving/bodyPipeline.ts';
 import { canvasLists } from './canvasLists.ts';
@@ -90,7 +92,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
   return {
     store,
     /** Returns false while the board could still be in a list that was not read yet. */
-    isDeleted(boardId: string): boolean {
+    isDeleted(boardId: ProjectId): boolean {
       const { isOffline, isComplete, projects } = store.getState();
       return isComplete && !isOffline && !findBoard(projects, boardId);
     },
@@ -104,7 +106,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
       if (found) commitProjects(projects);
     },
     /** The server has processed the images of these revisions. Ignores boards that have a newer revision. */
-    applyProjectReceipts(receipts: readonly { boardId: string; revision: number }[]): void {
+    applyProjectReceipts(receipts: readonly { boardId: ProjectId; revision: number }[]): void {
       let projects = getProjects();
       for (const { boardId, revision } of receipts) {
         if (findBoard(projects, boardId)?.board.revision !== revision) continue;
@@ -113,7 +115,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
       if (projects !== getProjects()) commitProjects(projects);
     },
     /** Copies the canvas content into the list, for thumbnails and for tools that work on boards. */
-    takeBody(boardId: string, content: BoardContent): void {
+    takeBody(boardId: ProjectId, content: BoardContent): void {
       const projects = getProjects();
       const storedBoard = findBoard(projects, boardId)?.board;
       if (!hasBoardBodyChanged({ boardId, storedBoard, ...content })) return;
@@ -122,7 +124,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
       if (saved.ok) commitProjects(saved.nextProjects);
     },
     /** Removes the content of a closed board from the list, but keeps its thumbnail. */
-    dropBody(boardId: string): void {
+    dropBody(boardId: ProjectId): void {
       const projects = getProjects();
       const board = findBoard(projects, boardId)?.board;
       if (!board || !isBoardBodyLoaded(board)) return;
@@ -140,21 +142,21 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
       commitProjects(projects.map((project) => (project.boards.includes(board) ? withoutBody(project) : project)));
     },
     /** Moves the row to another folder. */
-    moveBoard(boardId: string, projectId: string): void {
+    moveBoard(boardId: ProjectId, folderId: FolderId): void {
       const projects = getProjects();
       const moved = findBoard(projects, boardId);
-      if (!moved || moved.project.id === projectId || !projects.some(({ id }) => id === projectId)) return;
-      const board = { ...moved.board, projectId, boardFolderId: projectId };
+      if (!moved || moved.project.id === folderId || !projects.some(({ id }) => id === folderId)) return;
+      const board = { ...moved.board, projectId: folderId, boardFolderId: folderId };
       commitProjects(
         projects.map((project) => {
           const boards = project.boards.filter(({ id }) => id !== boardId);
-          if (project.id === projectId) return { ...project, boards: [board, ...boards] };
+          if (project.id === folderId) return { ...project, boards: [board, ...boards] };
           return project === moved.project ? { ...project, boards } : project;
         }),
       );
     },
     /** Removes the board and its tab. */
-    removeBoard(boardId: string): void {
+    removeBoard(boardId: ProjectId): void {
       const state = store.getState();
       const place = findBoard(state.projects, boardId);
       if (!place) return;

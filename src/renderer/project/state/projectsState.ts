@@ -2,12 +2,13 @@
 
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import { normalizeServerTimestamp } from '../../../shared/board/rows/serverTime.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import { normalizeBoardRecord } from '../records/boardRecord.ts';
 import { normalizeOpenTabs, type OpenTab } from './tabSession.ts';
 
 export interface BoardSession {
-  boardId: string;
+  boardId: ProjectId;
   projId: string;
   last_accessed_at: string | null;
   display_order: number;
@@ -83,7 +84,10 @@ export interface PlacedBoard {
   project: ProjectRecord;
 }
 
-export function findBoard(projects: readonly ProjectRecord[], boardId: string | null | undefined): PlacedBoard | null {
+export function findBoard(
+  projects: readonly ProjectRecord[],
+  boardId: ProjectId | null | undefined,
+): PlacedBoard | null {
   if (!boardId) return null;
   for (const project of projects) {
     const board = project.boards.find(({ id }) => id === boardId);

@@ -1,6 +1,8 @@
 /** Plans how the tabs change when a board is closed, deleted, moved or created. The caller commits the plan. */
+
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import { findBoard, type PlacedBoard } from './projectsState.ts';
 import { normalizeOpenTabs, type OpenTab } from './tabSession.ts';
 
@@ -12,7 +14,7 @@ interface Front {
 
 type Projects = readonly ProjectRecord[];
 
-export function planTabClose({ boardId, currentProjectId, currentBoardId, openTabs }: Front & { boardId: string }) {
+export function planTabClose({ boardId, currentProjectId, currentBoardId, openTabs }: Front & { boardId: ProjectId }) {
   const wasActive = boardId === currentBoardId;
   const openTabsAtClose = normalizeOpenTabs(openTabs);
   const nextOpenTabs = openTabsAtClose.filter((tab) => tab.boardId !== boardId);
@@ -37,7 +39,7 @@ export function planBoardDeleteTabs({
   currentProjectId,
   currentBoardId,
   openTabs,
-}: Front & { projects: Projects; projId: string; boardId: string }) {
+}: Front & { projects: Projects; projId: string; boardId: ProjectId }) {
   const isActiveDelete = boardId === currentBoardId;
   const tabs = normalizeOpenTabs(openTabs);
   const remaining = tabs.filter((tab) => tab.boardId !== boardId);
@@ -65,7 +67,7 @@ export function planBoardMoveTabs({
   currentProjectId,
   currentBoardId,
   openTabs,
-}: Front & { projects: Projects; boardId: string; fromProjId: string; toProjId: string }) {
+}: Front & { projects: Projects; boardId: ProjectId; fromProjId: string; toProjId: string }) {
   const source = projects.find(({ id }) => id === fromProjId);
   if (!source?.boards.some(({ id }) => id === boardId)) return { ok: false } as const;
   const movedActiveBoard = boardId === currentBoardId;
@@ -89,7 +91,7 @@ export function rebaseCreatedBoard({
   board,
 }: {
   projects: Projects;
-  targetProjectId: string;
+  targetProjectId: FolderId;
   board: BoardRecord;
 }): Rebased {
   if (!targetProjectId || !board?.id) {
@@ -110,7 +112,8 @@ export function planCreatedBoardActivation({
   openTabs,
   activationRequested = true,
   ...creation
-}: Front & Parameters<typeof rebaseCreatedBoard>[0] & { sourceBoardId: string | null; activationRequested?: boolean }) {
+}: Front &
+  Parameters<typeof rebaseCreatedBoard>[0] & { sourceBoardId: ProjectId | null; activationRequested?: boolean }) {
   const rebased = rebaseCreatedBoard(creation);
   if (!rebased.ok) return rebased;
   const { board, targetProjectId } = creation;
@@ -144,7 +147,7 @@ export function lostTeamBoards(
 }
 
 /** Returns the tab that replaces a closed one: the next tab, or the previous one if the last tab was closed. */
-function neighborOf(tabs: readonly OpenTab[], boardId: string): OpenTab | null {
+function neighborOf(tabs: readonly OpenTab[], boardId: ProjectId): OpenTab | null {
   const remaining = tabs.filter((tab) => tab.boardId !== boardId);
   const position = Math.max(
     0,

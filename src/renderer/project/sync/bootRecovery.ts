@@ -2,7 +2,9 @@
  * Handles local copies of boards that the server no longer lists. Copies are removed only if the server confirms the
  * deletion. All others stay in the list, but are not saved until the row is back or the user decides.
  */
+
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import type { LocalBodyInfo } from '../saving/localBodies.ts';
 import { appendProjectIfAbsent } from '../state/projectChanges.ts';
@@ -13,8 +15,8 @@ export const MISSING_BOARD = 'board_missing_on_server';
 type Projects = readonly ProjectRecord[];
 
 export interface BootRecoveryPlan {
-  decisions: { boardId: string; action: 'follow-server' | 'remove' | 'keep' }[];
-  conflicts: { boardId: string }[];
+  decisions: { boardId: ProjectId; action: 'follow-server' | 'remove' | 'keep' }[];
+  conflicts: { boardId: ProjectId }[];
 }
 
 /** Confirms deletions of rows that the server does not list; null if it could not be reached. */
@@ -37,7 +39,7 @@ export function buildBootRecoveryPlan({
   tombstones: Tombstones | null;
 }): BootRecoveryPlan {
   const unlisted = unlistedBoardIds(listed, copies);
-  const isProvedGone = (boardId: string) =>
+  const isProvedGone = (boardId: ProjectId) =>
     tombstones !== null && (tombstones.boardIds.includes(boardId) || tombstones.hiddenBoardIds.includes(boardId));
   const decisions = [...new Set(copies.map(({ boardId }) => boardId))].map((boardId) => {
     if (!unlisted.includes(boardId)) return { boardId, action: 'follow-server' as const };
@@ -85,11 +87,11 @@ export function releaseReturnedBoardLatches(plan: BootRecoveryPlan, projects: Pr
   return returned;
 }
 
-function keptBoard({ boardId, name, keptAt, lifecycleVersion }: LocalBodyInfo, projectId: string): BoardRecord {
+function keptBoard({ boardId, name, keptAt, lifecycleVersion }: LocalBodyInfo, folderId: FolderId): BoardRecord {
   return {
     id: boardId,
     name,
-    projectId,
+    projectId: folderId,
     lifecycleVersion,
     updatedAt: keptAt,
     unsaved: true,

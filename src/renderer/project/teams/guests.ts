@@ -1,15 +1,17 @@
 /**
  * Manages people from outside a team who edit one of its projects. Only the owner and admins of the team can do this.
  */
+
 import type { TeamExternalAccess } from '../../../shared/channels/teamExternalEditors.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { emailAddress } from '../../../shared/teams/teamValues.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import type { ShareCandidate, SharePerson, ShareTarget } from '../access/people.ts';
 import { confirmed } from '../actions/actionParts.ts';
 import { accountOfCommand, createRequestIds } from './teamCommands.ts';
 
-export function guestsOf(boardId: string, invoke: InvokeMain): ShareTarget {
+export function guestsOf(boardId: ProjectId, invoke: InvokeMain): ShareTarget {
   const send = createRequestIds();
   return {
     kind: 'project',

@@ -2,10 +2,12 @@
  * Folders and projects of teams. They are stored only on the server, and every change is an API command that contains
  * the folder and its revision.
  */
+
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
 import type { TrashedBoard, TrashItem } from '../../../shared/channels/personalBoardTrash.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { FolderId, ProjectId, WorkspaceId } from '../../../shared/ids.ts';
 import { isOrganizationId, teamProjectId } from '../../../shared/teams/teamValues.ts';
 import { type ActionParts, confirmed } from '../actions/actionParts.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -20,7 +22,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
   const { store } = projects;
   const send = createRequestIds();
 
-  function placeOf(boardId: string) {
+  function placeOf(boardId: ProjectId) {
     const place = findBoard(store.getState().projects, boardId);
     if (!place) throw codedError('board_not_found');
     const expectedRevision = normalizeBoardRevision(place.board.revision) ?? 0;
@@ -79,7 +81,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
       return receipt.boardId;
     },
 
-    async renameProject(boardId: string, name: string): Promise<void> {
+    async renameProject(boardId: ProjectId, name: string): Promise<void> {
       const { project, command } = placeOf(boardId);
       const wish = { ...command, folderId: project.id, name };
       const answer = await changing(() =>
@@ -91,7 +93,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
       projects.patchBoard({ id: boardId, name: receipt.name, revision: receipt.revision });
     },
 
-    async moveProject(boardId: string, targetFolderId: string): Promise<void> {
+    async moveProject(boardId: ProjectId, targetFolderId: FolderId): Promise<void> {
       const { project, command } = placeOf(boardId);
       if (project.id === targetFolderId) return;
       const wish = { ...command, sourceFolderId: project.id, targetFolderId };
@@ -116,13 +118,13 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
       );
     },
 
-    async starProject(boardId: string, starred: boolean): Promise<void> {
+    async starProject(boardId: ProjectId, starred: boolean): Promise<void> {
       const { expectedUserId } = accountOfCommand();
       confirmed(await invoke('team-organization:star-board', { expectedUserId, boardId, starred }));
       projects.patchBoard({ id: boardId, starred });
     },
 
-    async trashProject(boardId: string): Promise<void> {
+    async trashProject(boardId: ProjectId): Promise<void> {
       await openBoards.close(boardId);
       await changing(async () => {
         const account = accountOfCommand();
@@ -157,7 +159,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
 }
 
 /** Returns the ids of the team and its workspace, which every command requires. */
-function spaceOf({ organizationId, realProjectId }: TeamFolder): { organizationId: string; projectId: string } {
+function spaceOf({ organizationId, realProjectId }: TeamFolder): { organizationId: string; projectId: WorkspaceId } {
   const project = teamProjectId.safeParse(realProjectId);
   if (!isOrganizationId(organizationId) || !project.success) throw codedError('team_organization_folder_input_invalid');
   return { organizationId, projectId: project.data };

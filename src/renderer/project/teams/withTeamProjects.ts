@@ -1,9 +1,11 @@
 /**
  * Routes changes of projects to the account's own storage or to the team, so that screens use the same calls for both.
  */
+
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import type { TrashedBoard, TrashItem } from '../../../shared/channels/personalBoardTrash.ts';
+import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { FolderActions } from '../actions/folders.ts';
 import type { createProjectLifecycle, NewProject } from '../actions/projectLifecycle.ts';
@@ -21,20 +23,20 @@ interface NewFolderOptions {
 }
 
 export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team: TeamProjectActions) {
-  const teamFolder = (folderId: string | null | undefined): ProjectRecord | undefined =>
+  const teamFolder = (folderId: FolderId | null | undefined): ProjectRecord | undefined =>
     store.getState().projects.find((folder) => folder.id === folderId && isTeamProjectAccess(folder));
-  const isTeamProject = (boardId: string) =>
+  const isTeamProject = (boardId: ProjectId) =>
     isTeamProjectAccess(findBoard(store.getState().projects, boardId)?.project);
 
   return {
     /** Creates the folder in the account's own space, or in the team of the folder `beside`. */
     createFolder: (name: string, { beside, id }: NewFolderOptions = {}): Promise<string> =>
       isTeamProjectAccess(beside) && beside ? team.createFolder(beside, name.trim()) : own.createFolder(name, id),
-    async renameFolder(folderId: string, name: string): Promise<void> {
+    async renameFolder(folderId: FolderId, name: string): Promise<void> {
       const folder = teamFolder(folderId);
       await (folder ? team.renameFolder(folder, name.trim()) : own.renameFolder(folderId, name));
     },
-    async deleteFolder(folderId: string): Promise<void> {
+    async deleteFolder(folderId: FolderId): Promise<void> {
       const folder = teamFolder(folderId);
       await (folder ? team.deleteFolder(folder) : own.deleteFolder(folderId));
     },
@@ -45,14 +47,14 @@ export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team:
       const isInTeam = folder?.organizationId && !wish.content;
       return isInTeam ? team.createProject(folder, wish.name.trim()) : own.createProject(wish);
     },
-    renameProject: (boardId: string, name: string): Promise<void> =>
+    renameProject: (boardId: ProjectId, name: string): Promise<void> =>
       isTeamProject(boardId) ? team.renameProject(boardId, name.trim()) : own.renameProject(boardId, name),
-    moveProject: (boardId: string, folderId: string): Promise<void> =>
+    moveProject: (boardId: ProjectId, folderId: FolderId): Promise<void> =>
       isTeamProject(boardId) ? team.moveProject(boardId, folderId) : own.moveProject(boardId, folderId),
-    starProject: (boardId: string, starred: boolean): Promise<void> =>
+    starProject: (boardId: ProjectId, starred: boolean): Promise<void> =>
       isTeamProject(boardId) ? team.starProject(boardId, starred) : own.starProject(boardId, starred),
 
-    trashProject: (boardId: string): Promise<void> =>
+    trashProject: (boardId: ProjectId): Promise<void> =>
       isTeamProject(boardId) ? team.trashProject(boardId) : own.trashProject(boardId),
     /** Lists the trash of the account or of a team. */
     listTrash: (organizationId: string | null = null): Promise<TrashedBoard[]> =>

@@ -10,13 +10,14 @@ import {
   type PublicBoardLinkDays,
   type PublicBoardLinkKind,
 } from '../../../shared/channels/publicBoardLink.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { Button, Form, NumberField, PasswordField, SegmentedControl, Select, TextField } from '../../ui/index.ts';
 import { scrollIntoDialogView } from '../../ui/scrollIntoDialogView.ts';
 import styles from './GuestLinkSection.module.css';
 import { createGuestLink, type GuestLinkChanges, updateGuestLink } from './guestLinks.ts';
 
 interface GuestLinkFormProps {
-  boardId: string;
+  boardId: ProjectId;
   canvases: readonly PublicBoardLinkCanvas[];
   /** False if the server offers only view links. */
   hasEditLinks: boolean;

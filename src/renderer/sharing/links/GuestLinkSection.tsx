@@ -2,6 +2,7 @@ import { Ellipsis, Eye, PencilLine } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PublicBoardLink, PublicBoardLinkCanvas } from '../../../shared/channels/publicBoardLink.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { i18n } from '../../locales/index.ts';
 import { ActionMenu, Button, confirm, IconButton, TextButton } from '../../ui/index.ts';
 import { dayOf } from '../../ui/timeAgo.ts';
@@ -17,7 +18,7 @@ import {
 } from './guestLinks.ts';
 
 interface GuestLinkSectionProps {
-  boardId: string;
+  boardId: ProjectId;
   /** The links don't work while the project is not shared. */
   isPaused?: boolean;
   /** Runs before a link is created. Return false to cancel. */
@@ -85,7 +86,7 @@ export function GuestLinkSection({ boardId, isPaused, prepare = async () => true
 }
 
 interface SwitchRowProps {
-  boardId: string;
+  boardId: ProjectId;
   canvas: PublicBoardLinkCanvas;
   onChanged: () => Promise<void>;
 }
@@ -125,7 +126,7 @@ function confirmRevoking(name: string): Promise<boolean> {
 }
 
 interface LinkRowProps {
-  boardId: string;
+  boardId: ProjectId;
   link: PublicBoardLink;
   /** Null if the project has only one board, so that its name is not shown. */
   canvas: PublicBoardLinkCanvas | null;

@@ -1,4 +1,5 @@
 /** Reads and changes the guest links of a project. */
+
 import { useCallback, useEffect, useState } from 'react';
 import type {
   GuestLinkPresence,
@@ -7,6 +8,7 @@ import type {
   PublicBoardLinkState,
 } from '../../../shared/channels/publicBoardLink.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
@@ -23,7 +25,7 @@ export interface GuestLinks {
   reload: () => Promise<void>;
 }
 
-export function useGuestLinks(boardId: string): GuestLinks {
+export function useGuestLinks(boardId: ProjectId): GuestLinks {
   const [state, setState] = useState<GuestLinks['state']>('loading');
   const [guests, setGuests] = useState<GuestLinks['guests']>(new Map());
   const reload = useCallback(async () => {

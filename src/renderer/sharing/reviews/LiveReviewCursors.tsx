@@ -1,6 +1,8 @@
 /** Shows the pointers of other people who have the same review open. */
+
 import { type CSSProperties, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { useCanvasState, useViewport } from '../../board/canvas/CanvasContext.ts';
 import { type BoardPeople, userColorOf } from '../../board/people/people.ts';
 import { usePointerOnBoard } from '../../board/people/usePointerOnBoard.ts';
@@ -11,7 +13,7 @@ import { COMMENT_TOOL, reviewUi } from './reviewUi.ts';
 
 interface LiveReviewLayerProps {
   userId: string;
-  boardId: string;
+  boardId: ProjectId;
   people: BoardPeople;
 }
 

@@ -1,4 +1,5 @@
 /** The comment threads of one open board: loads them, follows the changes of others, and sends new comments. */
+
 import { createStore } from 'zustand/vanilla';
 import { createRetries } from '../../../shared/async/retries.ts';
 import type {
@@ -8,6 +9,7 @@ import type {
   BoardReviewThread,
 } from '../../../shared/channels/boardReview.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
 import { createBoardProfiles } from '../../project/live/boardProfiles.ts';
 import { createSeenThreads, type SeenThreads } from './seenThreads.ts';
@@ -34,7 +36,7 @@ export interface NewReviewComment {
 
 export interface BoardReviewOptions {
   userId: string;
-  boardId: string;
+  boardId: ProjectId;
   invoke?: InvokeMain;
   onEvent?: OnMainEvent;
   seen?: SeenThreads;
@@ -162,7 +164,7 @@ export function createBoardReview({
     userId,
     boardId,
     retry: () => void follow(),
-    begin: (anchor: BoardReviewAnchor, canvasId: string, { ids, ...comment }: NewReviewComment) =>
+    begin: (anchor: BoardReviewAnchor, canvasId: BoardId, { ids, ...comment }: NewReviewComment) =>
       change('board-review:create-thread', { ...ids, anchor, canvasId, ...comment }),
     answer: (thread: BoardReviewThread, parentCommentId: string | null, { ids, ...comment }: NewReviewComment) =>
       change('board-review:add-comment', {

@@ -1,9 +1,11 @@
 /** Receives the pointers of others in the review of a board, and sends the own pointer. */
+
 import { createStore } from 'zustand/vanilla';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardLiveReviewEvent } from '../../../shared/channels/boardLiveReview.ts';
 import type { ReviewSubscription } from '../../../shared/channels/boardReview.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent, sendToMain } from '../../bridge/index.ts';
 
 export interface LiveCursor extends Point {
@@ -24,7 +26,7 @@ export const NOBODY: LiveReviewState = { lastEventSequence: 0, participants: [],
 export function applyLiveReviewEvent(
   state: LiveReviewState,
   event: BoardLiveReviewEvent | null | undefined,
-  subscription: { boardId: string; subscriptionId: string },
+  subscription: { boardId: ProjectId; subscriptionId: string },
   now: number,
 ): LiveReviewState {
   if (event?.boardId !== subscription.boardId || event.subscriptionId !== subscription.subscriptionId) return state;
@@ -51,7 +53,7 @@ export function applyLiveReviewEvent(
 
 export interface LiveReviewOptions {
   userId: string;
-  boardId: string;
+  boardId: ProjectId;
   /** The id of this window in the board's list of participants, so that others can match the pointer to a person. */
   sessionId: string;
   invoke?: InvokeMain;

@@ -1,6 +1,8 @@
 /** Calculates the positions of the comment pins on a board, and of the card beside an open pin. */
+
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
+import type { BoardId } from '../../../shared/ids.ts';
 import type { Scene } from '../../board/canvas/scene.ts';
 import type { Viewport } from '../../board/canvas/viewportControl.ts';
 
@@ -18,7 +20,7 @@ export interface Pin {
 
 interface ShownBoard {
   scene: Scene;
-  canvasId: string;
+  canvasId: BoardId;
 }
 
 /** In window pixels, like the following sizes. */

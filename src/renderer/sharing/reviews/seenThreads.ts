@@ -1,11 +1,13 @@
 /** Stores on this computer which comments of each thread were read. */
+
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type Memory, recall, remember } from '../../bridge/remembered.ts';
 
 export type SeenThreads = ReturnType<typeof createSeenThreads>;
 
-export function createSeenThreads({ userId, boardId }: { userId: string; boardId: string }, memory?: Memory) {
+export function createSeenThreads({ userId, boardId }: { userId: string; boardId: ProjectId }, memory?: Memory) {
   const key = `tarvexbrd-review-seen:${userId}:${boardId}`;
   const read = () => recordOf(recall(key, memory));
   let seen = read();

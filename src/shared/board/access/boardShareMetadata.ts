@@ -1,6 +1,7 @@
 /** Loads whether the account's own boards are shared, and adds that to the board records. */
 
 import { codeOf } from '../../errors/codedError.ts';
+import type { ProjectId } from '../../ids.ts';
 import { isRecord, type LooseRecord } from '../../records/looseValues.ts';
 import { slicesOf } from '../../records/slices.ts';
 import type { BoardDataClient } from '../saving/boardDataClient.ts';
@@ -68,7 +69,7 @@ export function normalizeOwnedBoardShareStates(boardIds: readonly string[], data
 }
 
 export function normalizeOwnedBoardShareState(
-  boardId: string,
+  boardId: ProjectId,
   row: LooseRecord | null | undefined,
 ): BoardShareMetadata {
   if (!isRecord(row) || row.board_id !== boardId) return unavailable('receipt-invalid');

@@ -1,5 +1,7 @@
 /** The kinds of documents on boards, and the messages between windows and the main process for uploading them. */
+
 import { USER_DOCUMENT_EXTENSIONS } from '../../assets/assetReadPhysicalKey.ts';
+import type { ProjectId } from '../../ids.ts';
 
 export type BoardDocumentKind = 'pdf' | 'ppt' | 'pptx' | 'dwg';
 
@@ -8,7 +10,7 @@ export const MAX_BOARD_DOCUMENT_REVISION = 2_147_483_647;
 
 /** Uploads a document for one node of a board. The server stores it under `operationKey`. */
 export interface BoardDocumentImportRequest {
-  boardId: string;
+  boardId: ProjectId;
   sourceFileNodeId: string;
   filePath: string;
   operationKey: string;

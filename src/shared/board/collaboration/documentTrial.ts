@@ -4,7 +4,9 @@
  * only what an update has changed. Updates that don't pass this check go through the full preview, which makes the
  * final decision and provides the error codes.
  */
+
 import * as Y from 'yjs';
+import type { ProjectId } from '../../ids.ts';
 import { type LooseRecord, recordOf, textOf } from '../../records/looseValues.ts';
 import { isSameValue } from '../content/plainValues.ts';
 import { keepsOrder } from '../editing/changes.ts';
@@ -40,7 +42,7 @@ export interface AddedImageDocument {
   id: string;
   /** The original, if the node is a copy. */
   sourceId?: string;
-  sourceBoardId?: string;
+  sourceBoardId?: ProjectId;
 }
 
 export interface DocumentTrial {
@@ -248,7 +250,7 @@ function assertPlanning(planning: DocumentTypes['planning']): void {
   }
 }
 
-function assertChangedRecords(types: DocumentTypes, { records: changed }: DocumentChanges, boardId: string): void {
+function assertChangedRecords(types: DocumentTypes, { records: changed }: DocumentChanges, boardId: ProjectId): void {
   const { nodes } = types.collections;
   for (const descriptor of COLLECTIONS) {
     const { records } = types.collections[descriptor.key];

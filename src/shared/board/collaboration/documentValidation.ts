@@ -1,5 +1,7 @@
 /** Validates a shared document. The error code names the first rule that is broken. */
+
 import * as Y from 'yjs';
+import type { ProjectId } from '../../ids.ts';
 import { isPlainRecord } from '../content/plainValues.ts';
 import { isOwnDocument, refersOnlyToBoard } from '../content/recordRules.ts';
 import type { CollectionKey } from '../editing/changes.ts';
@@ -21,7 +23,7 @@ import {
 } from './documentLayout.ts';
 
 export interface DocumentExpectation {
-  boardId: string;
+  boardId: ProjectId;
   /** If missing, any document id is accepted. */
   expectedDocumentId?: string | null;
 }
@@ -29,7 +31,7 @@ export interface DocumentExpectation {
 export type CollectionRecords = Record<CollectionKey, readonly (PlainRecord & { id: string })[]>;
 
 export interface CollaborationDocumentReading {
-  boardId: string;
+  boardId: ProjectId;
   documentId: string;
   documentSchemaVersion: number;
   boardSnapshotSchemaVersion: number;
@@ -92,7 +94,7 @@ export function readSharedRecord(
   { label, boundToBoard }: CollectionDescriptor,
   shared: unknown,
   id: string,
-  boardId: string,
+  boardId: ProjectId,
 ): PlainRecord & { id: string } {
   if (!(shared instanceof Y.Map)) throw contractError(`board_collaboration_invalid_${label}_record_type`);
   const record: unknown = shared.toJSON();
@@ -138,7 +140,7 @@ function assertMetadata(metadata: Y.Map<unknown>, { boardId, expectedDocumentId 
   return documentId;
 }
 
-function readCollection(descriptor: CollectionDescriptor, types: CollectionTypes, boardId: string) {
+function readCollection(descriptor: CollectionDescriptor, types: CollectionTypes, boardId: ProjectId) {
   if (types.order.length > BOARD_COLLABORATION_MAX_RECORDS) {
     throw contractError('board_collaboration_record_limit_exceeded');
   }

@@ -2,7 +2,9 @@
  * Writes plain content to a shared document. Existing records are updated field by field and key by key, so that
  * simultaneous changes of others to the same record aren't lost.
  */
+
 import * as Y from 'yjs';
+import type { ProjectId } from '../../ids.ts';
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import type { ChangeSet } from '../editing/changes.ts';
 import type { BoardContent, PlainRecord, PlainValue } from '../model.ts';
@@ -22,7 +24,7 @@ export function createBoardCollaborationDocument({
   documentId,
   content,
 }: {
-  boardId: string;
+  boardId: ProjectId;
   documentId: string;
   content: BoardContent;
 }): Y.Doc {

@@ -1,3 +1,4 @@
+import type { ProjectId } from '../../ids.ts';
 import type { BoardContent } from '../model.ts';
 import { refersOnlyToBoard } from './recordRules.ts';
 
@@ -7,7 +8,7 @@ const BOARD_FIELDS: ReadonlySet<string> = new Set(['boardId', 'sourceBoardId']);
  * Replaces the ids of other boards. Boards that were copied by older versions still contain the id of their source, and
  * all commands refuse such nodes: cutting and pasting them would delete them.
  */
-export function bindToBoard(content: BoardContent, boardId: string): BoardContent {
+export function bindToBoard(content: BoardContent, boardId: ProjectId): BoardContent {
   const bind = <Fields extends object>(fields: Fields): Fields =>
     Object.fromEntries(
       Object.entries(fields).map(([name, value]) => [name, BOARD_FIELDS.has(name) && value != null ? boardId : value]),

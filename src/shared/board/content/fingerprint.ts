@@ -1,6 +1,7 @@
 /** Fingerprints to find out cheaply whether the content of a board has changed. */
 
 import { messageOf } from '../../errors/codedError.ts';
+import type { ProjectId } from '../../ids.ts';
 import { isRecord, type LooseRecord } from '../../records/looseValues.ts';
 import type { PlainValue } from '../model.ts';
 import { hasBoardBodyFields, isBoardBodyLoaded } from '../rows/boardBodyLoadState.ts';
@@ -12,7 +13,7 @@ export function hasBoardBodyChanged({
   boardId,
   storedBoard,
   ...live
-}: { boardId: string | null; storedBoard: LooseRecord | null | undefined } & Partial<
+}: { boardId: ProjectId | null; storedBoard: LooseRecord | null | undefined } & Partial<
   Record<keyof BoardBodySaveForm, unknown>
 >): boolean {
   // A record without content can't be compared.

@@ -1,4 +1,5 @@
 /** Rules for all stored records. They also apply to private boards, because these may be shared later. */
+import type { ProjectId } from '../../ids.ts';
 import { recordOf } from '../../records/looseValues.ts';
 
 /** In UTF-16 code units, which the server also counts. */
@@ -9,7 +10,7 @@ export function isBoundedId(value: unknown): value is string {
 }
 
 /** Returns whether the node or edge refers to no other board. */
-export function refersOnlyToBoard(record: unknown, boardId: string): boolean {
+export function refersOnlyToBoard(record: unknown, boardId: ProjectId): boolean {
   const { boardId: own, sourceBoardId, data } = recordOf(record);
   const { boardId: dataBoardId, sourceBoardId: dataSourceBoardId } = recordOf(data);
   return [own, sourceBoardId, dataBoardId, dataSourceBoardId].every((named) => (named ?? boardId) === boardId);

@@ -2,6 +2,7 @@
  * All changes to a board go through these commands: content and commands in, new content out. An envelope is applied
  * completely or not at all. Records that aren't changed stay the same objects.
  */
+import type { ProjectId } from '../../ids.ts';
 import { isRecord } from '../../records/looseValues.ts';
 import { cloneBoardList, cloneBoardRecord, isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { isBoundedId, isOwnDocument, refersOnlyToBoard } from '../content/recordRules.ts';
@@ -26,7 +27,7 @@ export type CommandOutcome =
 export function applyBoardCommands(
   content: BoardContent,
   commands: readonly BoardCommand[],
-  boardId: string,
+  boardId: ProjectId,
 ): CommandOutcome {
   if (!areValidCommands(commands)) return { ok: false, reason: 'board-mutation-invalid' };
   let next = content;
@@ -88,7 +89,7 @@ function areValidCommands(commands: unknown): boolean {
   );
 }
 
-function applyBoardCommand(content: BoardContent, command: BoardCommand, boardId: string): BoardContent {
+function applyBoardCommand(content: BoardContent, command: BoardCommand, boardId: ProjectId): BoardContent {
   switch (command.type) {
     case 'nodes.add':
       return withNodes(content, addNodes(content.nodes, command.nodes, boardId));
@@ -122,7 +123,7 @@ function applyBoardCommand(content: BoardContent, command: BoardCommand, boardId
   }
 }
 
-function addNodes(nodes: readonly BoardNode[], added: readonly BoardNode[], boardId: string): readonly BoardNode[] {
+function addNodes(nodes: readonly BoardNode[], added: readonly BoardNode[], boardId: ProjectId): readonly BoardNode[] {
   const areValid = added.every(
     (node) => node.type && hasPlace(node.position) && refersOnlyToBoard(node, boardId) && isOwnDocument(node),
   );
@@ -133,7 +134,7 @@ function addNodes(nodes: readonly BoardNode[], added: readonly BoardNode[], boar
 function patchNodes(
   nodes: readonly BoardNode[],
   patches: readonly RecordPatch[],
-  boardId: string,
+  boardId: ProjectId,
 ): readonly BoardNode[] {
   refuseUnless(patches.every(({ set }) => !set || (isValidMove(set.position) && refersOnlyToBoard(set, boardId))));
   return patchRecords(nodes, patches, (patched, current) => {
@@ -155,7 +156,7 @@ function withNodes(content: BoardContent, nodes: readonly BoardNode[]): BoardCon
   return { ...content, nodes };
 }
 
-function addEdges(edges: readonly BoardEdge[], added: readonly BoardEdge[], boardId: string): readonly BoardEdge[] {
+function addEdges(edges: readonly BoardEdge[], added: readonly BoardEdge[], boardId: ProjectId): readonly BoardEdge[] {
   refuseUnless(added.every((edge) => refersOnlyToBoard(edge, boardId)));
   return addRecords(edges, added.map(normalizeBoardEdge));
 }
@@ -163,7 +164,7 @@ function addEdges(edges: readonly BoardEdge[], added: readonly BoardEdge[], boar
 function patchEdges(
   edges: readonly BoardEdge[],
   patches: readonly RecordPatch[],
-  boardId: string,
+  boardId: ProjectId,
 ): readonly BoardEdge[] {
   refuseUnless(patches.every(({ set }) => refersOnlyToBoard(set, boardId)));
   return patchRecords(edges, patches, normalizeBoardEdge);

@@ -2,13 +2,14 @@
  * The ids of canvases. A board row contains at least one canvas, whose id is derived from the row. Additional canvases
  * have random ids.
  */
+import type { ProjectId } from '../../ids.ts';
 import { type LooseRecord, recordOf } from '../../records/looseValues.ts';
 
 export const BOARD_CANVAS_ID_SHAPE = /^cv_[A-Za-z0-9_-]{8,77}$/;
 export const BOARD_CANVAS_NAME_MAX = 80;
 export const BOARD_CANVAS_LIMIT = 20;
 
-export function primaryBoardCanvasId(boardId: string): string {
+export function primaryBoardCanvasId(boardId: ProjectId): string {
   return `cv1_${boardId}`;
 }
 
@@ -17,7 +18,7 @@ export function isCreatedBoardCanvasId(value: unknown): value is string {
 }
 
 /** Rejects the id of another row's first canvas, because it would save the content in the wrong board. */
-export function isCanvasIdOfBoard(boardId: string, canvasId: unknown): canvasId is string {
+export function isCanvasIdOfBoard(boardId: ProjectId, canvasId: unknown): canvasId is string {
   return canvasId === primaryBoardCanvasId(boardId) || isCreatedBoardCanvasId(canvasId);
 }
 

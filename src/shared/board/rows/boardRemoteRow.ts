@@ -1,4 +1,5 @@
 /** Creates the database row that saves the content of a board on the server. */
+import type { FolderId } from '../../ids.ts';
 import { firstPresent, type LooseRecord } from '../../records/looseValues.ts';
 import { BOARD_SNAPSHOT_LEGACY_VERSION, normalizeBoardSchemaVersion } from '../content/boardSnapshotSchema.ts';
 import { assertBoardBodyLoadedForWrite } from './boardBodyLoadState.ts';
@@ -35,7 +36,7 @@ export interface BoardRemoteRow {
 
 export function boardToSupabaseRow(
   board: LooseRecord,
-  projectId: string,
+  folderId: FolderId,
   userId: string,
   now: string = new Date().toISOString(),
 ): BoardRemoteRow {
@@ -44,8 +45,8 @@ export function boardToSupabaseRow(
   return {
     id: board.id,
     user_id: userId,
-    project_id: projectId,
-    board_folder_id: boardFolderIdFor(board, projectId),
+    project_id: folderId,
+    board_folder_id: boardFolderIdFor(board, folderId),
     real_project_id: realProjectIdFor(board, userId),
     name: String(board.name || 'Untitled'),
     starred: Boolean(board.starred),

@@ -2,6 +2,7 @@
  * The two writes that change a board row but not its content: updating the metadata and moving the board to another
  * folder. Both need the expected revision. Only values that the server has confirmed may be written to the local cache.
  */
+import type { FolderId, ProjectId } from '../../ids.ts';
 import type { LooseRecord } from '../../records/looseValues.ts';
 import { normalizeBoardRevision } from '../rows/boardRevision.ts';
 import { idOrNull } from '../rows/boardScopeIds.ts';
@@ -37,17 +38,17 @@ export interface BoardMutationReceipt {
 
 export interface BoardMetadataInput {
   userId: string;
-  boardId: string;
-  projectId: string;
+  boardId: ProjectId;
+  projectId: FolderId;
   expectedRevision: unknown;
   input: LooseRecord;
 }
 
 export interface BoardMoveInput {
   userId: string;
-  boardId: string;
+  boardId: ProjectId;
   fromProjectId: string;
-  targetProjectId: string;
+  targetProjectId: FolderId;
   expectedRevision: unknown;
 }
 
@@ -124,7 +125,7 @@ export function buildBoardMetadataCasPatch(input: LooseRecord): BoardMetadataPat
 
 /** Creates the record for the local cache from the values that the server has confirmed, not from the request. */
 export function buildConfirmedBoardMetadataCacheInput(
-  boardId: string,
+  boardId: ProjectId,
   receipt: Partial<BoardMutationReceipt> | null | undefined,
 ) {
   const row: Partial<ConfirmedBoardRow> = receipt?.row ?? {};
@@ -148,12 +149,12 @@ export function buildConfirmedBoardMetadataCacheInput(
 interface SentMutation {
   operation: BoardMutationReceipt['operation'];
   userId: string;
-  boardId: string;
+  boardId: ProjectId;
   revision: number;
   patch: BoardMetadataPatch | null;
   /** The folder that must contain the board afterwards. */
-  projectId: string;
-  sourceProjectId: string;
+  projectId: FolderId;
+  sourceProjectId: FolderId;
 }
 
 const SCOPE_RECEIPT_KEYS = [
@@ -163,7 +164,7 @@ const SCOPE_RECEIPT_KEYS = [
   'references_synced_revision',
 ];
 
-function requireExpectedRevision(value: unknown, boardId: string): number {
+function requireExpectedRevision(value: unknown, boardId: ProjectId): number {
   const revision = normalizeBoardRevision(value);
   if (revision !== null) return revision;
   throw createBoardWriteError('board_expected_revision_invalid', 'Board mutation requires a valid expected revision', {

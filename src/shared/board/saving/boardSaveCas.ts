@@ -3,6 +3,7 @@
  * row, and saving, which needs the expected revision. Everything that isn't a confirmed success is reported as an
  * error.
  */
+import type { FolderId, ProjectId } from '../../ids.ts';
 import type { LooseRecord } from '../../records/looseValues.ts';
 import type { BoardRemoteRow } from '../rows/boardRemoteRow.ts';
 import { normalizeBoardRevision } from '../rows/boardRevision.ts';
@@ -51,8 +52,8 @@ export type BoardSaveReceipt = BoardWriteReceipt & { revision: number; updated_a
 
 export interface BoardSaveInput {
   userId: string;
-  projectId: string;
-  boardId: string;
+  projectId: FolderId;
+  boardId: ProjectId;
   expectedRevision: number;
   /** The version that was loaded with the content. Omit it if it is unknown. */
   expectedLifecycleVersion?: number | null;
@@ -129,7 +130,7 @@ export function buildBoardSaveCasPayload(
 }
 
 /** Converts an error of either procedure to the error to throw. Unknown errors are returned unchanged. */
-export function boardSaveRpcError(error: unknown, boardId: string): unknown {
+export function boardSaveRpcError(error: unknown, boardId: ProjectId): unknown {
   switch (refusalText(error, 'message')) {
     case BOARD_SAVE_ASSET_SCAN_FAILED:
       return createBoardWriteError(BOARD_SAVE_ASSET_SCAN_FAILED, 'Board save refused: the body could not be checked', {
@@ -196,9 +197,9 @@ function readSaveAnswer(answer: LooseRecord | null, { boardId, projectId, userId
   }
 }
 
-function placeOf(answer: LooseRecord, projectId: string) {
+function placeOf(answer: LooseRecord, folderId: FolderId) {
   return {
-    project_id: idOrNull(answer.current_project_id) ?? projectId,
+    project_id: idOrNull(answer.current_project_id) ?? folderId,
     board_folder_id: idOrNull(answer.current_board_folder_id),
     real_project_id: idOrNull(answer.current_real_project_id),
   };

@@ -1,9 +1,10 @@
 import { type CodedError, codedError } from '../../errors/codedError.ts';
+import type { FolderId, ProjectId } from '../../ids.ts';
 
 /** The error of all board writes, with the details from the server. */
 export interface BoardWriteError extends CodedError {
-  boardId?: string;
-  projectId?: string;
+  boardId?: ProjectId;
+  projectId?: FolderId;
   serverRevision?: number | null;
   serverUpdatedAt?: string | null;
   currentProjectId?: string | null;

@@ -1,6 +1,7 @@
 /** Rules for how long a tour stays published and whether a slug can be used. */
 
 import { codedError } from '../../errors/codedError.ts';
+import type { TourId } from '../../ids.ts';
 import { finiteNumberOf, isRecord, type LooseRecord } from '../../records/looseValues.ts';
 import { textOrNumber } from '../../records/texts.ts';
 
@@ -82,9 +83,9 @@ export function classifyPublishRow(
   return block ? { mode: block, code: block } : { mode: VR_PUBLISH_MODE_REPUBLISH, code: null };
 }
 
-function blockOf(row: unknown, userId: string, projectId: string, now: number): VrPublishBlock | null {
+function blockOf(row: unknown, userId: string, tourId: TourId, now: number): VrPublishBlock | null {
   if (fieldOf(row, 'user_id', 'userId') !== userId) return VR_PUBLISH_BLOCKED_OWNER;
-  if (fieldOf(row, 'project_id', 'projectId') !== projectId) return VR_PUBLISH_BLOCKED_PROJECT;
+  if (fieldOf(row, 'project_id', 'projectId') !== tourId) return VR_PUBLISH_BLOCKED_PROJECT;
   if (isGcDeletedPublishRow(row)) return VR_PUBLISH_BLOCKED_GC_DELETED;
   if (fieldOf(row, 'status') !== VR_PUBLISH_STATUS_ACTIVE) return VR_PUBLISH_BLOCKED_INACTIVE;
   return isActivePublishRow(row, now) ? null : VR_PUBLISH_BLOCKED_EXPIRED;

@@ -1,8 +1,10 @@
 /** A request of the image-edit family while it is prepared for the server. */
+
 import type { ImageEditFeature } from '../../../../shared/ai/imageEditFeaturePolicy.ts';
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import type { TeamAiScope } from '../../../../shared/channels/ai.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { RequestAccount } from '../submits/requestAccount.ts';
 import { pictureBytes } from './serverReadableAssets.ts';
@@ -10,7 +12,7 @@ import { pictureBytes } from './serverReadableAssets.ts';
 export interface ImageEditContext {
   jobId?: string;
   tempTaskId?: string;
-  boardId?: string;
+  boardId?: ProjectId;
   account: RequestAccount;
   teamScope: TeamAiScope | null;
   feature: ImageEditFeature;

@@ -4,6 +4,7 @@
  */
 
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { type RequestJson, requestJson } from '../server/paidAiServerClient.ts';
@@ -15,7 +16,7 @@ export interface PreparedReferencesRequest {
   draftId?: string | null;
   feature?: string | null;
   userId: string;
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   ownerScope?: 'organization' | null;
   preparedReferenceImages: readonly unknown[];
   /** Images that belong to the account permanently and must not be cleaned up. */

@@ -1,6 +1,8 @@
 /** Makes sure that the server can read the images of a request before the request is sent. */
+
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { decodeBase64 } from '../../../utils/byteSlices.ts';
 import { ensureAssetRemote } from '../../file/assets/save/assetMirror.ts';
@@ -12,7 +14,7 @@ export interface AssetAccess {
   ensureAssetRemote: typeof ensureAssetRemote;
   saveAsset: typeof saveAsset;
   /** Checks that the user may read the image on the team board. Throws if not. */
-  authorizeTeamRead(read: { boardId: string; assetId: string; expectedAccountScope: AccountScope }): Promise<void>;
+  authorizeTeamRead(read: { boardId: ProjectId; assetId: string; expectedAccountScope: AccountScope }): Promise<void>;
 }
 
 export const assetAccess: AssetAccess = {
@@ -29,7 +31,7 @@ export interface ServerAssetRequest {
   base64?: string | null;
   mime?: string | null;
   /** Images of a team board are never copied to the user's own assets. */
-  team?: { boardId: string; missingAsset: string } | null;
+  team?: { boardId: ProjectId; missingAsset: string } | null;
   /** Continue if the upload fails, because the server may already have the image. */
   isOptional?: boolean;
   /** Prefix of the log lines, for example "[bg-remove:submit] source asset". */

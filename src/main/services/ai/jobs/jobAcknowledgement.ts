@@ -2,11 +2,13 @@
  * Acknowledges finished jobs. An image must first be found on a stored board; then the server is informed, and finally
  * the local row is updated. If any step fails, the acknowledgement can be repeated.
  */
+
 import { aiJobOfType } from '../../../../shared/ai/aiJobTable.ts';
 import { validateJobMaterializationReceipt } from '../../../../shared/ai/jobMaterializationReceipt.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { JobCalls, LifecycleAnswer, LifecycleStep, ProofAnswer } from '../../../../shared/channels/job.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { API_SERVER, accountChanged, ownerConflict, refusal } from './jobAnswers.ts';
@@ -79,7 +81,7 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
 
   async function readStoredNodes(
     accountScope: AccountScope,
-    boardId: string,
+    boardId: ProjectId,
     namedId: string,
   ): Promise<unknown[] | null> {
     try {

@@ -1,5 +1,7 @@
 /** The services that the job channels use. */
+
 import type { TeamHistoryDetailItem } from '../../../../shared/history/teamHistory.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase } from '../../../db/index.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
@@ -28,7 +30,7 @@ export interface JobHost {
   /** Returns the history entry of a team's tile pattern, or null if it was not stored. */
   readTeamTile(row: JobRow, account: PaidAiRequestScope): Promise<TeamHistoryDetailItem | null>;
   /** Returns the nodes that mention the id, from all boards of a stored row on the server. */
-  readStoredNodes(scope: AccountScope, boardId: string, namedId: string): Promise<unknown[]>;
+  readStoredNodes(scope: AccountScope, boardId: ProjectId, namedId: string): Promise<unknown[]>;
 }
 
 export const jobHost: JobHost = {

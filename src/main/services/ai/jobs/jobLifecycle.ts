@@ -6,6 +6,7 @@
 import type { Events } from '../../../../shared/channels/index.ts';
 import type { JobEvents } from '../../../../shared/channels/job.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase, type SqlRow } from '../../../db/index.ts';
 import { upsertRows } from '../../../db/rows.ts';
@@ -37,7 +38,7 @@ export interface JobPatch {
   finalPath?: string | null;
   assetId?: string | null;
   taskId?: string | null;
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   tempTaskId?: string | null;
   userId?: string | null;
   ack?: boolean;

@@ -3,7 +3,9 @@
  * from here, because acknowledging it before its image is stored would lose the image. The proofs are kept in memory
  * only.
  */
+
 import { randomUUID } from 'node:crypto';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import type { RegisterDurableCollaborationAuthority } from '../../project/collaboration/connectionParts.ts';
@@ -25,7 +27,7 @@ export interface ResultIdentity {
   accountUserId: string;
   accountScope: AccountScope;
   jobId: string;
-  boardId: string;
+  boardId: ProjectId;
   nodeId: string;
   assetId: string;
 }

@@ -3,8 +3,10 @@
  * asset with a history entry and a row in the jobs table. The row stays unacknowledged until a window has placed the
  * result, so a crash in between does not lose it.
  */
+
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { TilePicture } from '../../../../shared/tiles/tileManagerRequest.ts';
 import { getDb } from '../../../db/index.ts';
 import type { AccountSessions } from '../../../supabase/auth/accountGuard.ts';
@@ -41,7 +43,7 @@ export interface LocalJob {
   /** Used in the row and in the events. */
   type: 'tile_manager' | 'seamless' | 'bg_remove_local';
   label: string;
-  boardId: string | null;
+  boardId: ProjectId | null;
   tempTaskId: string | null;
 }
 

@@ -2,10 +2,12 @@
  * Stores a tile pattern in the history of the team that owns the board. The job id identifies the whole operation, so
  * an interrupted call can be repeated and continues where it stopped.
  */
+
 import { isDeepStrictEqual } from 'node:util';
 import type { LocalResultAnswer, TileManagerSubmitRequest } from '../../../../shared/channels/ai.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { TeamHistoryDetailItem } from '../../../../shared/history/teamHistory.ts';
+import type { ProjectId, WorkspaceId } from '../../../../shared/ids.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import {
   normalizeTeamTileRecipe,
@@ -49,8 +51,8 @@ const TEAM_CODE = /^team_[a-z0-9_]+$/;
 interface Scope {
   ownerScope: 'organization';
   organizationId: string;
-  projectId: string;
-  boardId: string;
+  projectId: WorkspaceId;
+  boardId: ProjectId;
 }
 
 interface Operation {

@@ -3,10 +3,12 @@
  * accounts of this computer share the folder, so a file is returned only to its owners and to users who may read it
  * through a board.
  */
+
 import { randomUUID } from 'node:crypto';
 import { USER_ASSET_EXTENSIONS } from '../../../../shared/assets/assetReadPhysicalKey.ts';
 import type { ModelAssetRequest, ModelAssetResolution } from '../../../../shared/channels/threed.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
@@ -91,7 +93,7 @@ export function createModelAssets({
     return other ? failed('presign_not_applicable', 'model_asset_id_is_local_non_model') : null;
   }
 
-  async function fetchModel(assetId: string, boardId: string | null, scope: AccountScope) {
+  async function fetchModel(assetId: string, boardId: ProjectId | null, scope: AccountScope) {
     if (!CONTENT_HASH.test(assetId)) return failed('presign_not_applicable', 'model_asset_id_not_canonical');
     const answer = await read({ assetId, expectedAccountScope: scope, sharedBoardId: boardId }).catch(
       (error: unknown) => ({ ok: false as const, error: codeOf(error) ?? messageOf(error) }),
@@ -139,7 +141,7 @@ export function createModelAssets({
   return { resolveModelAssetLocalPath };
 }
 
-function extensionOf({ fileExt, contentType }: AssetBytes, boardId: string | null): string | null {
+function extensionOf({ fileExt, contentType }: AssetBytes, boardId: ProjectId | null): string | null {
   const named = fileExt.trim().replace(/^\./, '').toLowerCase();
   if (MODEL_ASSET_EXTENSIONS.includes(named)) return named;
   if (contentType === 'model/gltf-binary') return 'glb';

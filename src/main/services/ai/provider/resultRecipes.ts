@@ -1,5 +1,7 @@
 /** The settings of a finished request that are stored, so that its tool can be opened again with them. */
+
 import { normalizeImageEditFeature } from '../../../../shared/ai/imageEditFeaturePolicy.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { firstPresent, isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 
 /** What is known about the provider that handled a request. */
@@ -27,7 +29,7 @@ export interface RecipeRequest {
   resultAssetId?: string | null;
   sourceAssetId?: string | null;
   sourceNodeId?: string | null;
-  boardId?: string | null;
+  boardId?: ProjectId | null;
 }
 
 /** Recipes contain asset ids, never image data. */

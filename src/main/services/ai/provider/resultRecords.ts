@@ -1,6 +1,8 @@
 /** Writes the job, the history entry and the event of a request that ended on this computer. */
+
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { LocalDatabase, SqlValue } from '../../../db/index.ts';
 import {
@@ -23,7 +25,7 @@ export interface RenderContext {
   publicEngineName: string;
   sourceAssetId?: string | null;
   sourceNodeId?: string | null;
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   historyType?: string | null;
   usageFeature?: string | null;
   imageEditFeature?: string | null;

@@ -2,13 +2,14 @@
  * Validates the team fields of requests. A request on a team board must name its board exactly, and no other request
  * may contain these fields.
  */
+import type { WorkspaceId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 
 export interface TeamFields {
   ownerScope: 'organization';
   organizationId: string;
-  projectId: string;
+  projectId: WorkspaceId;
   /** Allows repeating the request safely. */
   operationId: string;
 }

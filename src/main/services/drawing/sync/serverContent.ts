@@ -1,4 +1,5 @@
 /** Reads the server copy of a document: its manifest, and the pages that have changed. */
+
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { checkOverlayInSlices } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { type DrawingManifest, normalizeManifest } from '../../../../shared/drawing/drawingManifest.ts';
@@ -11,6 +12,7 @@ import {
 } from '../../../../shared/drawing/drawingPages.ts';
 import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
@@ -34,7 +36,7 @@ export interface ServerPage {
 export interface ServerContent {
   manifest: DrawingManifest;
   manifestHash: string;
-  boardId: string | null;
+  boardId: ProjectId | null;
   revision: number;
   /** Every page that the server knows, including deleted ones. */
   rows: ReadonlyMap<string, { revision: number; deleted: boolean }>;

@@ -1,6 +1,8 @@
 /** Lists documents that exist on the server but not on this computer. */
+
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import type { ServerOnlyDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 import type { CallContext } from './serverCalls.ts';
@@ -43,7 +45,7 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
   async function serverOnlyDocuments(
     scoped: ScopedDrawingRepository,
     localIds: ReadonlySet<string>,
-    { boardId }: { boardId: string | null },
+    { boardId }: { boardId: ProjectId | null },
   ): Promise<ServerOnlyDrawingDocument[]> {
     if (!isEligible(scoped)) return [];
     const openContext = contextAfterFlush(scoped);
@@ -115,7 +117,7 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
   return {
     serverOnlyDocuments,
     /** Returns false if the last lists may lack documents, because the server didn't answer. */
-    hasServerLists: (scoped: ScopedDrawingRepository, boardId: string | null): boolean =>
+    hasServerLists: (scoped: ScopedDrawingRepository, boardId: ProjectId | null): boolean =>
       !isEligible(scoped) ||
       sourcesOf(scoped, boardId).every((source) => cache.get(keyOf(scoped, source))?.isAnswered === true),
     forget({ operationPrefix }: ScopedDrawingRepository): void {

@@ -1,6 +1,8 @@
 /** Stores what this computer knows about the server copy of each document, in a file next to the document. */
+
 import { z } from 'zod';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
@@ -67,7 +69,7 @@ export function isSynced(state: DrawingServerSyncState | null): state is Drawing
   return state?.linked === true && state.serverRevision !== null;
 }
 
-export function freshState(documentId: string, boardId: string | null): DrawingServerSyncState {
+export function freshState(documentId: string, boardId: ProjectId | null): DrawingServerSyncState {
   return {
     schemaVersion: 1,
     documentId,

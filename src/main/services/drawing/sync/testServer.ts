@@ -1,10 +1,12 @@
 /** For tests: a server that stores drawing documents like the hosted back end. */
+
 import { randomUUID } from 'node:crypto';
 import type { SupabaseClient } from '@supabase/supabase-js';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 
 interface StoredDocument {
-  boardId: string;
+  boardId: ProjectId;
   revision: number;
   manifest: LooseRecord;
   pages: Map<string, { revision: number; body: unknown }>;

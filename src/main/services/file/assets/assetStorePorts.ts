@@ -2,7 +2,9 @@
  * Functions of other services that the asset store needs. They are passed in at startup, because those services use the
  * asset store themselves. Until then, each one reports that it is unavailable.
  */
+
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 
 export interface AssetStorePorts {
@@ -17,7 +19,7 @@ export interface AssetStorePorts {
       draftId: string;
       feature?: string | null;
       ownerScope: 'organization';
-      boardId: string;
+      boardId: ProjectId;
       userId: string;
       expectedAccountScope: AccountScope;
       preparedReferenceImages: readonly unknown[];
@@ -38,7 +40,7 @@ export interface DraftReferenceMarker {
   ownerScope?: string | null;
   draftId?: string | null;
   feature?: string | null;
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   nodeId?: string | null;
 }
 
@@ -46,7 +48,7 @@ export interface PreparedTeamAssetInput {
   bytes: Uint8Array;
   mimeType: string;
   fileExt: string;
-  boardId: string;
+  boardId: ProjectId;
   feature: string;
   marker: string;
   operationId: string;

@@ -1,11 +1,13 @@
 /**
  * Stores the thumbnails of cards on this computer. Each is downloaded once, because the file behind it never changes.
  */
+
 import type { SchemeAnswer, SchemeRequest } from '../../../../desktop/contract.ts';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isCardPicture, PREVIEW_MAX_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { durableFiles } from '../../../utils/durableFiles.ts';
@@ -53,7 +55,7 @@ export function createCardPictures({
     return known.get(key) === true;
   }
 
-  async function fetchBoard(scope: SignedInScope, boardId: string, ids: readonly string[]): Promise<void> {
+  async function fetchBoard(scope: SignedInScope, boardId: ProjectId, ids: readonly string[]): Promise<void> {
     for (let start = 0; start < ids.length; start += SIGN_BATCH) {
       const batch = ids.slice(start, start + SIGN_BATCH);
       const targets = await downloads.previewTargets(scope, boardId, batch).catch(() => []);

@@ -1,8 +1,10 @@
 /** All reads from file libraries: downloads that the user sees, and reads for the viewer and for imports. */
+
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { DownloadRow } from '../../../../shared/channels/fileLibrary.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import type { UnfinishedFiles } from '../../storage/unfinishedFiles.ts';
 import {
@@ -16,7 +18,7 @@ import type { HttpClient } from './partUploads.ts';
 import { downloadVerifiedFile, readVerifiedBytes } from './verifiedDownload.ts';
 
 export interface LibraryItem {
-  boardId: string;
+  boardId: ProjectId;
   /** The id of the file in the library. */
   id: string;
 }
@@ -237,7 +239,7 @@ export function createDownloads({
       }
     },
 
-    async previewTargets(scope: SignedInScope, boardId: string, ids: readonly string[]) {
+    async previewTargets(scope: SignedInScope, boardId: ProjectId, ids: readonly string[]) {
       requireOpen(scope);
       const answer = await server.call(scope, 'transfer/previews', { boardId, ids });
       return (previews.safeParse(answer).data?.previews ?? []).flatMap((entry) => {

@@ -1,10 +1,12 @@
 /** All uploads from this computer to file libraries: the queue, the user's actions, and continuing after a restart. */
+
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { LibraryFileAction, UploadRow } from '../../../../shared/channels/fileLibrary.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import type { LibraryServer, SignedInScope } from './libraryServer.ts';
 import type { HttpClient } from './partUploads.ts';
@@ -23,7 +25,7 @@ export interface UploadsOptions {
 }
 
 export interface NewUploads {
-  boardId: string;
+  boardId: ProjectId;
   boardName?: string;
   categoryId: string | null;
   paths: readonly string[];

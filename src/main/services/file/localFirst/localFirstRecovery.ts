@@ -2,6 +2,7 @@
  * Continues uploads from their stored records, after their window or the program was closed or the user has signed in
  * again. The first access to a record from another run takes it over.
  */
+
 import type {
   AssetLocalFirstListResult,
   AssetLocalFirstStartResult,
@@ -11,6 +12,7 @@ import type {
   LocalFirstTakeover,
 } from '../../../../shared/channels/assetLocalFirst.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { BoardId } from '../../../../shared/ids.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
@@ -52,7 +54,7 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
   async function listRecoverable(request: {
     expectedUserId: string;
     expectedAccountScope: AccountScope;
-    boardId: string;
+    boardId: BoardId;
     withElsewhere?: boolean;
   }): Promise<AssetLocalFirstListResult> {
     const { expectedUserId, expectedAccountScope: scope, boardId } = request;

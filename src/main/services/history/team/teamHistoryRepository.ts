@@ -1,6 +1,7 @@
 /**
  * Calls the server procedures for an organization's history. Every field of an answer is checked against the request.
  */
+
 import { z } from 'zod';
 import type { BoardDataClient } from '../../../../shared/board/saving/boardDataClient.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -17,6 +18,7 @@ import {
   normalizeItem,
   teamHistoryId,
 } from '../../../../shared/history/teamHistoryRecords.ts';
+import type { ProjectId, WorkspaceId } from '../../../../shared/ids.ts';
 import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
 import { anyCaseUuid, anyValue, sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { organizationId, teamBoardId, teamProjectId } from '../../../../shared/teams/teamValues.ts';
@@ -84,22 +86,22 @@ const tileReceipt = z.strictObject({
 });
 
 export interface CommittedTileQuery {
-  boardId: string;
+  boardId: ProjectId;
   operationId: string;
   actorUserId: string;
   /** If these ids are given, the board must belong to them. */
   organizationId?: string | null;
-  projectId?: string | null;
+  projectId?: WorkspaceId | null;
 }
 
 export interface TileCommit {
-  boardId: string;
+  boardId: ProjectId;
   operationId: string;
   sourceAssetId: string;
   resultAssetObjectId: string;
   recipe: TeamTileRecipe;
   organizationId: string;
-  projectId: string;
+  projectId: WorkspaceId;
   resultAssetId: string;
 }
 

@@ -1,12 +1,14 @@
 /** Checks whether an online item may be placed on the board that a window names. */
+
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { isSameAccount } from '../../../supabase/auth/accountGuard.ts';
 import { accountClient, getUserScopedDataContext } from '../../../supabase/userDataClient.ts';
 import { listInternalTeamBoardCatalog } from '../../project/team/teamWorkspaceReads.ts';
 
 export interface BoardImportTarget {
-  boardId: string;
+  boardId: ProjectId;
   userId: string;
 }
 

@@ -1,6 +1,7 @@
 /**
  * Adds office files to a board. All functions end in `create`, which validates the content and uploads it as version 1.
  */
+
 import { randomBytes } from 'node:crypto';
 import type { Dialogs } from '../../../../desktop/contract.ts';
 import type {
@@ -10,6 +11,7 @@ import type {
   OfficeFilesCalls,
 } from '../../../../shared/channels/officeFiles.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import {
   OFFICE_BOARD_ID,
   OFFICE_MAX_BYTES,
@@ -84,7 +86,7 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
   }
 
   async function create(
-    boardId: string,
+    boardId: ProjectId,
     givenName: string,
     content: Uint8Array | string,
   ): Promise<Created | OfficeFailure> {
@@ -117,7 +119,7 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
     return isSize(bytes.length) ? bytes : refusal('office_file_too_large');
   }
 
-  async function createWritten(boardId: string, name: string, write: () => Promise<Uint8Array>) {
+  async function createWritten(boardId: ProjectId, name: string, write: () => Promise<Uint8Array>) {
     let bytes: Uint8Array;
     try {
       bytes = await write();
@@ -146,7 +148,7 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
     return created.success && note.skipped ? { ...created, skipped: note.skipped } : created;
   }
 
-  async function importPath(boardId: string, name: string, path: string): Promise<Created | OfficeFailure> {
+  async function importPath(boardId: ProjectId, name: string, path: string): Promise<Created | OfficeFailure> {
     const status = await files.stat(path);
     if (!status.isFile() || !isSize(status.size)) return refusal('office_file_too_large');
     return create(boardId, name, path);

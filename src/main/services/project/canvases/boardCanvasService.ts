@@ -9,6 +9,7 @@ import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevis
 import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
 import type { BoardCanvasListResult, ProjectCalls } from '../../../../shared/channels/project.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { sha256Hex } from '../../../../shared/records/shapes.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
@@ -39,7 +40,7 @@ export function createBoardCanvasService({
   runRemoteProjectWrite,
   randomBytes,
 }: BoardCanvasServiceParts = projectParts) {
-  async function call(procedure: string, boardId: string, args: LooseRecord): Promise<BoardCanvasListResult> {
+  async function call(procedure: string, boardId: ProjectId, args: LooseRecord): Promise<BoardCanvasListResult> {
     const context = account.getUserWriteContext();
     if (!context) return refusal('board_canvas_offline');
     try {
@@ -56,7 +57,7 @@ export function createBoardCanvasService({
   async function read<Answer extends object>(
     input: LooseRecord,
     procedure: string,
-    parse: (boardId: string, rows: unknown) => Answer | null,
+    parse: (boardId: ProjectId, rows: unknown) => Answer | null,
   ) {
     const boardId = boardIdOf(input);
     if (!boardId) return INPUT_INVALID;
@@ -137,7 +138,7 @@ function boardIdOf({ boardId }: LooseRecord): string | null {
 }
 
 /** Validates the answer. A success must contain the list and the revision; a refusal may contain them. */
-function readListAnswer(boardId: string, answer: unknown): BoardCanvasListResult {
+function readListAnswer(boardId: ProjectId, answer: unknown): BoardCanvasListResult {
   if (!isRecord(answer)) return refusal('board_canvas_response_invalid');
   const revision = normalizeBoardRevision(answer.revision);
   const canvases = normalizeCanvasList(answer.canvases);
@@ -150,7 +151,7 @@ function readListAnswer(boardId: string, answer: unknown): BoardCanvasListResult
   return { success: true, boardId, revision, canvases, ...(canvasId && { canvasId }) };
 }
 
-function readThumbnails(boardId: string, rows: unknown): { canvasId: string; assetId: string }[] | null {
+function readThumbnails(boardId: ProjectId, rows: unknown): { canvasId: BoardId; assetId: string }[] | null {
   if (!Array.isArray(rows)) return null;
   const seen = new Set<string>();
   const isNew = (id: string) => !seen.has(id) && Boolean(seen.add(id));

@@ -2,6 +2,7 @@
  * Keeps one connection to the collaboration server for each shared board that a window has open. The window sends its
  * edits and its presence here, and receives those of other people as events.
  */
+
 import type {
   BoardCollaborationConnectResult,
   BoardCollaborationDisconnectResult,
@@ -11,6 +12,7 @@ import type {
   CollaborationIdentity,
 } from '../../../../shared/channels/boardCollaboration.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { sendEvent as sendToPage } from '../../../bridge/channels.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { createAccountContext } from './accountContext.ts';
@@ -54,7 +56,7 @@ const CONTEXT_REVALIDATE_MS = 2_000;
 
 /** A connect call that has not finished yet. */
 interface ConnectRequest {
-  boardId: string;
+  boardId: ProjectId;
   requestToken: symbol;
   sender: Sender;
   connectionId: string;

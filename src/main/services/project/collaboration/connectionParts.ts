@@ -2,8 +2,10 @@
  * The functions that the modules of the connection service call on each other. The modules depend on each other in a
  * circle, so each one receives this object and calls the others through it.
  */
+
 import type { WebSocket } from 'ws';
 import type { BoardCollaborationEventDetails } from '../../../../shared/channels/boardCollaboration.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { AuthSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import type { AccountContext } from './accountContext.ts';
 import type { ConnectionRecord, ContextStrictness, ReadyResult } from './connectionRecord.ts';
@@ -33,7 +35,7 @@ export interface CloseFacts {
 /** Registers a saved board, so that an AI job can prove that its result is on it. */
 export type RegisterDurableCollaborationAuthority = (authority: {
   accountUserId: string;
-  boardId: string;
+  boardId: ProjectId;
   expectedAccountScope: ConnectionRecord['accountScope'];
   expectedSessionIncarnation: number;
   authorityFence: string;
@@ -42,7 +44,7 @@ export type RegisterDurableCollaborationAuthority = (authority: {
 
 export interface MaterializationIdentity {
   jobId: string;
-  boardId: string;
+  boardId: ProjectId;
   nodeId: string;
   assetId: string;
 }

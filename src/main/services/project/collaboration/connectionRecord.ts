@@ -1,4 +1,5 @@
 /** The state of one window's connection to one board. */
+
 import type { HocuspocusProvider } from '@hocuspocus/provider';
 import type { Awareness } from 'y-protocols/awareness';
 import * as Y from 'yjs';
@@ -8,6 +9,7 @@ import type {
   CollaborationPresence,
   CollaborationScope,
 } from '../../../../shared/channels/boardCollaboration.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import type { BoardCollaborationDurableReceipt } from './document/serverNotices.ts';
 import type { Sender } from './inputs.ts';
@@ -61,7 +63,7 @@ export interface LocalPresence extends Partial<CollaborationPresence> {
 interface RecordOrigin {
   kind: 'board' | 'project';
   parent: ConnectionRecord | null;
-  boardId: string;
+  boardId: ProjectId;
   documentName: string;
   connectionId: string;
   sessionKey: string;

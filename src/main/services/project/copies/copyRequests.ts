@@ -9,6 +9,7 @@ import type {
   ProjectCopyResult,
   SkippedItemCounts,
 } from '../../../../shared/channels/project.ts';
+import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import {
   canvasNameOf,
@@ -19,9 +20,9 @@ import {
 } from '../canvases/canvasAnswers.ts';
 
 export interface CanvasCopy {
-  sourceBoardId: string;
-  canvasId: string;
-  targetBoardId: string;
+  sourceBoardId: ProjectId;
+  canvasId: BoardId;
+  targetBoardId: ProjectId;
   name: string;
   copySuffix: string | null;
   /** Identifies the copy. If the request is repeated with the same id, the server returns the existing copy. */
@@ -65,7 +66,7 @@ export function readCanvasCopy(input: LooseRecord, randomBytes?: RandomBytes): C
   return { sourceBoardId, canvasId, targetBoardId, name, copySuffix, newCanvasId };
 }
 
-export function projectCopyAnswer(receipt: LooseRecord, boardId: string, title: string): ProjectCopyResult {
+export function projectCopyAnswer(receipt: LooseRecord, boardId: ProjectId, title: string): ProjectCopyResult {
   const canvases = normalizeCanvasList(receipt.canvases);
   if (receipt.boardId !== boardId || !canvases?.length) return refusedCopy('project_copy_response_invalid');
   return {

@@ -4,6 +4,7 @@
  */
 
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import { isRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { runAssetWrite as runAccountAssetWrite } from '../../account/accountWriteLeaseExecution.ts';
@@ -21,9 +22,9 @@ export interface AssetTwins {
 }
 
 export interface AssetTwinsRequest {
-  sourceBoardId: string;
+  sourceBoardId: ProjectId;
   /** Null selects every canvas of the row. */
-  canvasId: string | null;
+  canvasId: BoardId | null;
   /** True if the images are copied to another board row. */
   boardRefs?: boolean;
   expectedAccountScope: AccountScope;

@@ -2,10 +2,12 @@
  * Copies board rows and single canvases. The server makes the copies. This module first prepares what the server can't.
  * After certain refusals, it removes their cause and repeats the same request once.
  */
+
 import { randomUUID } from 'node:crypto';
 import { isUnsharedCollaborationBodyMode } from '../../../../shared/board/access/boardSharingMode.ts';
 import type { BoardCopyResult, CopyRefusal, ProjectCopyResult } from '../../../../shared/channels/project.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import type { RandomBytes } from '../canvases/canvasAnswers.ts';
@@ -32,8 +34,8 @@ export interface ProjectCopyParts extends Pick<ProjectParts, 'account' | 'runRem
 /** The source of the copy, and the account that requested it. */
 interface Source {
   context: ProjectUserWriteContext;
-  boardId: string;
-  canvasId: string | null;
+  boardId: ProjectId;
+  canvasId: BoardId | null;
   /** The id that the copy will have. */
   copyKey: string;
   /** True if the canvas is copied to another board row. */
@@ -130,7 +132,7 @@ export function createProjectCopyService({
 
   async function requestTeamCopy(
     operation: 'copyProject' | 'copyBoard',
-    body: LooseRecord & { sourceBoardId: string },
+    body: LooseRecord & { sourceBoardId: ProjectId },
   ): Promise<Outcome> {
     const expectedAccountScope = account.captureAccountScope();
     const request: TeamCopyRequest = { ...body, expectedAccountScope };

@@ -8,6 +8,7 @@ import type { BoardDataClient } from '../../../../shared/board/saving/boardDataC
 import type { ReviewOpenCount, UpcomingPlanning } from '../../../../shared/channels/home.ts';
 import type { BoardListSummary } from '../../../../shared/channels/project.ts';
 import { type CodedError, codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { isDateKey } from '../../../../shared/records/dateKeys.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
@@ -85,7 +86,7 @@ export async function readBoardListSummaries(
 }
 
 /** Sends one request for every 200 boards, one after another. An invalid row makes the whole read fail. */
-async function readFigures<Figure extends { boardId: string }>(
+async function readFigures<Figure extends { boardId: ProjectId }>(
   client: BoardDataClient,
   userId: string,
   boardIds: unknown,

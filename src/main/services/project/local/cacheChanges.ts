@@ -7,6 +7,7 @@ import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevis
 import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
 import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
 import type { FolderStats, ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
+import type { FolderId, ProjectId } from '../../../../shared/ids.ts';
 import { firstPresent, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { LocalDatabase, SqlRow } from '../../../db/index.ts';
 import { insertMissingRows, upsertRows } from '../../../db/rows.ts';
@@ -34,38 +35,38 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
   let keptList = 0;
   const isoNow = () => new Date().toISOString();
 
-  function boardOf(boardId: string): CachedBoard | undefined {
+  function boardOf(boardId: ProjectId): CachedBoard | undefined {
     const columns = 'id, project_id, user_id, revision, references_synced_revision, deleted_at';
     return getDb().query<CachedBoard>(`SELECT ${columns} FROM boards WHERE id = ?`, [boardId])[0];
   }
 
-  function requireBoard(boardId: string): CachedBoard {
+  function requireBoard(boardId: ProjectId): CachedBoard {
     const board = boardOf(boardId);
     if (!board) throw new Error(BOARD_NOT_FOUND);
     return board;
   }
 
-  function requireFolder(projectId: string): { id: string; name: string; is_default: number } {
+  function requireFolder(folderId: FolderId): { id: string; name: string; is_default: number } {
     const sql = 'SELECT id, name, is_default FROM projects WHERE id = ?';
-    const [folder] = getDb().query<{ id: string; name: string; is_default: number }>(sql, [projectId]);
+    const [folder] = getDb().query<{ id: string; name: string; is_default: number }>(sql, [folderId]);
     if (!folder) throw new Error(PROJECT_NOT_FOUND);
     return folder;
   }
 
   /** Updates the folder's statistics. The caller must save the database. */
-  function recomputeLocalStats(projectId: string, now = isoNow()): FolderStats {
+  function recomputeLocalStats(folderId: FolderId, now = isoNow()): FolderStats {
     const [counted] = getDb().query<{ boards: number; nodes: number }>(
       `SELECT count(*) AS boards, coalesce(sum(node_count), 0) AS nodes FROM boards
         WHERE project_id = ? AND deleted_at IS NULL`,
-      [projectId],
+      [folderId],
     );
     const { boards = 0, nodes = 0 } = counted ?? {};
-    writeStats(projectId, { boardCount: boards, nodeCount: nodes, updatedAt: now });
+    writeStats(folderId, { boardCount: boards, nodeCount: nodes, updatedAt: now });
     return { boardCount: boards, nodeCount: nodes, updatedAt: now };
   }
 
-  function writeStats(projectId: string, { boardCount, nodeCount, updatedAt }: FolderStats): void {
-    const values = [boardCount, nodeCount, updatedAt, projectId];
+  function writeStats(folderId: FolderId, { boardCount, nodeCount, updatedAt }: FolderStats): void {
+    const values = [boardCount, nodeCount, updatedAt, folderId];
     getDb().run('UPDATE projects SET board_count = ?, node_count = ?, updated_at = ? WHERE id = ?', values);
   }
 
@@ -74,7 +75,7 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
     getDb().run(`UPDATE ${table} SET ${changes} WHERE id = ?`, [...Object.values(patch), id]);
   }
 
-  function patchBoard(input: LooseRecord, now: string): { boardId: string; affectedProjectIds: string[] } {
+  function patchBoard(input: LooseRecord, now: string): { boardId: ProjectId; affectedProjectIds: string[] } {
     const boardId = idOrNull(firstPresent(input.boardId, input.id));
     if (!boardId) throw new Error('missing boardId');
     const { project_id: previous } = requireBoard(boardId);
@@ -113,11 +114,11 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
       await commit(() => insertMissingRows(getDb(), 'projects', [row]));
     },
 
-    async upsertBoardSnapshotToSqlite(board: LooseRecord & { id: string }, projectId: string) {
+    async upsertBoardSnapshotToSqlite(board: LooseRecord & { id: string }, folderId: FolderId) {
       return commit(() => {
-        requireFolder(projectId);
-        upsertRows(getDb(), 'boards', [boardToRow(board, projectId)]);
-        return { boardId: board.id, projectId, ...recomputeLocalStats(projectId) };
+        requireFolder(folderId);
+        upsertRows(getDb(), 'boards', [boardToRow(board, folderId)]);
+        return { boardId: board.id, projectId: folderId, ...recomputeLocalStats(folderId) };
       });
     },
 
@@ -137,10 +138,10 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
      * Applies changes of several boards and updates the statistics of each folder only once. Returns the boards that
      * could not be changed.
      */
-    async updateBoardsInSqlite(changes: readonly (LooseRecord & { boardId: string; updatedAt: string })[]) {
+    async updateBoardsInSqlite(changes: readonly (LooseRecord & { boardId: ProjectId; updatedAt: string })[]) {
       return commit(() => {
         const changedAt = new Map<string, string>();
-        const failures: { boardId: string; error: unknown }[] = [];
+        const failures: { boardId: ProjectId; error: unknown }[] = [];
         for (const change of changes) {
           try {
             const { affectedProjectIds } = patchBoard(change, change.updatedAt);
@@ -164,7 +165,7 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
     },
 
     /** Marks a revision whose asset references the server has confirmed. */
-    async markBoardReferencesSyncedInSqlite(marker: { boardId: string; userId?: string | null; revision: number }) {
+    async markBoardReferencesSyncedInSqlite(marker: { boardId: ProjectId; userId?: string | null; revision: number }) {
       const revision = normalizeBoardRevision(marker.revision);
       if (!marker.boardId || revision === null) return { ok: false, reason: 'invalid-input' } as const;
       const board = boardOf(marker.boardId);
@@ -177,7 +178,7 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
       return { ok: true, updated } as const;
     },
 
-    async deleteBoardFromSqlite(boardId: string) {
+    async deleteBoardFromSqlite(boardId: ProjectId) {
       return commit(() => {
         const board = requireBoard(boardId);
         const now = isoNow();
@@ -194,25 +195,30 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
      * Moves the folder's boards, including those in the trash, to the target. Throws if the given target does not
      * exist, instead of using the default folder.
      */
-    async deleteProjectFromSqlite(projectId: string, targetProjectId: string | null = null) {
+    async deleteProjectFromSqlite(folderId: FolderId, targetProjectId: FolderId | null = null) {
       return commit(() => {
-        const folder = requireFolder(projectId);
+        const folder = requireFolder(folderId);
         if (folder.is_default === 1 || folder.name === DEFAULT_PROJECT_NAME) {
           throw new Error(DEFAULT_PROJECT_DELETE_FORBIDDEN);
         }
-        const target = findTarget(projectId, targetProjectId);
+        const target = findTarget(folderId, targetProjectId);
         const now = isoNow();
-        const moved = getDb().query('SELECT id FROM boards WHERE project_id = ?', [projectId]).length;
+        const moved = getDb().query('SELECT id FROM boards WHERE project_id = ?', [folderId]).length;
         getDb().run('UPDATE boards SET project_id = ?, board_folder_id = ?, updated_at = ? WHERE project_id = ?', [
-          ...[target, target, now, projectId],
+          ...[target, target, now, folderId],
         ]);
-        getDb().run('DELETE FROM projects WHERE id = ?', [projectId]);
-        return { projectId, targetProjectId: target, movedBoards: moved, ...recomputeLocalStats(target, now) };
+        getDb().run('DELETE FROM projects WHERE id = ?', [folderId]);
+        return {
+          projectId: folderId,
+          targetProjectId: target,
+          movedBoards: moved,
+          ...recomputeLocalStats(target, now),
+        };
       });
     },
 
     /** Null means that the board was restored. */
-    async applyPersonalBoardTrashReceiptToSqlite(boardId: string, deletedAt: string | null) {
+    async applyPersonalBoardTrashReceiptToSqlite(boardId: ProjectId, deletedAt: string | null) {
       const board = boardOf(boardId);
       if (!board) return { skipped: true };
       await commit(() => {
@@ -233,8 +239,8 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
       return { removed: purged.length };
     },
 
-    recomputeLocalStats: (projectId: string) => commit(() => recomputeLocalStats(projectId)),
-    writeConfirmedStats: (projectId: string, stats: FolderStats) => commit(() => writeStats(projectId, stats)),
+    recomputeLocalStats: (folderId: FolderId) => commit(() => recomputeLocalStats(folderId)),
+    writeConfirmedStats: (folderId: FolderId, stats: FolderStats) => commit(() => writeStats(folderId, stats)),
 
     /** Does not change rows that already exist here. */
     async importProjectsToSqlite(projects: readonly LooseRecord[], now: string): Promise<void> {
@@ -249,11 +255,11 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
     },
   };
 
-  function findTarget(projectId: string, wanted: string | null): string {
+  function findTarget(folderId: FolderId, wanted: string | null): string {
     const sql = wanted
       ? 'SELECT id FROM projects WHERE id <> ? AND id = ?'
       : `SELECT id FROM projects WHERE id <> ? AND (is_default = 1 OR name = ?) ORDER BY is_default DESC, created_at`;
-    const [target] = getDb().query<{ id: string }>(sql, [projectId, wanted ?? DEFAULT_PROJECT_NAME]);
+    const [target] = getDb().query<{ id: string }>(sql, [folderId, wanted ?? DEFAULT_PROJECT_NAME]);
     if (!target) throw new Error(TARGET_PROJECT_NOT_FOUND);
     return target.id;
   }

@@ -1,6 +1,7 @@
 /** Stores the server's answers in the local copy. */
 
 import { primaryBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
+import type { FolderId } from '../../../../shared/ids.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { LocalDatabase } from '../../../db/index.ts';
 import { upsertRows } from '../../../db/rows.ts';
@@ -31,7 +32,7 @@ export function createCacheRefresh(getDb: () => LocalDatabase) {
       {
         projectId = null,
         mayStillApply = () => true,
-      }: { projectId?: string | null; mayStillApply?: () => boolean } = {},
+      }: { projectId?: FolderId | null; mayStillApply?: () => boolean } = {},
     ): Promise<void> {
       const now = new Date().toISOString();
       const folders = remoteFolders.map((row) => projectToRow(row, now));

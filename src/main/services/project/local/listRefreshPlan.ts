@@ -1,4 +1,5 @@
 /** Determines what a list from the server changes in the local copy. Identical rows are not written again. */
+import type { FolderId } from '../../../../shared/ids.ts';
 import type { SqlRow } from '../../../db/index.ts';
 import type { BoardMetadataRow, ProjectLocalRow } from './projectLocalRowMappers.ts';
 
@@ -9,7 +10,7 @@ export interface ListRefresh {
   folders: readonly ProjectLocalRow[];
   boards: readonly BoardMetadataRow[];
   /** The folder that was read, or null if the account's complete list was read. */
-  projectId: string | null;
+  projectId: FolderId | null;
   cachedFolders: readonly ProjectLocalRow[];
   cachedBoards: readonly CachedBoardRow[];
 }

@@ -12,6 +12,7 @@ import {
 import { primaryBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import { boardFolderIdFor, idOrNull, realProjectIdFor } from '../../../../shared/board/rows/boardScopeIds.ts';
 import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
+import type { FolderId } from '../../../../shared/ids.ts';
 import { firstPresent, type LooseRecord, parsedJson } from '../../../../shared/records/looseValues.ts';
 import type { SqlRow, SqlValue } from '../../../db/index.ts';
 import { BOARD_ROW_COLUMNS } from '../remote/projectRemoteBoardColumns.ts';
@@ -45,14 +46,14 @@ export function projectToRow(project: LooseRecord, now?: string): ProjectLocalRo
 /** Returns a row without the body columns, so that an upsert does not change an existing body. */
 export function boardMetadataToRow(
   board: LooseRecord,
-  projectId: string,
+  folderId: FolderId,
   now = new Date().toISOString(),
 ): BoardMetadataRow {
   const updatedAt = isoOrFallback(board.updatedAt ?? board.updated_at, now);
   return {
     id: String(board.id),
-    project_id: projectId,
-    board_folder_id: boardFolderIdFor(board, projectId),
+    project_id: folderId,
+    board_folder_id: boardFolderIdFor(board, folderId),
     real_project_id: realProjectIdFor(board),
     name: String(board.name || 'Untitled'),
     starred: Number(Boolean(board.starred)),
@@ -71,11 +72,11 @@ export function boardMetadataToRow(
   };
 }
 
-export function boardToRow(board: LooseRecord, projectId: string, now?: string): SqlRow {
+export function boardToRow(board: LooseRecord, folderId: FolderId, now?: string): SqlRow {
   assertBoardBodyLoadedForWrite(board, 'boardToRow');
   const canvasId = board.canvasId ?? board.canvas_id;
   return {
-    ...boardMetadataToRow(board, projectId, now),
+    ...boardMetadataToRow(board, folderId, now),
     nodes_json: JSON.stringify(board.nodes || []),
     edges_json: JSON.stringify(board.edges || []),
     draw_strokes_map_json: JSON.stringify(board.drawStrokesMap || {}),

@@ -4,6 +4,7 @@ import type { BoardCanvasEntry } from '../../../../shared/board/records.ts';
 import { BOARD_BODY_JSON_COLUMNS } from '../../../../shared/board/rows/boardBodyLoadState.ts';
 import { BOARD_CANVAS_NOT_FOUND } from '../../../../shared/board/saving/boardSaveCas.ts';
 import { createBoardWriteError } from '../../../../shared/board/saving/boardWriteError.ts';
+import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { numberOf } from './projectRowMappers.ts';
@@ -27,8 +28,8 @@ const BODY_COLUMNS = BOARD_BODY_JSON_COLUMNS.filter((column) => column !== 'plan
  */
 export function startBoardCanvasRead(
   client: Client,
-  boardId: string,
-  canvasId: string | null = null,
+  boardId: ProjectId,
+  canvasId: BoardId | null = null,
 ): Promise<BoardCanvasRead> {
   const read = readListAndGuess(client, boardId, canvasId);
   read.catch(() => {}); // Avoids an unhandled rejection if the caller ignores the result.
@@ -41,7 +42,7 @@ export function startBoardCanvasRead(
 export async function withBoardCanvasBody(
   client: Client,
   row: LooseRecord | null,
-  canvasId: string | null = null,
+  canvasId: BoardId | null = null,
   started: Promise<BoardCanvasRead> | null = null,
 ): Promise<LooseRecord | null> {
   if (!row) return null;
@@ -71,7 +72,11 @@ export function canvasListEntry({ id, name, position, backup_of_canvas_id: backu
   };
 }
 
-async function readListAndGuess(client: Client, boardId: string, canvasId: string | null): Promise<BoardCanvasRead> {
+async function readListAndGuess(
+  client: Client,
+  boardId: ProjectId,
+  canvasId: BoardId | null,
+): Promise<BoardCanvasRead> {
   const bodies = canvasesOf(client, boardId, [...BODY_COLUMNS, 'boards(revision)']);
   const [list, guess] = await Promise.all([
     rowsOf(canvasesOf(client, boardId, LIST_COLUMNS)),
@@ -80,7 +85,7 @@ async function readListAndGuess(client: Client, boardId: string, canvasId: strin
   return { list, guess };
 }
 
-function canvasesOf(client: Client, boardId: string, columns: readonly string[]) {
+function canvasesOf(client: Client, boardId: ProjectId, columns: readonly string[]) {
   return client
     .from('board_canvases')
     .select(['id', 'board_id', ...columns].join(', '), COUNTED)
@@ -99,6 +104,6 @@ function isAsNewAs(row: LooseRecord, body: LooseRecord): boolean {
   return numberOf(recordOf(body.boards).revision ?? -1) >= numberOf(row.revision);
 }
 
-function notFound(boardId: string) {
+function notFound(boardId: ProjectId) {
   return createBoardWriteError(BOARD_CANVAS_NOT_FOUND, undefined, { boardId });
 }

@@ -5,6 +5,7 @@ import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
 import { normalizeServerTimestamp } from '../../../../shared/board/rows/serverTime.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { FolderId, ProjectId } from '../../../../shared/ids.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
@@ -14,7 +15,7 @@ import { allRowsOf, COUNTED, IDS_PER_QUERY, listFilter, remoteFailure, rowOf } f
 type Client = ProjectUserReadContext['client'];
 
 export interface MovedBoardReceipt {
-  boardId: string;
+  boardId: ProjectId;
   serverRevision: number;
   serverUpdatedAt: string;
   currentProjectId: string;
@@ -24,8 +25,8 @@ export interface MovedBoardReceipt {
 }
 
 export interface ProjectDeleteResult {
-  projectId: string;
-  targetProjectId: string;
+  projectId: FolderId;
+  targetProjectId: FolderId;
   movedBoards: number | null;
   boardCount: number | null;
   nodeCount: number | null;
@@ -47,7 +48,7 @@ export async function deleteRemoteProject(
   client: Client,
   userId: string,
   id: string,
-  { targetProjectId = null }: { targetProjectId?: string | null } = {},
+  { targetProjectId = null }: { targetProjectId?: FolderId | null } = {},
 ): Promise<ProjectDeleteResult> {
   const source = await readFolder(client, userId, id);
   if (!source) throw new Error(SOURCE_PROJECT_NOT_FOUND);

@@ -7,6 +7,7 @@ import {
   UNAVAILABLE_STATUS,
 } from '../../../../shared/board/access/boardShareMetadata.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
+import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { mapInBatches } from '../mapInBatches.ts';
@@ -99,8 +100,8 @@ export async function fetchRemoteProjectById(client: Client, userId: string, id:
 export async function fetchRemoteBoardDetail(
   client: Client,
   userId: string,
-  boardId: string,
-  canvasId: string | null = null,
+  boardId: ProjectId,
+  canvasId: BoardId | null = null,
   { canvasesWithRow = false } = {},
 ): Promise<LooseRecord | null> {
   const started = canvasesWithRow ? startBoardCanvasRead(client, boardId, canvasId) : null;

@@ -13,6 +13,7 @@ import { createBoardWriteError } from '../../../../shared/board/saving/boardWrit
 import type { ReferenceClaimSet } from '../../../../shared/channels/board.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { FolderId, ProjectId, WorkspaceId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { type AssetReferences, projectExtensions } from '../projectExtensions.ts';
@@ -24,7 +25,7 @@ import { COUNTED, rowOf } from './remoteRows.ts';
 type Client = ProjectUserReadContext['client'];
 
 export interface BoardCreateInput {
-  projectId: string;
+  projectId: FolderId;
   board: LooseRecord & { id: string };
   assetReferenceClaims?: ReferenceClaimSet | null;
 }
@@ -48,7 +49,7 @@ export type AssetReferenceSync =
 interface MarkedBoard {
   ok: true;
   complete: true;
-  boardId: string;
+  boardId: ProjectId;
   revision: number;
   referenceCount: number;
   replayed: boolean;
@@ -120,15 +121,15 @@ function untimed<Result>(_stage: string, work: () => Promise<Result>): Promise<R
 }
 
 /** Returns the workspace of the folder. Throws if the folder does not belong to the account. */
-async function proveOwnedFolder(client: Client, userId: string, projectId: string): Promise<string> {
-  const details = { projectId };
+async function proveOwnedFolder(client: Client, userId: string, folderId: FolderId): Promise<string> {
+  const details = { projectId: folderId };
   const folderRead = rowOf(
-    client.from('board_folders').select('id, user_id, project_id', COUNTED).eq('id', projectId).limit(1),
+    client.from('board_folders').select('id, user_id, project_id', COUNTED).eq('id', folderId).limit(1),
   );
   // If the project does not exist, the other read is no longer awaited. This avoids an unhandled rejection.
   folderRead.catch(() => {});
   const project = await rowOf(
-    client.from('projects').select('id, user_id', COUNTED).eq('id', projectId).eq('user_id', userId).limit(1),
+    client.from('projects').select('id, user_id', COUNTED).eq('id', folderId).eq('user_id', userId).limit(1),
   );
   if (!project) throw createBoardWriteError('project_not_found', 'Owned project not found', details);
 
@@ -146,15 +147,15 @@ async function proveOwnedFolder(client: Client, userId: string, projectId: strin
   return workspaceId;
 }
 
-async function requireUnusedId(client: Client, boardId: string): Promise<void> {
+async function requireUnusedId(client: Client, boardId: ProjectId): Promise<void> {
   const row = await rowOf(client.from('boards').select('id', COUNTED).eq('id', boardId).limit(1));
   if (row) throw createBoardWriteError('board_already_exists', 'Board id already exists', { boardId });
 }
 
-function placeOf(projectId: string, boardFolderId: string, realProjectId: string) {
+function placeOf(folderId: FolderId, boardFolderId: FolderId, realProjectId: WorkspaceId) {
   return {
-    projectId,
-    project_id: projectId,
+    projectId: folderId,
+    project_id: folderId,
     boardFolderId,
     board_folder_id: boardFolderId,
     realProjectId,

@@ -10,6 +10,7 @@ import {
 } from '../../../../shared/board/saving/boardMetadataCas.ts';
 import { createBoardWriteError } from '../../../../shared/board/saving/boardWriteError.ts';
 import type { FolderStats } from '../../../../shared/channels/project.ts';
+import type { FolderId, ProjectId } from '../../../../shared/ids.ts';
 import { firstPresent, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { numberOf } from './projectRowMappers.ts';
@@ -19,8 +20,8 @@ import { allRowsOf, COUNTED, remoteFailure, rowOf, settled } from './remoteRows.
 type Client = ProjectUserReadContext['client'];
 
 export interface BoardDeleteResult {
-  boardId: string;
-  projectId: string | null;
+  boardId: ProjectId;
+  projectId: FolderId | null;
   boardCount: number;
   nodeCount: number;
   alreadyDeleted: boolean;
@@ -35,7 +36,7 @@ export type RemoteBoardChange = BoardMutationReceipt & { affectedProjectIds: str
 export async function deleteRemoteBoard(
   client: Client,
   userId: string,
-  boardId: string,
+  boardId: ProjectId,
   { mutationId = null }: { mutationId?: string | null } = {},
 ): Promise<BoardDeleteResult> {
   const { data, error } = await client.rpc('delete_board', {
@@ -114,13 +115,13 @@ export function buildProjectMetadataPatch(input: LooseRecord, now: string) {
 export async function recomputeRemoteStats(
   client: Client,
   userId: string,
-  projectId: string,
+  folderId: FolderId,
 ): Promise<RemoteFolderStats> {
   const rows = await allRowsOf(() =>
     client
       .from('boards')
       .select('id, node_count', COUNTED)
-      .eq('project_id', projectId)
+      .eq('project_id', folderId)
       .eq('user_id', userId)
       .is('deleted_at', null)
       // The hidden home project is in no list, so it must not be counted.
@@ -129,7 +130,7 @@ export async function recomputeRemoteStats(
   const nodeCount = rows.reduce((sum, row) => sum + numberOf(row.node_count), 0);
   const updatedAt = new Date().toISOString();
   const counts = { board_count: rows.length, node_count: nodeCount, updated_at: updatedAt };
-  const write = (table: string) => settled(client.from(table).update(counts).eq('id', projectId).eq('user_id', userId));
+  const write = (table: string) => settled(client.from(table).update(counts).eq('id', folderId).eq('user_id', userId));
   await write('projects');
   const written = await writeIfSupported(() => write('board_folders'));
   return {

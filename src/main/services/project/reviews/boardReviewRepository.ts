@@ -2,6 +2,7 @@
  * Reads and changes the review of a board on the server, which also checks the permissions. Nothing is stored locally.
  * An answer that does not match the request is rejected as a whole.
  */
+
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import { primaryBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
@@ -15,6 +16,7 @@ import type {
   ReviewThreadDeletion,
 } from '../../../../shared/channels/boardReview.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { each, rejectDuplicates, rule } from '../sharing/shareRules.ts';
 import { MAX_COMMENTS, MAX_THREADS, readReviewThread, reviewRules as rules } from './reviewRules.ts';
@@ -301,7 +303,7 @@ function callWithPictures(client: SupabaseClient, procedure: string, pictures: r
   return rules.call(client, `${procedure}_with_media`, { ...parameters, p_media_asset_ids: pictures });
 }
 
-function echoOf({ boardId, threadId }: { boardId: string; threadId: string }) {
+function echoOf({ boardId, threadId }: { boardId: ProjectId; threadId: string }) {
   return { board_id: same(rules.boardId, boardId), thread_id: same(rules.threadId, threadId) };
 }
 

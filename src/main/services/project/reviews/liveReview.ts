@@ -1,4 +1,5 @@
 /** Shows the pointers of users who view the same review at the same time. Their access is checked again regularly. */
+
 import { REALTIME_LISTEN_TYPES, type RealtimeChannel, type SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../../desktop/contract.ts';
 import { consumeRate } from '../../../../shared/async/consumeRate.ts';
@@ -9,6 +10,7 @@ import type {
   LiveReviewUpdate,
 } from '../../../../shared/channels/boardLiveReview.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import { accountClient } from '../../../supabase/userDataClient.ts';
@@ -188,7 +190,7 @@ function endOf(access: LiveAccess | 'failed' | null): LiveReviewStatus {
   return { status: 'resubscribe_required', reason: 'role_changed' };
 }
 
-async function readLiveAccess(client: SupabaseClient, _userId: string, boardId: string): Promise<LiveAccess | null> {
+async function readLiveAccess(client: SupabaseClient, _userId: string, boardId: ProjectId): Promise<LiveAccess | null> {
   const { data: role, error } = await client.rpc('current_board_live_access_role', { p_board_id: boardId });
   if (error) throw codedError('board_live_review_access_check_failed');
   if (role === null) return null;

@@ -3,10 +3,12 @@
  * is joined. A new subscription of a window replaces the previous one. When a subscription ends, the window is
  * notified; there is no automatic reconnect.
  */
+
 import type { RealtimeChannel, SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../../desktop/contract.ts';
 import type { ReviewSubscribeResult } from '../../../../shared/channels/boardReview.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid } from '../../../../shared/records/shapes.ts';
 import {
@@ -30,7 +32,7 @@ export type SubscribeAnswer<Access> = Subscribed<Access> | NotFound | Failure;
 
 export interface Subscription<Access> {
   sender: Page;
-  boardId: string;
+  boardId: ProjectId;
   subscriptionId: string;
   userId: string;
   access: Access;
@@ -51,7 +53,7 @@ export interface SubscriptionKind<Access extends object> {
   /** The prefix of log lines. */
   tag: string;
   /** Returns the account's access to the board, or null if there is no such board for it. */
-  readAccess(client: SupabaseClient, userId: string, boardId: string): Promise<Access | null>;
+  readAccess(client: SupabaseClient, userId: string, boardId: ProjectId): Promise<Access | null>;
   /** Creates the channel with its listeners, without joining it. */
   openChannel(subscription: Subscription<Access>): RealtimeChannel;
   /** Makes the window a member of the channel. If it throws, the error's code is returned to the window. */
@@ -204,7 +206,7 @@ export function createReviewSubscriptions<Access extends object>(
   }
 
   interface Asked {
-    boardId: string;
+    boardId: ProjectId;
     subscriptionId: string;
     userId: string;
   }

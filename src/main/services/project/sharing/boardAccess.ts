@@ -1,8 +1,10 @@
 /** Functions for the owner of one board: its members, its invitations, and whether it can be shared at all. */
+
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import { isKnownBoardSharingMode, isSharedWithOthersMode } from '../../../../shared/board/access/boardSharingMode.ts';
 import type { BoardShareAccessReceipt, BoardSharingModeReceipt } from '../../../../shared/channels/boardShare.ts';
+import type { FolderId, ProjectId } from '../../../../shared/ids.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { wholeNumber } from '../../../../shared/records/shapes.ts';
 import { COUNTED, rowOf } from '../remote/remoteRows.ts';
@@ -159,10 +161,10 @@ export async function setBoardSharingMode(
 }
 
 interface OwnedBoard {
-  boardId: string;
+  boardId: ProjectId;
   name: string;
   revision: number;
-  projectId: string;
+  projectId: FolderId;
 }
 
 async function fetchOwnedBoard(client: SupabaseClient, actor: string, id: string): Promise<OwnedBoard | null> {
@@ -229,7 +231,7 @@ async function getOwnedShareState(client: SupabaseClient, id: string) {
   });
 }
 
-type KnownFacts = Partial<OwnedBoard & { projectIsDefault: boolean }> & { boardId: string };
+type KnownFacts = Partial<OwnedBoard & { projectIsDefault: boolean }> & { boardId: ProjectId };
 
 function factsOf({ boardId: id, name, revision, projectId, projectIsDefault }: KnownFacts) {
   return {

@@ -1,4 +1,5 @@
 /** Invitations to a board, from searching a user to their answer. The server decides who may invite whom. */
+
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import type {
@@ -8,6 +9,7 @@ import type {
   BoardShareInboxItem,
 } from '../../../../shared/channels/boardShare.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { boardRules as rules } from './boardShareRules.ts';
 import type { ResolveProfileCards } from './profileCards.ts';
@@ -55,7 +57,7 @@ export async function searchBoardInviteCandidates(
   client: SupabaseClient,
   input: LooseRecord,
   resolveProfileCards: ResolveProfileCards,
-): Promise<{ boardId: string; candidates: BoardInviteCandidate[] }> {
+): Promise<{ boardId: ProjectId; candidates: BoardInviteCandidate[] }> {
   const { boardId } = rules.read(ofBoard, input);
   const query = textOf(input.query);
   if (query.length < 2 || query.length > 120) throw codedError('board_member_search_query_invalid');

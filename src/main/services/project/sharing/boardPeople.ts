@@ -1,7 +1,9 @@
 /** The members of a board and its unanswered invitations, for its owner. */
+
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import type { BoardMembership, PendingBoardInvite } from '../../../../shared/channels/boardShare.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { boardRules as rules } from './boardShareRules.ts';
 import { rejectDuplicates, rule, timeOrNullRule, timeRule } from './shareRules.ts';
 
@@ -40,7 +42,7 @@ const membership = z.object({
 export async function listOwnedCollaborationMembers(
   client: SupabaseClient,
   actor: string,
-  boardId: string,
+  boardId: ProjectId,
 ): Promise<BoardPeople> {
   const answer = await rules.call(client, 'list_board_collaboration_members', { p_board_id: boardId });
   const rows = rules.rows(answer, z.looseObject({}), {

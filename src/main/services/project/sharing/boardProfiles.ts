@@ -1,8 +1,10 @@
 /** Reads the profiles of the users on a board, and what they may delete. */
+
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import type { BoardCollaborationProfile } from '../../../../shared/channels/boardShare.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { boardRules as rules } from './boardShareRules.ts';
 import type { ResolveProfileCards } from './profileCards.ts';
@@ -35,7 +37,7 @@ const participantRow = z.object({ user_id: rule(z.string(), SCOPE_INVALID), disp
 
 export interface BoardProfiles {
   status: 'ready' | 'board_not_found';
-  boardId: string;
+  boardId: ProjectId;
   profiles: BoardCollaborationProfile[];
 }
 
@@ -104,7 +106,7 @@ async function listPeople(
 export async function checkTeamNodeDelete(
   client: SupabaseClient,
   input: LooseRecord,
-): Promise<{ boardId: string; allowed: boolean }> {
+): Promise<{ boardId: ProjectId; allowed: boolean }> {
   const { boardId, nodeIds } = rules.read(deletion, input);
   const parameters = { p_board_id: boardId, p_node_ids: [...new Set(nodeIds)] };
   const allowed = await rules.call(client, 'team_board_nodes_delete_allowed', parameters);

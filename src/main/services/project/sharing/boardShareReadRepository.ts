@@ -12,6 +12,7 @@ import {
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevision.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
@@ -64,8 +65,8 @@ export async function readSharedProject(client: Client, userId: string): Promise
 export async function fetchSharedBoardDetail(
   client: Client,
   userId: string,
-  boardId: string,
-  canvasId: string | null = null,
+  boardId: ProjectId,
+  canvasId: BoardId | null = null,
 ): Promise<BoardRecord | null> {
   const [membership] = await fetchActiveMemberships(client, userId, boardId);
   if (!membership) return null;
@@ -85,7 +86,7 @@ export async function fetchSharedBoardDetail(
 export async function fetchActiveMemberships(
   client: Client,
   userId: string,
-  boardId: string | null = null,
+  boardId: ProjectId | null = null,
 ): Promise<SharedBoardMembership[]> {
   const { data, error } = await client.rpc('list_active_shared_board_catalog');
   if (error) throw remoteFailure(error);
@@ -184,7 +185,7 @@ function newestTimeOf(boards: readonly BoardRecord[]): BoardRecord['updatedAt'] 
   return texts.sort((one, other) => timeOf(other) - timeOf(one))[0] ?? null;
 }
 
-function refuseRepeated(rows: readonly { boardId: string }[], code: string): void {
+function refuseRepeated(rows: readonly { boardId: ProjectId }[], code: string): void {
   const seen = new Set<string>();
   for (const { boardId } of rows) {
     if (seen.has(boardId)) throw codedError(code, { boardId });

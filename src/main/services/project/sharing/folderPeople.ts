@@ -1,4 +1,5 @@
 /** Lists the members of a folder, users who could be invited, and the account's invitations to other folders. */
+
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
@@ -9,6 +10,7 @@ import type {
   ProjectShareProfiles,
 } from '../../../../shared/channels/projectShare.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { FolderId } from '../../../../shared/ids.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { wholeNumber } from '../../../../shared/records/shapes.ts';
 import { folderLabel, folderTime, folderRules as rules } from './folderShareRules.ts';
@@ -77,7 +79,7 @@ const card = z.object({
 export async function searchInviteCandidates(
   client: SupabaseClient,
   input: LooseRecord,
-): Promise<{ projectId: string; candidates: ProjectShareCandidate[] }> {
+): Promise<{ projectId: FolderId; candidates: ProjectShareCandidate[] }> {
   const { projectId, query, limit } = rules.read(search, input);
   const parameters = { p_project_id: projectId, p_query: query, p_limit: limit };
   const answer = await rules.call(client, 'search_project_invite_candidates', parameters);
@@ -101,7 +103,7 @@ export async function listMembers(
   actor: string,
   input: LooseRecord,
   resolveProfileCards: ResolveProfileCards,
-): Promise<{ status: 'ready' | 'project_not_found'; projectId: string; members: ProjectShareMember[] }> {
+): Promise<{ status: 'ready' | 'project_not_found'; projectId: FolderId; members: ProjectShareMember[] }> {
   const { projectId } = rules.read(ofProject, input);
   const answer = await rules.call(client, 'list_project_collaboration_members', { p_project_id: projectId });
   const rows = rules.rows(answer, z.looseObject({}), {
@@ -142,7 +144,7 @@ async function picturesOf(
     projectId,
     members,
     resolveProfileCards,
-  }: { projectId: string; members: ProjectShareMember[]; resolveProfileCards: ResolveProfileCards },
+  }: { projectId: FolderId; members: ProjectShareMember[]; resolveProfileCards: ResolveProfileCards },
 ): Promise<ReadonlyMap<string, string>> {
   try {
     const cards = await withDeadline(() => readCards(client, projectId), {
@@ -180,8 +182,8 @@ export async function listProfileCards(
   return { status: 'ready', projectId, profiles, ...(own.membership && { ownMembership: own.membership }) };
 }
 
-async function readCards(client: SupabaseClient, projectId: string) {
-  const answer = await rules.call(client, 'list_project_collaboration_profile_cards', { p_project_id: projectId });
+async function readCards(client: SupabaseClient, folderId: FolderId) {
+  const answer = await rules.call(client, 'list_project_collaboration_profile_cards', { p_project_id: folderId });
   const rows = rules.rows(answer, card, { most: MAX_PEOPLE, code: 'project_share_profile_cards_invalid' });
   rejectDuplicates(
     rows.map((row) => row.user_id),

@@ -1,8 +1,10 @@
 /** Stars on team boards. They belong to the account, so other members have their own. */
+
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import type { BoardDataClient } from '../../../../shared/board/saving/boardDataClient.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { teamBoardId } from '../../../../shared/teams/teamValues.ts';
@@ -26,7 +28,7 @@ export async function readTeamBoardStars(client: BoardDataClient): Promise<Reado
 export async function starTeamBoard(
   client: Pick<SupabaseClient, 'rpc'>,
   input: LooseRecord,
-): Promise<{ boardId: string; starred: boolean }> {
+): Promise<{ boardId: ProjectId; starred: boolean }> {
   const { boardId, starred } = readExact(wish, input, () => codedError('team_board_star_input_invalid'));
   const { data, error } = await client.rpc('set_team_board_star', { p_board_id: boardId, p_starred: starred });
   if (error) throw remoteFailure(error);

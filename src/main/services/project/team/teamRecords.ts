@@ -1,6 +1,8 @@
 /** Converts team boards to the records that lists and boards use. They are never stored as the account's own boards. */
+
 import { TEAM_EXTERNAL_PROJECT_ID } from '../../../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
+import type { FolderId } from '../../../../shared/ids.ts';
 import type {
   ExternalBoardRow,
   ExternalDetailRow,
@@ -100,7 +102,7 @@ function externalBoard(row: ExternalBoardRow | ExternalDetailRow): BoardRecord {
   };
 }
 
-function boardOf(row: BoardRow, folderId: string) {
+function boardOf(row: BoardRow, folderId: FolderId) {
   return {
     id: row.board_id,
     projectId: folderId,

@@ -8,6 +8,7 @@ import type { BoardRecord, ProjectRecord } from '../../../../shared/board/record
 import { isCanvasIdOfBoard } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import type { BoardDataClient } from '../../../../shared/board/saving/boardDataClient.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { teamBoardId } from '../../../../shared/teams/teamValues.ts';
 import { remoteFailure } from '../remote/remoteRows.ts';
@@ -47,21 +48,25 @@ export async function listInternalTeamBoardCatalog(
 }
 
 /** Returns the first canvas of the row, or null if the account may not read it. */
-export function readInternalTeamBoardDetail(client: BoardDataClient, boardId: string, options: TeamReadOptions = {}) {
+export function readInternalTeamBoardDetail(
+  client: BoardDataClient,
+  boardId: ProjectId,
+  options: TeamReadOptions = {},
+) {
   return readDetail(client, boardId, { ...options, form: 'firstBoard', args: {} });
 }
 
 /** Returns the given canvas, or the first one if it does not exist, together with the list of all canvases. */
 export function readInternalTeamBoardCanvasDetail(
   client: BoardDataClient,
-  boardId: string,
-  { canvasId = null, ...options }: TeamReadOptions & { canvasId?: string | null } = {},
+  boardId: ProjectId,
+  { canvasId = null, ...options }: TeamReadOptions & { canvasId?: BoardId | null } = {},
 ) {
   const p_canvas_id = isCanvasIdOfBoard(boardId, canvasId) ? canvasId : null;
   return readDetail(client, boardId, { ...options, form: 'canvas', args: { p_canvas_id } });
 }
 
-export function isTeamBoardId(boardId: string): boolean {
+export function isTeamBoardId(boardId: ProjectId): boolean {
   return teamBoardId.safeParse(boardId).success;
 }
 
@@ -86,7 +91,7 @@ interface DetailRead extends TeamReadOptions {
 
 async function readDetail(
   client: BoardDataClient,
-  boardId: string,
+  boardId: ProjectId,
   { form, args, externalEnabled = isExternalEditorOn() }: DetailRead,
 ): Promise<BoardRecord | null> {
   if (!isTeamBoardId(boardId)) throw codedError('team_plan_board_id_invalid');
@@ -106,7 +111,7 @@ async function readDetail(
 function onlyRow<Row extends { board_id: string }>(
   schema: z.ZodType<Row>,
   rows: unknown,
-  { boardId, refusal }: { boardId: string; refusal: string },
+  { boardId, refusal }: { boardId: ProjectId; refusal: string },
 ): Row | null {
   if (Array.isArray(rows) && !rows.length) return null;
   const parsed = Array.isArray(rows) && rows.length === 1 ? schema.safeParse(rows[0]) : null;

@@ -5,6 +5,7 @@ import { buildConfirmedBoardMetadataCacheInput } from '../../../../shared/board/
 import type { FolderStats, ProjectCalls } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { FolderId, ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { BOARD_NOT_FOUND } from '../local/cacheChanges.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
@@ -30,13 +31,13 @@ export interface BoardCommandParts extends ProjectParts {
 
 interface CountedChange {
   change: RemoteBoardChange;
-  stats: (FolderStats & { projectId: string })[];
+  stats: (FolderStats & { projectId: FolderId })[];
 }
 
 export function createBoardCommands(parts: BoardCommandParts = projectParts) {
   const { account, cache, runRemoteProjectWrite, trash = personalBoardTrashClient, env = process.env } = parts;
 
-  async function moveToTrash(boardId: string): Promise<DeleteAnswer> {
+  async function moveToTrash(boardId: ProjectId): Promise<DeleteAnswer> {
     const expectedAccountScope = account.captureAccountScope();
     try {
       const context = recordOf((await trash.context({ boardId, expectedAccountScope })).receipt);

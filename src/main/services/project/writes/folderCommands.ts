@@ -6,6 +6,7 @@ import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
 import type { FolderStats, ProjectCalls } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { FolderId } from '../../../../shared/ids.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { PROJECT_NOT_FOUND } from '../local/cacheChanges.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
@@ -88,13 +89,13 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
       return { success: true, source: 'supabase', projectId, updatedAt };
     },
 
-    async removeProject(projectId: string, targetProjectId: string | null = null): Promise<DeleteAnswer> {
-      const removeFromCopy = () => cache.deleteProjectFromSqlite(projectId, targetProjectId);
+    async removeProject(folderId: FolderId, targetProjectId: FolderId | null = null): Promise<DeleteAnswer> {
+      const removeFromCopy = () => cache.deleteProjectFromSqlite(folderId, targetProjectId);
       const context = account.getUserWriteContext();
       if (!context) return changeLocalCopy(removeFromCopy);
       let deleted: ProjectDeleteResult;
       try {
-        const write = () => deleteRemoteProject(context.client, context.userId, projectId, { targetProjectId });
+        const write = () => deleteRemoteProject(context.client, context.userId, folderId, { targetProjectId });
         deleted = await runRemoteProjectWrite({ ...context, write });
       } catch (error) {
         // The account may have changed, so that "not found" refers to the other account's folders.
@@ -107,11 +108,11 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
           );
           return refused('supabase-error', messageOf(error));
         }
-        console.warn('[project:delete] project absent on the server; clearing the local-only entry:', projectId);
+        console.warn('[project:delete] project absent on the server; clearing the local-only entry:', folderId);
         return removeLocalOnly('remote_project_absent', {
           remove: removeFromCopy,
           missing: PROJECT_NOT_FOUND,
-          nothing: { reason: 'project_absent_everywhere', projectId, movedBoardCount: 0 },
+          nothing: { reason: 'project_absent_everywhere', projectId: folderId, movedBoardCount: 0 },
         });
       }
       const warnings = [...deleted.warnings];
@@ -120,12 +121,12 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
       return { success: true, source: 'supabase', ...deleted, localCacheComplete, requiresRemoteReload, warnings };
     },
 
-    async recomputeProjectStats(projectId: string): Promise<StatsAnswer> {
+    async recomputeProjectStats(folderId: FolderId): Promise<StatsAnswer> {
       const context = account.getUserWriteContext();
-      if (!context) return changeLocalCopy(() => cache.recomputeLocalStats(projectId));
+      if (!context) return changeLocalCopy(() => cache.recomputeLocalStats(folderId));
       let stats: FolderStats;
       try {
-        const write = () => recomputeRemoteStats(context.client, context.userId, projectId);
+        const write = () => recomputeRemoteStats(context.client, context.userId, folderId);
         stats = await runRemoteProjectWrite({ ...context, write });
       } catch (error) {
         logRemoteFailure(
@@ -137,7 +138,7 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
       }
       await updateCopy(parts, context, [], {
         log: '[recomputeStats] SQLite cache sync failed after Supabase update:',
-        update: () => cache.writeConfirmedStats(projectId, stats),
+        update: () => cache.writeConfirmedStats(folderId, stats),
       });
       return { success: true, source: 'supabase', ...stats };
     },

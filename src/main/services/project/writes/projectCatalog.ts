@@ -4,6 +4,7 @@ import { personalProjectId } from '../../../../shared/board/rows/boardScopeIds.t
 import type { ProjectCalls, ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { FolderId } from '../../../../shared/ids.ts';
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectOperationTimer, timeProjectOperation } from '../projectOperationPerf.ts';
@@ -16,7 +17,7 @@ export type CatalogAnswer = ProjectCalls['project:create-catalog']['answer'];
 
 interface CatalogRequest {
   expectedUserId: string;
-  projectId: string;
+  projectId: FolderId;
   name: string;
 }
 

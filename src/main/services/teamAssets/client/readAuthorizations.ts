@@ -2,9 +2,11 @@
  * Asks the server whether the account may read assets through a team board. Opening a board causes many such requests,
  * so those within a few milliseconds are sent together. Permissions are not cached: every read asks again.
  */
+
 import { z } from 'zod';
 import { parseAssetReadPhysicalKey } from '../../../../shared/assets/assetReadPhysicalKey.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { sha256Hex } from '../../../../shared/records/shapes.ts';
 import { READ_TARGET_SECONDS } from '../../../../shared/teamAssets/uploadV2Targets.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
@@ -25,7 +27,7 @@ export interface TeamAssetReadGrant {
 }
 
 interface ReadBatch {
-  boardId: string;
+  boardId: ProjectId;
   scope: AccountScope;
   reads: Map<string, PromiseWithResolvers<TeamAssetReadGrant>>;
   timer: NodeJS.Timeout;
@@ -75,7 +77,7 @@ export function createReadAuthorizations({ requestJson, env }: ClientParts) {
   }
 
   return {
-    authorize(boardId: string, assetId: string, scope: AccountScope): Promise<TeamAssetReadGrant> {
+    authorize(boardId: ProjectId, assetId: string, scope: AccountScope): Promise<TeamAssetReadGrant> {
       const key = JSON.stringify([scope.userId, scope.generation, boardId]);
       let batch = open.get(key);
       if (!batch) {

@@ -2,8 +2,10 @@
  * Team images whose upload is not finished. After a crash or restart, the page reads them and continues the same upload
  * instead of starting a second one.
  */
+
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
@@ -80,7 +82,7 @@ export function createTeamPendingImageReplayJournal({
   async function readBoard(
     folder: PendingImageFolder,
     operations: Map<string, OperationFiles>,
-    boardId: string,
+    boardId: ProjectId,
   ): Promise<TeamPendingImageRecord[]> {
     const records = [];
     for (const own of operations.values()) {
@@ -141,7 +143,7 @@ export function createTeamPendingImageReplayJournal({
     /** Returns the unfinished images of a board with their bytes, oldest first. */
     async list(
       userId: string,
-      boardId: string,
+      boardId: ProjectId,
     ): Promise<readonly { record: TeamPendingImageRecord; bytes: Uint8Array }[]> {
       if (!isPendingAccount(userId, boardId)) throw codedError('team_pending_image_journal_scope_invalid');
       return withAccount(userId, async (folder) => {

@@ -2,9 +2,11 @@
  * The stored form of a team upload: its fields, its digest, and the allowed changes. Any change here needs a new format
  * version, because existing files must stay readable.
  */
+
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { deepFreeze } from '../../../../shared/records/exactRecord.ts';
 import { canonicalTime, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import type {
@@ -197,7 +199,7 @@ export function headOf(record: TeamAssetUploadV2OperationRecord): OperationHead 
 
 export interface NewOperation {
   accountId: string;
-  boardId: string;
+  boardId: ProjectId;
   nodeId: string;
   geometry: TeamImageGeometry;
   operationId: string;

@@ -3,10 +3,12 @@
  * file is changed. After a crash, the job can therefore be undone: an incomplete file in one of the user's folders, or
  * the files of an incomplete restore.
  */
+
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { readableTime } from '../../../../shared/records/shapes.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
@@ -44,7 +46,7 @@ export interface ArchiveImportJob {
   readonly kind: 'import';
   readonly operationId: string;
   /** The id of the tour that the restore creates. */
-  readonly projectId: string;
+  readonly projectId: TourId;
   readonly createdAt: string;
   readonly targets: readonly ArchiveImportTarget[];
 }
@@ -100,10 +102,10 @@ export async function createVrProjectArchiveExportJob(finalPath: string): Promis
 }
 
 export async function createVrProjectArchiveImportJob(
-  projectId: string,
+  tourId: TourId,
   targets: readonly ArchiveImportTarget[],
 ): Promise<ArchiveImportJob> {
-  return begin({ ...newJob(createOperationId('import')), kind: 'import', projectId, targets });
+  return begin({ ...newJob(createOperationId('import')), kind: 'import', projectId: tourId, targets });
 }
 
 /** If the work fails, everything that the job did is undone, and the error is thrown. */

@@ -1,7 +1,9 @@
 /** Backs up a tour to one file, and restores such a file as a new tour. */
+
 import type { ChannelEvent } from '../../../../desktop/contract.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { createEmptyVrProject, normalizeVrProject, touchVrProject } from '../../../../shared/vr/project.ts';
 import { cleanString } from '../../../../shared/vr/values.ts';
@@ -33,7 +35,7 @@ import { type ExportedAsset, writeVrProjectArchive } from './vrProjectArchiveWri
 
 export type BackedUpProject = { canceled: true } | { filePath: string; assetCount: number; size: number };
 export type RestoredProject =
-  { canceled: true } | { project: VrProject; projectId: string; sourceFilePath: string; assetCount: number };
+  { canceled: true } | { project: VrProject; projectId: TourId; sourceFilePath: string; assetCount: number };
 
 const KIND: ExportFileKind = {
   title: 'Export VR project backup',

@@ -1,6 +1,8 @@
 /** The tours of an account on this computer. Errors are thrown; the channels convert them to answers. */
+
 import type { VrProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import {
@@ -37,9 +39,9 @@ export function createVrBuilderCoordinator({
   }
 
   /** Returns false if this fails. The tour itself is already saved, and a later start finds the unused assets. */
-  async function releaseAssets(projectId: string, stored: object, project: VrProject | null): Promise<boolean> {
+  async function releaseAssets(tourId: TourId, stored: object, project: VrProject | null): Promise<boolean> {
     try {
-      validateProjectReferenceShape(stored, projectId);
+      validateProjectReferenceShape(stored, tourId);
       const shown = new Set(collectImportedProjectAssetIds(project));
       await scheduleUnreferenced(collectImportedProjectAssetIds(stored).filter((assetId) => !shown.has(assetId)));
       return true;

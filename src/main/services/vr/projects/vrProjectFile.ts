@@ -1,5 +1,7 @@
 /** Reads and writes the stored form of a tour. Only tasks in the mutation queue may write it. */
+
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
@@ -25,16 +27,16 @@ export async function loadStoredProject(projectId: unknown): Promise<VrProject> 
 }
 
 /** For deleting unused assets. Throws unless all assets of the project can be found in it. */
-export async function readProjectStrictly(projectId: string): Promise<unknown> {
+export async function readProjectStrictly(tourId: TourId): Promise<unknown> {
   try {
-    const names = await files.readDir(vrProjectDir(projectId));
+    const names = await files.readDir(vrProjectDir(tourId));
     // A crash during the first save leaves only a temporary file. Such a project never existed.
     if (names.every((name) => name.endsWith(STAGING_SUFFIX))) return null;
-    const project: unknown = JSON.parse(await files.readFile(vrConfigPath(projectId), 'utf8'));
-    validateProjectReferenceShape(project, projectId);
+    const project: unknown = JSON.parse(await files.readFile(vrConfigPath(tourId), 'utf8'));
+    validateProjectReferenceShape(project, tourId);
     return project;
   } catch (cause) {
-    throw codedError(`vr_local_asset_gc_project_scan_failed:${projectId}`, { cause });
+    throw codedError(`vr_local_asset_gc_project_scan_failed:${tourId}`, { cause });
   }
 }
 

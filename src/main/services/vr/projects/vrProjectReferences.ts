@@ -2,8 +2,10 @@
  * Collects the assets that a tour uses. Files that are not in this list are deleted, so no other module should create
  * one.
  */
+
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import type { VrAssetRef, VrImageRef, VrScene } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject, SCHEMA_VERSION } from '../../../../shared/vr/project.ts';
 import { isAssetId } from '../account/vrPaths.ts';
@@ -66,11 +68,11 @@ const storedProject = z.looseObject({
  * Throws unless every asset in the stored project can be found. Normalizing the project would remove unreadable parts,
  * and their assets would then count as unused.
  */
-export function validateProjectReferenceShape(project: unknown, projectId: string): void {
+export function validateProjectReferenceShape(project: unknown, tourId: TourId): void {
   const [issue] = storedProject.safeParse(project).error?.issues ?? [];
-  const idMatches = (project as { id?: unknown } | null)?.id === projectId;
+  const idMatches = (project as { id?: unknown } | null)?.id === tourId;
   if (!issue && idMatches) return;
   const path = issue?.path.map(String) ?? ['id'];
   const kind = path[0] === 'schemaVersion' ? 'schema_unsupported' : path.at(-1) === 'assetId' ? 'asset_invalid' : null;
-  throw codedError(`vr_local_asset_gc_project_${kind ?? 'shape_invalid'}:${[projectId, ...path].join('.')}`);
+  throw codedError(`vr_local_asset_gc_project_${kind ?? 'shape_invalid'}:${[tourId, ...path].join('.')}`);
 }

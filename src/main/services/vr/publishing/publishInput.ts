@@ -1,4 +1,5 @@
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import type { VrTeamSource } from '../../../../shared/vr/publishing/publishShapes.ts';
 import type { SaveOptions } from '../sources/vrSourceSaving.ts';
 
@@ -6,11 +7,11 @@ export type OnPublishProgress = (progress: Partial<VrPublishProgress>) => void;
 
 export interface VrPublishInput {
   /** The local project id. */
-  readonly projectId: string;
+  readonly projectId: TourId;
   readonly slug: string;
   readonly months: number;
   readonly teamSource?: VrTeamSource;
 }
 
 /** Updates the cloud copy of a tour before it is published, or creates it if there is none. */
-export type SyncPersonalSource = (source: { projectId: string } & SaveOptions) => Promise<unknown>;
+export type SyncPersonalSource = (source: { projectId: TourId } & SaveOptions) => Promise<unknown>;

@@ -2,9 +2,11 @@
  * Publishes a tour with the incremental protocol, which uploads only what has changed. An interrupted publication is
  * completed with its original files before a new one starts, or abandoned if the server rejects it.
  */
+
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { retryWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
 import { finishEach, isTemporary } from './publishFailures.ts';
@@ -58,17 +60,17 @@ export function createVrIncrementalPublishExecution({
   const listPending = (scope: AccountScope) => journal.list(scope.userId ?? '');
 
   async function runExclusively<Result>(
-    projectId: string,
+    tourId: TourId,
     scope: AccountScope,
     work: (signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
-    if (ACTIVE.has(projectId)) throw codedError('vr_publish_already_running');
+    if (ACTIVE.has(tourId)) throw codedError('vr_publish_already_running');
     const stop = new AbortController();
-    ACTIVE.set(projectId, { scope, stop });
+    ACTIVE.set(tourId, { scope, stop });
     try {
       return await work(stop.signal);
     } finally {
-      ACTIVE.delete(projectId);
+      ACTIVE.delete(tourId);
     }
   }
 
@@ -177,10 +179,9 @@ export function createVrIncrementalPublishExecution({
     recoveryEnabled,
     listPinnedAssetIds: journal.listPinnedAssetIds,
 
-    async hasPending(projectId: string, scope: AccountScope): Promise<boolean> {
+    async hasPending(tourId: TourId, scope: AccountScope): Promise<boolean> {
       assertCurrent(scope);
-      const isPending =
-        ACTIVE.has(projectId) || (await listPending(scope)).some((e) => e.record.projectId === projectId);
+      const isPending = ACTIVE.has(tourId) || (await listPending(scope)).some((e) => e.record.projectId === tourId);
       assertCurrent(scope);
       return isPending;
     },
@@ -193,8 +194,8 @@ export function createVrIncrementalPublishExecution({
       return isPending;
     },
 
-    cancel(projectId: string): boolean {
-      const { stop } = ACTIVE.get(projectId) ?? {};
+    cancel(tourId: TourId): boolean {
+      const { stop } = ACTIVE.get(tourId) ?? {};
       if (!stop || stop.signal.aborted) return false;
       stop.abort();
       return true;

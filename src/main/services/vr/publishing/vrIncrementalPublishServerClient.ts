@@ -2,9 +2,11 @@
  * The routes of the incremental protocol. Every answer is compared with the manifest that was sent, so that the program
  * uploads only the tour's own files, and only to their own locations.
  */
+
 import { z } from 'zod';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { anyValue, canonicalTime, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import type { VrPublishContentManifest } from '../../../../shared/vr/publishing/contentManifest.ts';
@@ -149,7 +151,7 @@ export function createVrIncrementalPublishServerClient({
 
   return Object.freeze({
     async prepare(
-      attempt: IncrementalAttempt & { months: number; projectId: string; releaseCapability: string },
+      attempt: IncrementalAttempt & { months: number; projectId: TourId; releaseCapability: string },
     ): Promise<VrIncrementalPublishPrepared> {
       const { clientRequestId, contentManifest, contentManifestFingerprint, months, teamSource } = attempt;
       const { projectId, releaseCapability, slug } = attempt;

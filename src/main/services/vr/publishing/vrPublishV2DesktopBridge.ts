@@ -2,6 +2,7 @@
  * The publishing functions for the builder's window. Every request is validated exactly and belongs to the account that
  * is signed in when it arrives. Errors are returned as known codes only.
  */
+
 import { z } from 'zod';
 import type { ChannelEvent } from '../../../../desktop/contract.ts';
 import type {
@@ -11,6 +12,7 @@ import type {
   VrPublishResult,
 } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { finiteNumberOf, isRecord, listOf } from '../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../shared/records/shapes.ts';
@@ -33,7 +35,7 @@ import { createVrPublishV2ServerClient } from './vrPublishV2ServerClient.ts';
 /** The team that owns the pages, unless they belong to the user. `projectId` is the id on the server. */
 export interface TeamReadContext {
   organizationId: string;
-  projectId: string;
+  projectId: TourId;
 }
 
 type Failure = { success: false; code: string };

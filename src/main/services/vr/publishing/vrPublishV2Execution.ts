@@ -3,9 +3,11 @@
  * a lost answer the server is asked for the status. If the program ends at any point, a later run completes or abandons
  * the publication, so the page always shows either the old or the new version.
  */
+
 import { randomUUID } from 'node:crypto';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { retryWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import { stringOf } from '../../../../shared/vr/values.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
@@ -57,13 +59,13 @@ export function createVrPublishV2Execution({
   const enabled = () => env[CUTOVER_FLAG] === '1';
   const forget = ({ userId, idempotencyKey }: VrPublishV2RecoveryRecord) => journal.remove(userId, idempotencyKey);
 
-  async function runExclusively<Result>(projectId: string, work: () => Promise<Result>): Promise<Result> {
-    if (ACTIVE.has(projectId)) throw codedError('vr_publish_already_running');
-    ACTIVE.set(projectId, { uploads: null });
+  async function runExclusively<Result>(tourId: TourId, work: () => Promise<Result>): Promise<Result> {
+    if (ACTIVE.has(tourId)) throw codedError('vr_publish_already_running');
+    ACTIVE.set(tourId, { uploads: null });
     try {
       return await work();
     } finally {
-      ACTIVE.delete(projectId);
+      ACTIVE.delete(tourId);
     }
   }
 
@@ -271,12 +273,12 @@ export function createVrPublishV2Execution({
     publish,
     recover,
 
-    async hasPending(projectId: string, scope: AccountScope): Promise<boolean> {
+    async hasPending(tourId: TourId, scope: AccountScope): Promise<boolean> {
       assertCurrent(scope);
-      if (ACTIVE.has(projectId)) return true;
+      if (ACTIVE.has(tourId)) return true;
       const records = await journal.list(scope.userId ?? '');
       assertCurrent(scope);
-      return records.some((record) => record.projectId === projectId);
+      return records.some((record) => record.projectId === tourId);
     },
 
     async hasAnyPending(scope: AccountScope): Promise<boolean> {
@@ -295,8 +297,8 @@ export function createVrPublishV2Execution({
     },
 
     /** Returns false before and after the uploads, when nothing can be canceled. */
-    cancel(projectId: string): boolean {
-      const uploads = ACTIVE.get(projectId)?.uploads;
+    cancel(tourId: TourId): boolean {
+      const uploads = ACTIVE.get(tourId)?.uploads;
       uploads?.abort();
       return Boolean(uploads);
     },

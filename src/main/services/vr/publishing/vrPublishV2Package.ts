@@ -2,9 +2,11 @@
  * Builds the package of a published tour: its public form and all its files with their digests. An interrupted
  * publication gets the same package again, from the public form with which it started.
  */
+
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import { deepFreeze } from '../../../../shared/records/exactRecord.ts';
 import { isRecord } from '../../../../shared/records/looseValues.ts';
 import { buildVrExportManifest } from '../../../../shared/vr/exports/vrExportManifest.ts';
@@ -51,9 +53,9 @@ const MAX_PATH_BYTES = 512;
 const MAX_MIME_LENGTH = 128;
 
 /** Uses the tour as it is stored now. */
-export async function prepareVrPublishV2Package(projectId: string): Promise<VrPublishPackagePlan> {
-  const project = await readStoredProject(projectId);
-  if (project.id !== projectId) throw packageError('project_not_found');
+export async function prepareVrPublishV2Package(tourId: TourId): Promise<VrPublishPackagePlan> {
+  const project = await readStoredProject(tourId);
+  if (project.id !== tourId) throw packageError('project_not_found');
   return buildPackageFromProject(project, { viewerVersion: CURRENT_VIEWER_VERSION });
 }
 

@@ -2,9 +2,11 @@
  * The client of the publishing server, for the first protocol and for managing pages. If the server may have acted
  * despite an error, the error has `mutationUncertain`: read the status of the operation before doing anything else.
  */
+
 import { z } from 'zod';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { isDefiniteFailure, uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { anyValue, readableTime, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
@@ -32,7 +34,7 @@ export interface OperationName {
 
 export interface PrepareInput {
   idempotencyKey: string;
-  projectId: string;
+  projectId: TourId;
   slug: string;
   title: string | null;
   months: number;
@@ -218,11 +220,11 @@ export function createVrPublishV2ServerClient({
       return answer;
     },
 
-    status: (projectId: string, scope: AccountScope, organizationId?: string) =>
-      post('status', withTeam({ projectId }, organizationId), scope),
+    status: (tourId: TourId, scope: AccountScope, organizationId?: string) =>
+      post('status', withTeam({ projectId: tourId }, organizationId), scope),
 
-    slug: (projectId: string, slug: string, scope: AccountScope, organizationId?: string) =>
-      post('slug', withTeam({ projectId, slug }, organizationId), scope),
+    slug: (tourId: TourId, slug: string, scope: AccountScope, organizationId?: string) =>
+      post('slug', withTeam({ projectId: tourId, slug }, organizationId), scope),
 
     list(expectedAccountScope: AccountScope, organizationId?: string, publishId?: string): Promise<unknown> {
       const query = new URLSearchParams({

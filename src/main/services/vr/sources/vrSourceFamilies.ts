@@ -1,5 +1,7 @@
 /** The differences between the cloud copies of teams and those of personal accounts. */
+
 import { randomUUID } from 'node:crypto';
+import type { TourId } from '../../../../shared/ids.ts';
 import type { VrProject, VrSourceBinding } from '../../../../shared/vr/model.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
 import { requireVrAccountContext } from '../account/vrAccountScope.ts';
@@ -9,7 +11,7 @@ import { createVrTeamSourceClient, type VrTeamSourceClient } from './vrTeamSourc
 /** Identifies a cloud copy in every request. */
 export interface SourceTarget {
   organizationId?: string;
-  projectId: string;
+  projectId: TourId;
 }
 
 /** Sent with uploads that need a write lease of the account. */

@@ -1,8 +1,10 @@
 /** The dock at the bottom of the board. Its menu contains the tools that can be used without leaving the board. */
+
 import { ChevronDown } from 'lucide-react';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { useBoardView, useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { takeFocus } from '../../../board/keyboard/followKeys.ts';
 import { textOf } from '../../../locales/index.ts';
@@ -19,7 +21,7 @@ export function GenerateDock() {
   return isOpen && isEditable && canGenerateOn(board.boardId) ? <Dock boardId={board.boardId} /> : null;
 }
 
-function Dock({ boardId }: { boardId: string }) {
+function Dock({ boardId }: { boardId: ProjectId }) {
   const { t } = useTranslation('aiTools');
   const shown = useStore(generateDock, (dock) => dock.tool);
   const frame = useRef<HTMLDivElement>(null);

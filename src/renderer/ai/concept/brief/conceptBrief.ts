@@ -2,8 +2,10 @@
  * All settings of the wizard. They are saved with the result and sent with the request, so that the room can be
  * reopened from the board and from the history.
  */
+
 import { cloneBoardRecord } from '../../../../shared/board/content/plainValues.ts';
 import type { PlainRecord } from '../../../../shared/board/model.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { firstPresent, isRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../../../../shared/records/numbers.ts';
 import { type Quality, readQuality } from '../../tools/quality.ts';
@@ -51,7 +53,7 @@ export type ReferencePicture = {
   assetId: string;
   name: string;
   /** The board that grants access to the picture. */
-  boardId: string | null;
+  boardId: ProjectId | null;
 };
 
 export type ConceptBrief = Quality & {

@@ -1,7 +1,9 @@
 /** Chooses the look of a piece: a product of the catalog, the user's own photo, or nothing yet. */
+
 import { Camera, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { Button, IconButton } from '../../../ui/index.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
@@ -14,7 +16,7 @@ import styles from './Steps.module.css';
 
 interface FurnitureLookProps {
   editor: ConceptEditor;
-  boardId: string | null;
+  boardId: ProjectId | null;
   mockup: Mockup;
 }
 

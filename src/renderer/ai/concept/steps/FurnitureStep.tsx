@@ -1,6 +1,8 @@
 /** The furniture step: lists the pieces in the room, the settings of the selected piece, and the catalog. */
+
 import { ArrowLeft, Copy, FlipHorizontal2, RotateCcw, RotateCw, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { Button, IconButton, NumberField } from '../../../ui/index.ts';
 import { MillimeterField } from '../../kit/page/MillimeterField.tsx';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
@@ -14,7 +16,7 @@ import styles from './Steps.module.css';
 
 interface FurnitureStepProps {
   editor: ConceptEditor;
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 export function FurnitureStep({ editor, boardId }: FurnitureStepProps) {

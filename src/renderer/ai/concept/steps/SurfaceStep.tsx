@@ -1,7 +1,9 @@
 /** The materials of the surfaces: a paint color, or a material with a picture. */
+
 import { Images, PaintRoller, RotateCw, SwatchBook, X } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { Button, ColorSwatch, IconButton, TextField } from '../../../ui/index.ts';
 import { SettingSlider } from '../../kit/page/SettingFields.tsx';
@@ -23,7 +25,7 @@ const MaterialPicker = loadOnDemand(async () => ({
 
 interface SurfaceStepProps {
   editor: ConceptEditor;
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 export function SurfaceStep({ editor, boardId }: SurfaceStepProps) {

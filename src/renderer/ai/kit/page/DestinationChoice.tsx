@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { Select } from '../../../ui/index.ts';
 import { NewProjectButton, useHasNoProject } from './NewProjectButton.tsx';
 import styles from './ToolPage.module.css';
@@ -12,7 +13,7 @@ export function DestinationChoice({ session }: { session: ToolSession }) {
   const { boards, boardId, board, change } = session;
   const { needsBoard = false } = session.tool;
   const hasNoProject = useHasNoProject(boards);
-  const select = (boardId: string | null) => change({ boardId });
+  const select = (boardId: ProjectId | null) => change({ boardId });
   if (needsBoard && hasNoProject) {
     return (
       <div className={styles.projectNeeded} role="status">

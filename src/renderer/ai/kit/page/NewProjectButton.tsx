@@ -2,6 +2,7 @@ import { FolderPlus } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { createProjectForResults } from '../../../project/commands/projectCommands.ts';
 import { projects } from '../../../project/index.ts';
 import { Button } from '../../../ui/index.ts';
@@ -13,7 +14,7 @@ export function useHasNoProject(boards: readonly unknown[]): boolean {
 }
 
 /** Creates a project without leaving the page, so that its work can be saved. */
-export function NewProjectButton({ onCreated }: { onCreated?: (boardId: string) => void }) {
+export function NewProjectButton({ onCreated }: { onCreated?: (boardId: ProjectId) => void }) {
   const { t } = useTranslation('common');
   const [isBusy, setBusy] = useState(false);
   return (

@@ -1,5 +1,6 @@
 import { Copy, Download, Ellipsis, Frame, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { copyPicture, savePictureAs } from '../../../board/nodes/picture/pictureFiles.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../../locales/index.ts';
@@ -15,7 +16,7 @@ interface ResultActionsProps {
   assetId: string;
   assets: ReadableAssets;
   /** The board that contains the result. */
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 /** The actions for the shown result: save it, show it on its board, or open it in another tool. */

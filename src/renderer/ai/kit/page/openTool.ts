@@ -1,7 +1,9 @@
 /** Opens the page of a tool, optionally with the picture and the settings of a result. */
+
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf as textIn } from '../../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
@@ -34,7 +36,7 @@ export function canReopen({ data }: BoardNode): boolean {
   return made ? canReopenTool(aiToolOf(made.tool)) : textIn(data.historyId) !== '';
 }
 
-export async function reopenResult(boardId: string, { data }: BoardNode): Promise<void> {
+export async function reopenResult(boardId: ProjectId, { data }: BoardNode): Promise<void> {
   const made = readGeneration(data);
   if (!made) return reopenEntry(textIn(data.historyId), boardId);
   const { tool, settings, source } = made;

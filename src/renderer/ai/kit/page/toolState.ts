@@ -2,10 +2,12 @@
  * The state of the tool pages. It is kept while the window is open, so that the user loses nothing by changing the
  * page, by a failed run or by an invalid file.
  */
+
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { PlainRecord } from '../../../../shared/board/model.ts';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 
 export interface ToolState {
@@ -14,7 +16,7 @@ export interface ToolState {
   /** Shown instead of the source: a run or a result from this page, or an entry of the history. */
   shown: ShownResult | null;
   /** The board for the results; null for the history only. Undefined until the user has chosen. */
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   /** Changes whenever the settings of a result are restored. */
   restoreId?: string;
   /**
@@ -29,8 +31,8 @@ export interface ToolState {
 }
 
 export type ShownResult =
-  | { kind: 'run'; jobId: string; boardId: string | null; source: SourcePicture | null }
-  | { kind: 'made'; assetId: string; boardId: string | null; source: SourcePicture }
+  | { kind: 'run'; jobId: string; boardId: ProjectId | null; source: SourcePicture | null }
+  | { kind: 'made'; assetId: string; boardId: ProjectId | null; source: SourcePicture }
   | { kind: 'entry'; entry: HistoryEntry };
 
 const EMPTY: ToolState = { source: null, settings: {}, shown: null };

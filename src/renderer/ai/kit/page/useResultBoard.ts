@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { openBoards, projects } from '../../../project/index.ts';
 import type { BoardSession } from '../../../project/session/boardSession.ts';
 import { leaveBoard } from '../../../project/tabs.ts';
@@ -13,7 +14,7 @@ export type ResultBoard =
  */
 const holders = new Map<string, number>();
 
-function hold(boardId: string): () => void {
+function hold(boardId: ProjectId): () => void {
   holders.set(boardId, (holders.get(boardId) ?? 0) + 1);
   return () => {
     const left = (holders.get(boardId) ?? 1) - 1;
@@ -27,7 +28,7 @@ function hold(boardId: string): () => void {
  * Keeps the board open until the work has finished, even if the user leaves the page. A closed team board refuses the
  * result, and a closed private one does not send it to the server.
  */
-export async function keepBoardOpen<Result>(boardId: string | null, work: () => Promise<Result>): Promise<Result> {
+export async function keepBoardOpen<Result>(boardId: ProjectId | null, work: () => Promise<Result>): Promise<Result> {
   const release = boardId ? hold(boardId) : null;
   try {
     return await work();
@@ -37,8 +38,8 @@ export async function keepBoardOpen<Result>(boardId: string | null, work: () => 
 }
 
 /** Keeps a board open for a tool page that adds results to it or uses its pictures. */
-export function useResultBoard(boardId: string | null): ResultBoard {
-  const [opened, setOpened] = useState<{ boardId: string; session: BoardSession | null } | null>(null);
+export function useResultBoard(boardId: ProjectId | null): ResultBoard {
+  const [opened, setOpened] = useState<{ boardId: ProjectId; session: BoardSession | null } | null>(null);
   const moved = useStore(openBoards.moved, (counts) => counts[boardId ?? ''] ?? 0);
   const hasTab = useStore(projects.store, ({ openTabs }) => openTabs.some((tab) => tab.boardId === boardId));
 

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../../locales/index.ts';
 import { projects } from '../../../project/index.ts';
@@ -24,7 +25,7 @@ export interface ToolSession extends ToolState {
   tool: AiTool;
   /** Identifies the reopened result whose selections are on the picture. Undefined for the user's own work. */
   version: string | undefined;
-  boardId: string | null;
+  boardId: ProjectId | null;
   /** The boards to which results can be added. */
   boards: readonly { value: string; label: string }[];
   board: ResultBoard;
@@ -47,7 +48,7 @@ export interface PreparedRun {
   /** The id of the source in a place that the server can read. */
   assetId: string;
   /** Pass this to `storePicture`. */
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 export function useTool(id: string, params: Readonly<Record<string, string>> = {}): ToolSession {
@@ -62,7 +63,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
   const boards = items
     .filter(({ board }) => canGenerateOn(board.id) && (tool.isAllowedOn?.(board.id) ?? true))
     .map(({ board }) => ({ value: board.id, label: board.name }));
-  const isOffered = (boardId: string | null | undefined) => boards.some(({ value }) => value === boardId);
+  const isOffered = (boardId: ProjectId | null | undefined) => boards.some(({ value }) => value === boardId);
   const wanted = [state.boardId, params.board, currentBoardId, boards[0]?.value].find(isOffered) ?? null;
   const boardId = state.boardId === null && !tool.needsBoard ? null : wanted;
   const board = useResultBoard(boardId);

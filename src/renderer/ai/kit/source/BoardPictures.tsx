@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../../shared/board/model.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { nodeDisplayTitle } from '../../../board/nodes/nodeDisplayTitle.ts';
 import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { textOf } from '../../../locales/index.ts';
@@ -48,7 +49,7 @@ export function BoardPictures({ firstBoardId, onPick }: BoardPicturesProps) {
 }
 
 interface OpenedBoardProps extends Pick<BoardPicturesProps, 'onPick'> {
-  boardId: string;
+  boardId: ProjectId;
   onRetry: () => void;
 }
 

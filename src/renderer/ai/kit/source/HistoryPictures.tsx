@@ -1,5 +1,6 @@
 import { Sparkles } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { projects } from '../../../project/index.ts';
 import { findBoard } from '../../../project/state/projectsState.ts';
 import { Button, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
@@ -12,7 +13,7 @@ import { assetsOfBoard } from './sourceAssets.ts';
 import type { SourcePicture } from './sourcePicture.ts';
 
 interface HistoryPicturesProps {
-  boardId: string | null;
+  boardId: ProjectId | null;
   onPick: (picture: SourcePicture) => void;
 }
 

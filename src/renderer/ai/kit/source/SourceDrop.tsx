@@ -1,6 +1,7 @@
 import { ImageUp } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, Message } from '../../../ui/index.ts';
 import styles from './Source.module.css';
@@ -10,7 +11,7 @@ import { useSourceFile } from './useSourceFile.ts';
 
 interface SourceDropProps {
   /** The board whose pictures the picker shows first. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   onPick: (picture: SourcePicture) => void;
 }
 

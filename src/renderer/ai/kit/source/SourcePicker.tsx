@@ -1,8 +1,10 @@
 /** Lets the user choose a picture from a board, the history, the library or this computer. */
+
 import { FolderOpen, ImageUp } from 'lucide-react';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../locales/index.ts';
 import { addToast, Button, Dialog, Message, SegmentedControl } from '../../../ui/index.ts';
 import { BoardPictures } from './BoardPictures.tsx';
@@ -16,7 +18,7 @@ const PLACES = ['board', 'history', 'library', 'file'] as const;
 type Place = (typeof PLACES)[number];
 
 interface SourcePickerProps {
-  boardId: string | null;
+  boardId: ProjectId | null;
   /**
    * For pictures in the settings, such as a reference. Settings only store the id, so pictures of other users are
    * copied to the account.

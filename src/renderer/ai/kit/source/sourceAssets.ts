@@ -1,4 +1,5 @@
 import { mayHaveFilesOfOthers } from '../../../../shared/board/access/boardSharingMode.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import { projects } from '../../../project/index.ts';
 import { accountAssets, createBoardAssets } from '../../../project/pictures/accountAssets.ts';
@@ -8,7 +9,7 @@ import { findBoard } from '../../../project/state/projectsState.ts';
 const ofBoards = new Map<string, ReadableAssets>();
 
 /** Returns a reader for the account's own pictures and for pictures that other users have added to the board. */
-export function assetsOfBoard(boardId: string | null | undefined): ReadableAssets {
+export function assetsOfBoard(boardId: ProjectId | null | undefined): ReadableAssets {
   const place = boardId ? findBoard(projects.store.getState().projects, boardId) : null;
   if (!boardId || !place) return accountAssets;
   const { board, project: folder } = place;

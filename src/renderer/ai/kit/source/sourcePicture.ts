@@ -1,6 +1,8 @@
 /** The source picture of a tool page, from any place. */
+
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { preparePictures, readPictures } from '../../../board/clipboard/importPictures.ts';
@@ -18,7 +20,7 @@ export interface SourcePicture {
   assetId: string;
   name: string;
   /** The board that contains the picture, which may belong to another user. Null for the account's own pictures. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   /** The node that shows the picture. Results are placed beside it. */
   nodeId: string | null;
 }
@@ -60,7 +62,7 @@ export async function sourceOfFile(file: File): Promise<SourcePicture> {
  * pictures in the team's storage, and for the account's own boards, only pictures of the account. Other pictures are
  * copied there first.
  */
-export async function sourceFor(source: SourcePicture, boardId: string | null, feature: string): Promise<string> {
+export async function sourceFor(source: SourcePicture, boardId: ProjectId | null, feature: string): Promise<string> {
   const assets = assetsOfBoard(source.boardId);
   const isReadable = source.boardId === boardId || (!namesTeamBoard(boardId) && assets === accountAssets);
   if (!isReadable) return copyPictureFor(source, boardId, feature);
@@ -86,7 +88,7 @@ async function waitForUpload(assetId: string): Promise<void> {
  */
 export async function copyPictureFor(
   { assetId, boardId: from }: Pick<SourcePicture, 'assetId' | 'boardId'>,
-  boardId: string | null,
+  boardId: ProjectId | null,
   feature: string,
 ): Promise<string> {
   return storePicture(await readPictureFile(assetsOfBoard(from), assetId), { boardId, feature });
@@ -96,7 +98,7 @@ export async function copyPictureFor(
  * Does the same for pictures that are stored in settings by their id. They belong to the account, or to the board whose
  * result the settings were restored from.
  */
-export async function settingsPictureFor(assetId: string, boardId: string | null, feature: string): Promise<string> {
+export async function settingsPictureFor(assetId: string, boardId: ProjectId | null, feature: string): Promise<string> {
   return namesTeamBoard(boardId) ? copyPictureFor({ assetId, boardId }, boardId, feature) : assetId;
 }
 

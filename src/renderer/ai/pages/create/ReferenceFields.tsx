@@ -1,6 +1,7 @@
 import { ImagePlus, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { IconButton, TextField } from '../../../ui/index.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
@@ -9,7 +10,7 @@ import { type CreateReference, MOST_REFERENCES } from '../../tools/create.ts';
 import styles from './TextToImagePage.module.css';
 
 interface ReferenceFieldsProps {
-  boardId: string | null;
+  boardId: ProjectId | null;
   references: readonly CreateReference[];
   onChange: (references: CreateReference[]) => void;
 }

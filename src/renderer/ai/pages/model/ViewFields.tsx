@@ -2,6 +2,7 @@ import { ImagePlus, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ThreeDView } from '../../../../shared/channels/ai.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
@@ -12,7 +13,7 @@ import styles from './ViewFields.module.css';
 type Views = ModelSettings['views'];
 
 interface ViewFieldsProps {
-  boardId: string | null;
+  boardId: ProjectId | null;
   views: Views;
   onChange: (views: Views) => void;
 }
@@ -68,7 +69,7 @@ export function ViewFields({ boardId, views, onChange }: ViewFieldsProps) {
 }
 
 /** Returns the pictures as asset ids that the server can read. */
-export async function storedViews(views: Views, boardId: string | null): Promise<Views> {
+export async function storedViews(views: Views, boardId: ProjectId | null): Promise<Views> {
   const stored = await Promise.all(
     Object.entries(views).map(async ([side, { assetId }]) => [
       side,

@@ -1,6 +1,7 @@
 import { ArrowLeftRight, ImagePlus, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { IconButton } from '../../../ui/index.ts';
 import type { ToolSession } from '../../kit/page/useTool.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
@@ -63,7 +64,7 @@ interface FrameProps {
   /** The label of the button. */
   action: string;
   assetId: string | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
   onPick: () => void;
   onRemove?: () => void;
 }

@@ -9,6 +9,7 @@ import {
   referenceVideoLimits,
 } from '../../../../shared/ai/videoReferenceInputs.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { IconButton } from '../../../ui/index.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
@@ -19,7 +20,7 @@ import { videoTier } from '../../tools/videoOptions.ts';
 import styles from './VideoPage.module.css';
 
 interface ReferenceInputsProps {
-  boardId: string | null;
+  boardId: ProjectId | null;
   settings: VideoSettings;
   onChange: (changes: Partial<VideoSettings>) => void;
 }

@@ -2,10 +2,12 @@
  * Saves the analysis of a picture with its board, so that it only has to be paid for once, and records it in the
  * history.
  */
+
 import { cloneBoardRecord } from '../../../../shared/board/content/plainValues.ts';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { layersOf } from '../../../../shared/layers/layerStack.ts';
 import { firstPresent, type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
@@ -50,7 +52,7 @@ export function saveAnalysis(board: OpenBoard, node: BoardNode, analysis: Analys
 }
 
 interface Recorded {
-  boardId: string;
+  boardId: ProjectId;
   sourceAssetId: string | null;
   sourceNodeId: string | null;
 }

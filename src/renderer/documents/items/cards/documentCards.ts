@@ -1,8 +1,10 @@
 /** Cards on boards that represent pages and sheets. */
+
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { buildNodeId } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS, type BoardNodeType } from '../../../../shared/board/nodes/nodeKinds.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { findFreePlace } from '../../../board/gestures/freePlace.ts';
@@ -14,14 +16,14 @@ import { findBoard } from '../../../project/state/projectsState.ts';
 export interface CardDocument {
   id: string;
   title: string;
-  boardId?: string;
+  boardId?: ProjectId;
 }
 
 /**
  * Returns the ids of the projects that may contain the document of a card: the board's own project, and the one that
  * the card was copied from.
  */
-export function projectsOfCard({ data }: BoardNode, boardId: string): readonly string[] {
+export function projectsOfCard({ data }: BoardNode, boardId: ProjectId): readonly string[] {
   const named = [textOf(data.boardId), textOf(data.historyBoardId)].filter(Boolean);
   return [...new Set([boardId, ...named])];
 }
@@ -29,7 +31,7 @@ export function projectsOfCard({ data }: BoardNode, boardId: string): readonly s
 /**
  * Returns true if the document may be in a project that this account cannot open. It then must not be shown as deleted.
  */
-export function isCardOfHiddenProject(node: BoardNode, boardId: string): boolean {
+export function isCardOfHiddenProject(node: BoardNode, boardId: ProjectId): boolean {
   const [, ...others] = projectsOfCard(node, boardId);
   const { projects: folders } = projects.store.getState();
   return others.some((id) => !findBoard(folders, id));
@@ -46,7 +48,7 @@ export function createDocumentCards(kind: { type: 'noteNode' | 'sheetNode'; idFi
 /** For cards that store other data than an id and a title. */
 export function createCards<Document extends CardDocument>(
   type: BoardNodeType,
-  create: (document: Document, place: { position: Point; boardId: string }) => BoardNode | null,
+  create: (document: Document, place: { position: Point; boardId: ProjectId }) => BoardNode | null,
 ) {
   /** Cards to add when their board opens, by board id. */
   const cardsToPlace = new Map<string, Document[]>();
@@ -62,7 +64,7 @@ export function createCards<Document extends CardDocument>(
   }
 
   /** Adds the card when the board is opened the next time. */
-  function placeLater(boardId: string, document: Document): void {
+  function placeLater(boardId: ProjectId, document: Document): void {
     cardsToPlace.set(boardId, [...(cardsToPlace.get(boardId) ?? []), document]);
   }
 
@@ -76,7 +78,7 @@ export function createCards<Document extends CardDocument>(
     placeAndShow,
     placeLater,
 
-    placeOnBoard(document: Document & { boardId: string }, canvas: string | null = null): void {
+    placeOnBoard(document: Document & { boardId: ProjectId }, canvas: string | null = null): void {
       const { boardId } = document;
       placeLater(boardId, document);
       openPage('board', { id: boardId, ...(canvas && { canvas }) });

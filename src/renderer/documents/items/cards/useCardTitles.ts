@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { onDocumentsRestored } from '../../../board/clipboard/cutDocuments.ts';
@@ -8,9 +9,9 @@ export interface CardTitles {
   type: 'noteNode' | 'sheetNode' | 'slideDocumentNode';
   idField: 'pageId' | 'sheetId' | 'documentId';
   /** The documents of a project as this window knows them; undefined until their list was read. */
-  documentsOf: (boardId: string) => readonly { id: string; title: string }[] | undefined;
+  documentsOf: (boardId: ProjectId) => readonly { id: string; title: string }[] | undefined;
   /** Reads the list again. Returns false if that failed. */
-  reload: (boardId: string) => Promise<boolean>;
+  reload: (boardId: ProjectId) => Promise<boolean>;
   subscribe: (follow: () => void) => () => void;
 }
 

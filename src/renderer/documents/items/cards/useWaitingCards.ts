@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import type { BoardNode } from '../../../../shared/board/model.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { useWaitingItems } from '../../../project/session/useWaitingItems.ts';
 import type { CardDocument } from './documentCards.ts';
@@ -9,8 +10,8 @@ const MOST_AT_ONCE = 20;
 
 export interface WaitingCards<Document extends CardDocument = CardDocument> {
   /** Documents of the board that have no card yet. */
-  list: (boardId: string) => Promise<readonly Document[]>;
-  markPlaced: (boardId: string, ids: readonly string[], cardRemoved: boolean) => Promise<unknown>;
+  list: (boardId: ProjectId) => Promise<readonly Document[]>;
+  markPlaced: (boardId: ProjectId, ids: readonly string[], cardRemoved: boolean) => Promise<unknown>;
   idOf: (node: BoardNode) => string | null;
   place: (canvas: BoardCanvasCore, document: Document) => void;
   /** Adds the cards that the user requested on another screen. */
@@ -21,7 +22,7 @@ export interface WaitingCards<Document extends CardDocument = CardDocument> {
 export function useWaitingCards<Document extends CardDocument>(cards: WaitingCards<Document>): void {
   const waiting = useMemo(
     () => ({
-      list: ({ boardId }: { boardId: string }) => cards.list(boardId),
+      list: ({ boardId }: { boardId: ProjectId }) => cards.list(boardId),
       markPlaced: cards.markPlaced,
       most: MOST_AT_ONCE,
       idOf: cards.idOf,

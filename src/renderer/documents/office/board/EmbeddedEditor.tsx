@@ -2,12 +2,14 @@
  * Shows a document over the board. The editor is a window of another process, which the main process places over the
  * area that this component reports.
  */
+
 import { FileDown, Printer, Save, SaveAll, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { AreaRect, OfficeEmbedCommand } from '../../../../shared/channels/officeFiles.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { addToast, IconButton } from '../../../ui/index.ts';
 import { callOffice, describeOfficeError } from '../officeCalls.ts';
 import { embeddedFile, openFiles, shownStepOf } from '../openFiles.ts';
@@ -21,7 +23,7 @@ const COMMANDS = [
   { name: 'print', icon: Printer },
 ] as const;
 
-export function EmbeddedEditor({ boardId }: { boardId: string }) {
+export function EmbeddedEditor({ boardId }: { boardId: ProjectId }) {
   const fileId = useStore(embeddedFile, (state) => state.fileId);
   const file = useStore(openFiles, ({ files }) => (fileId ? files[fileId] : undefined));
   return fileId && file?.isEmbedded && file.boardId === boardId ? <Editor key={fileId} fileId={fileId} /> : null;

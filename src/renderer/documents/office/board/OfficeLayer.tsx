@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode } from '../../../../shared/board/model.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { ActionMenu, Button } from '../../../ui/index.ts';
@@ -44,7 +45,7 @@ export function OfficeLayer() {
   );
 }
 
-function FreshRows({ boardId }: { boardId: string }) {
+function FreshRows({ boardId }: { boardId: ProjectId }) {
   useFreshOfficeRows(boardId);
   return null;
 }

@@ -1,8 +1,10 @@
 /** The cards for office files on a board. Opening a card opens the file in its own program. */
+
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { createOfficeFileNode } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { isOfficeFileId, isOfficeFileKind, type OfficeFileKind } from '../../../../shared/office/officeFiles.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
@@ -34,7 +36,7 @@ export function addOfficeFiles(canvas: BoardCanvasCore, files: readonly File[], 
 }
 
 /** Adds the card of a new file that was not uploaded from its board, now if the board is open, otherwise later. */
-export function placeNowOrLater(file: CardOfficeFile & { boardId: string }): void {
+export function placeNowOrLater(file: CardOfficeFile & { boardId: ProjectId }): void {
   const canvas = officeCards.lastOpened();
   if (canvas?.board.boardId !== file.boardId) officeCards.placeLater(file.boardId, file);
   else placeUploaded(canvas, file, () => officeCards.placeAndShow(canvas, file));

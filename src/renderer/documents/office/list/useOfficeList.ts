@@ -1,12 +1,13 @@
 import { useStore } from 'zustand';
 import type { OfficeFileRow } from '../../../../shared/channels/officeFiles.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { loadOfficeRows, officeRows } from '../officeRows.ts';
 
 const NO_ROWS: readonly OfficeFileRow[] = [];
 
 /** Returns the office files of a project: first the cached list, then the one from the server. */
-export function useOfficeList(boardId: string) {
+export function useOfficeList(boardId: ProjectId) {
   const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);
   const [loaded, retry] = useLoaded(() => loadOfficeRows(boardId));
   return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;

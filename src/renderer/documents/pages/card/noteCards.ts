@@ -5,6 +5,7 @@ import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { buildNodeId } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import type { NewNode } from '../../../board/gestures/placeGesture.ts';
@@ -18,7 +19,7 @@ export type NoteData = {
   /** Empty until the page is created. */
   pageId: string;
   /** The project of the page. A copied card still refers to the original project. */
-  boardId: string;
+  boardId: ProjectId;
   title: string;
   label: string;
 };
@@ -39,7 +40,7 @@ export function pageIdOf(node: BoardNode): string | null {
 /** Returns null if the page is not loaded yet, and undefined if it was deleted. */
 export function pageOfCard(
   node: BoardNode,
-  boardId: string,
+  boardId: ProjectId,
   pagesByBoard: PagesState['pagesByBoard'],
 ): PageRecord | null | undefined {
   if (!pageIdOf(node)) return null;

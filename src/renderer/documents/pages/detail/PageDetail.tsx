@@ -1,6 +1,7 @@
 import { type CSSProperties, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { importWithRetry } from '../../../platform/pages/importWithRetry.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
@@ -24,7 +25,7 @@ const PageEditor = loadOnDemand(
 
 export interface PageDetailProps {
   pageId: string;
-  boardId: string;
+  boardId: ProjectId;
   canEdit: boolean;
 }
 

@@ -1,3 +1,4 @@
+import type { ProjectId } from '../../../../shared/ids.ts';
 import '@blocknote/mantine/blocknoteStyles.css';
 import './pageEditor.css';
 import { docToBlocks } from '@blocknote/core';
@@ -50,7 +51,7 @@ export interface PageEditorProps {
   editable: boolean;
   /** The default is the theme of the window. */
   theme?: 'light' | 'dark';
-  boardId: string;
+  boardId: ProjectId;
   /** The element that shows the ribbon. Without it, the tools float above the selected text. */
   ribbon?: HTMLElement | null;
   /** Call `readBlocks` only when the blocks are needed, because reading a large table is slow. */
@@ -162,7 +163,7 @@ export default function PageEditor(props: PageEditorProps) {
 }
 
 /** Reads the board when "/" is first pressed. The menu does not wait for it; the links appear with the next letter. */
-function officeLinksOf(boardId: string): () => readonly PageOfficeLinkProps[] {
+function officeLinksOf(boardId: ProjectId): () => readonly PageOfficeLinkProps[] {
   let links: readonly PageOfficeLinkProps[] | null = null;
   return () => {
     if (links === null) {

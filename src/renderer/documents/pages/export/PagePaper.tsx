@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import PageEditor from '../editor/PageEditor.tsx';
 import styles from './PagePaper.module.css';
@@ -7,7 +8,7 @@ import { type PageDocument, pageDocumentOf } from './pageDocument.ts';
 export interface PagePaperProps {
   title: string;
   blocks: readonly PageBlock[];
-  boardId: string;
+  boardId: ProjectId;
   onDocument: (document: Promise<PageDocument>) => void;
 }
 

@@ -1,4 +1,5 @@
 /** Saves a copy of the open page in its project as a Word or Hangul file. */
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { i18n } from '../../../locales/index.ts';
@@ -16,7 +17,7 @@ const MAX_IMAGES = 30;
 const SAVED_NOTICE_MS = 20_000;
 
 export interface SavedPage {
-  boardId: string;
+  boardId: ProjectId;
   title: string;
   blocks: readonly PageBlock[];
 }
@@ -52,7 +53,7 @@ export async function savePageAsOfficeFile(kind: 'docx' | 'hwpx', { boardId, tit
   }
 }
 
-async function imagesOf(blocks: readonly PageBlock[], boardId: string) {
+async function imagesOf(blocks: readonly PageBlock[], boardId: ProjectId) {
   const show = createPagePictures(boardId);
   const images: { id: string; bytes: Uint8Array }[] = [];
   for (const { id = '', props } of imageBlocks(blocks).slice(0, MAX_IMAGES)) {

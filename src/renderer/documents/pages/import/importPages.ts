@@ -1,7 +1,9 @@
 /** Creates pages from Word and Hangul files. */
+
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { captureAccountScope, chooseFiles, invokeMain, isAccountScopeCurrent } from '../../../bridge/index.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
@@ -20,13 +22,13 @@ import { readDocument } from './readDocument.ts';
 /** Pages keep animations, and convert TIFF images, which browsers can't read. */
 const STORED_BY_PAGES = ['image/gif', 'image/tiff'];
 
-export async function choosePageFiles(boardId: string, canvas: string | null = null): Promise<void> {
+export async function choosePageFiles(boardId: ProjectId, canvas: string | null = null): Promise<void> {
   const files = await chooseFiles('.docx,.hwpx,.hwp');
   if (files.length > 0) await importPages(boardId, files, canvas);
 }
 
 /** Creates a page from a Word or Hangul file of the project. The file stays unchanged. */
-export async function importOfficeFile(boardId: string, { id: fileId, title }: { id: string; title: string }) {
+export async function importOfficeFile(boardId: ProjectId, { id: fileId, title }: { id: string; title: string }) {
   await i18n.loadNamespaces(['pages', 'officeFiles']);
   try {
     const { name, bytes } = await callOffice('office-files:read', { fileId, boardId, target: 'page' });
@@ -41,7 +43,7 @@ export async function importOfficeFile(boardId: string, { id: fileId, title }: {
 }
 
 /** Imports the files one after the other. Opens the last page, unless the user has opened another screen meanwhile. */
-export async function importPages(boardId: string, files: readonly File[], canvas: string | null = null) {
+export async function importPages(boardId: ProjectId, files: readonly File[], canvas: string | null = null) {
   const openNext = openPageFromHere();
   const account = captureAccountScope();
   let last: PageRecord | null = null;
@@ -83,7 +85,7 @@ function describeImportError(error: unknown): string {
 }
 
 /** Saves the text first, because images of a team page can only be stored if the page exists. */
-async function createImportedPage(boardId: string, title: string, { blocks, images }: ImportedDocument) {
+async function createImportedPage(boardId: ProjectId, title: string, { blocks, images }: ImportedDocument) {
   const page = await pages.lists.createPage(boardId, title, blocks);
   if (images.length === 0) return { page, missingImages: 0 };
   try {

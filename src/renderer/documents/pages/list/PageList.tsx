@@ -14,6 +14,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { pageLink } from '../../../platform/pages/navigation.ts';
 import {
   Button,
@@ -35,7 +36,7 @@ import { PageNameField } from './PageNameField.tsx';
 import { PageTrash } from './PageTrash.tsx';
 
 export interface PageListProps {
-  boardId: string;
+  boardId: ProjectId;
   selectedId: string | null;
   canEdit: boolean;
   /** The board from which the user came, for the back button. */

@@ -1,12 +1,13 @@
 import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { TrashDialog } from '../../items/TrashDialog.tsx';
 import { restorePage, titleOf } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './PageList.module.css';
 
-export function PageTrash({ boardId }: { boardId: string }) {
+export function PageTrash({ boardId }: { boardId: ProjectId }) {
   const { t } = useTranslation('pages');
   const [isOpen, setOpen] = useState(false);
   return (

@@ -1,8 +1,10 @@
 /** The pages of each board, and all actions except for editing their content. */
+
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { PageFailure, PageRecord } from '../../../../shared/channels/pages.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
 import type { createPageEditLeases } from '../../items/pageEditLeases.ts';
@@ -20,9 +22,9 @@ const FRESH_MS = 10_000;
 export type PageLists = ReturnType<typeof createPageLists>;
 
 export function createPageLists({ store, leases, invoke }: PagePorts) {
-  const pagesOf = (boardId: string) => store.getState().pagesByBoard[boardId];
+  const pagesOf = (boardId: ProjectId) => store.getState().pagesByBoard[boardId];
 
-  function keep(boardId: string, pages: readonly PageRecord[]): void {
+  function keep(boardId: ProjectId, pages: readonly PageRecord[]): void {
     store.setState(({ pagesByBoard }) => ({ pagesByBoard: { ...pagesByBoard, [boardId]: pages } }));
   }
 
@@ -35,7 +37,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
   }
 
   /** Returns false if the list could not be read. */
-  async function loadPages(boardId: string): Promise<boolean> {
+  async function loadPages(boardId: ProjectId): Promise<boolean> {
     store.setState({ loading: true, error: null });
     try {
       keep(boardId, accepted(await invoke('pages:list', { boardId })).pages);
@@ -63,7 +65,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     loadPages,
 
     /** Reloads the list for the cards of a board. They all call this at once, which causes only one request. */
-    freshen(boardId: string): void {
+    freshen(boardId: ProjectId): void {
       if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
       readAt.set(boardId, Date.now());
       void loadPages(boardId);
@@ -92,7 +94,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     },
 
     /** Creates a page. The server gives this window the edit lease, which is released at once. */
-    async createPage(boardId: string, title = '', initialContent: readonly PageBlock[] = []): Promise<PageRecord> {
+    async createPage(boardId: ProjectId, title = '', initialContent: readonly PageBlock[] = []): Promise<PageRecord> {
       const request = { boardId, title, initialContent };
       const { page } = await create(request, async (pageId) =>
         accepted(await invoke('pages:create', { ...request, pageId })),
@@ -113,7 +115,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       adopt(accepted(changed).page);
     },
 
-    async movePage(boardId: string, pageId: string, step: -1 | 1): Promise<void> {
+    async movePage(boardId: ProjectId, pageId: string, step: -1 | 1): Promise<void> {
       const orderedIds = (pagesOf(boardId) ?? []).map(({ id }) => id);
       const from = orderedIds.indexOf(pageId);
       orderedIds.splice(from, 1);
@@ -122,7 +124,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     },
 
     /** Copying to the same project creates a duplicate. */
-    async copyPage(itemId: string, targetBoardId: string, title: string | null): Promise<void> {
+    async copyPage(itemId: string, targetBoardId: ProjectId, title: string | null): Promise<void> {
       accepted(await invoke('item-copy:copy', { kind: 'page', itemId, targetBoardId, title }));
       await loadPages(targetBoardId);
     },
@@ -135,7 +137,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       );
     },
 
-    async listTrash(boardId: string): Promise<readonly TrashedItem[]> {
+    async listTrash(boardId: ProjectId): Promise<readonly TrashedItem[]> {
       return accepted(await invoke('item-trash:list', { boardIds: [boardId] })).items.filter(
         ({ kind }) => kind === 'page',
       );

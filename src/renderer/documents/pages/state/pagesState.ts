@@ -1,10 +1,12 @@
 /** The pages of the boards and the open page in this window. */
+
 import { createStore } from 'zustand/vanilla';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { CLOSED_SESSION, type SessionState } from '../../items/session/documentKind.ts';
 
 export interface PagesState extends SessionState {
-  activeBoardId: string | null;
+  activeBoardId: ProjectId | null;
   /** A page that was just created in this window. Its title gets the focus. */
   pendingOpenPage: string | null;
   /** List entries without content. Boards whose list is not loaded yet are missing. */

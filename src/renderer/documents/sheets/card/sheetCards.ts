@@ -1,6 +1,8 @@
 /** The cards for sheets on a board. */
+
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { SheetListEntry } from '../../../../shared/channels/sheets.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { createDocumentCards, isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
@@ -16,7 +18,7 @@ export function sheetIdOf({ data }: BoardNode): string | null {
 /** Returns null if the sheet is not loaded yet, and undefined if it was deleted. */
 export function sheetOfCard(
   node: BoardNode,
-  boardId: string,
+  boardId: ProjectId,
   { rowsByBoard } = sheets.lists.store.getState(),
 ): SheetListEntry | null | undefined {
   const lists = projectsOfCard(node, boardId).map((id) => rowsByBoard[id]);

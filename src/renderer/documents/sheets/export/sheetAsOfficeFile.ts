@@ -1,3 +1,4 @@
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
@@ -10,7 +11,11 @@ import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
 const SAVED_NOTICE_MS = 20_000;
 
 /** Adds a copy of the sheet to its project, so that others can edit it in Excel. */
-export async function addSheetAsOfficeFile(boardId: string, title: string, workbook: WorkbookSnapshot): Promise<void> {
+export async function addSheetAsOfficeFile(
+  boardId: ProjectId,
+  title: string,
+  workbook: WorkbookSnapshot,
+): Promise<void> {
   await i18n.loadNamespaces('officeFiles');
   try {
     const file = await createXlsxOfficeFile(boardId, { title, workbook });

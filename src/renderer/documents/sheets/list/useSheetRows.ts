@@ -1,13 +1,14 @@
 import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../../shared/channels/sheets.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { sheets } from '../state/index.ts';
 
 const NO_ROWS: readonly SheetListEntry[] = [];
 
 /** Returns the sheets of a project: first the cached list, then the one from the server. */
-export function useSheetRows(boardId: string) {
+export function useSheetRows(boardId: ProjectId) {
   const rows = useStore(sheets.lists.store, ({ rowsByBoard }) => rowsByBoard[boardId]);
   const [loaded, retry] = useLoaded(async () => {
     if (!(await sheets.lists.load(boardId)) && !sheets.lists.store.getState().rowsByBoard[boardId])

@@ -1,6 +1,8 @@
 /** The sheets in this window, and the open one. */
+
 import { createStore } from 'zustand/vanilla';
 import type { SheetRecord } from '../../../../shared/channels/sheets.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
 import { createDrafts, type Drafts } from '../../../platform/drafts/drafts.ts';
@@ -59,7 +61,7 @@ export function createSheets({
        */
       async resolve(
         choice: 'mine' | 'theirs' | 'copy',
-        copy: { boardId: string; title: string },
+        copy: { boardId: ProjectId; title: string },
       ): Promise<SheetRecord | null> {
         const content = session.content();
         const created = choice === 'copy' && content ? await lists.create(copy.boardId, copy.title, content) : null;

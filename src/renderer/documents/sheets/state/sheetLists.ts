@@ -1,9 +1,11 @@
 /** The sheets of each project, and all actions except for editing their content. */
+
 import { createStore } from 'zustand/vanilla';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { SheetListEntry, SheetRecord } from '../../../../shared/channels/sheets.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
 import type { createPageEditLeases } from '../../items/pageEditLeases.ts';
@@ -31,7 +33,7 @@ export function createSheetLists({
   const readAt = new Map<string, number>();
   const reads = createSingleFlight<boolean>();
 
-  const rowsOf = (boardId: string) => store.getState().rowsByBoard[boardId];
+  const rowsOf = (boardId: ProjectId) => store.getState().rowsByBoard[boardId];
   const find = (sheetId: string) =>
     Object.values(store.getState().rowsByBoard)
       .flat()
@@ -39,14 +41,14 @@ export function createSheetLists({
 
   const create = createRepeatableCreation('sheet', (id) => find(id) !== undefined);
 
-  function keep(boardId: string, rows: readonly SheetListEntry[]): void {
+  function keep(boardId: ProjectId, rows: readonly SheetListEntry[]): void {
     store.setState(({ rowsByBoard, errors }) => ({
       rowsByBoard: { ...rowsByBoard, [boardId]: rows },
       errors: { ...errors, [boardId]: null },
     }));
   }
 
-  async function readAll(boardId: string): Promise<SheetListEntry[]> {
+  async function readAll(boardId: ProjectId): Promise<SheetListEntry[]> {
     const rows: SheetListEntry[] = [];
     let more = true;
     while (more) {
@@ -58,7 +60,7 @@ export function createSheetLists({
   }
 
   /** Returns false if the list could not be read. */
-  const load = (boardId: string): Promise<boolean> =>
+  const load = (boardId: ProjectId): Promise<boolean> =>
     reads.run(boardId, async () => {
       readAt.set(boardId, Date.now());
       try {
@@ -83,12 +85,12 @@ export function createSheetLists({
     adopt,
 
     /** Reloads the list for the cards of a board. They all call this at once, which causes only one request. */
-    freshen(boardId: string): void {
+    freshen(boardId: ProjectId): void {
       if (Date.now() - (readAt.get(boardId) ?? 0) >= FRESH_MS) void load(boardId);
     },
 
     /** Returns null if the sheet is not listed, or if the list could not be read. */
-    async refreshRow(sheetId: string, boardId: string): Promise<SheetListEntry | null> {
+    async refreshRow(sheetId: string, boardId: ProjectId): Promise<SheetListEntry | null> {
       return (await load(boardId)) ? (find(sheetId) ?? null) : null;
     },
 
@@ -98,7 +100,7 @@ export function createSheetLists({
       return answer?.success ? (answer.states[0]?.deleted ?? true) : null;
     },
 
-    async create(boardId: string, title: string, snapshot: WorkbookSnapshot): Promise<SheetRecord> {
+    async create(boardId: ProjectId, title: string, snapshot: WorkbookSnapshot): Promise<SheetRecord> {
       const request = { boardId, title, snapshot };
       const { sheet } = await create(request, async (sheetId) =>
         accepted(await invoke('sheets:create', { ...request, sheetId })),
@@ -116,7 +118,7 @@ export function createSheetLists({
     },
 
     /** Copying to the same project creates a duplicate. */
-    async copy(itemId: string, targetBoardId: string, title: string | null): Promise<void> {
+    async copy(itemId: string, targetBoardId: ProjectId, title: string | null): Promise<void> {
       accepted(await invoke('item-copy:copy', { kind: 'sheet', itemId, targetBoardId, title }));
       await load(targetBoardId);
     },
@@ -129,7 +131,7 @@ export function createSheetLists({
       );
     },
 
-    async listTrash(boardId: string): Promise<readonly TrashedItem[]> {
+    async listTrash(boardId: ProjectId): Promise<readonly TrashedItem[]> {
       const { items } = accepted(await invoke('item-trash:list', { boardIds: [boardId] }));
       return items.filter(({ kind }) => kind === 'sheet');
     },

@@ -1,8 +1,10 @@
 /** The cards on boards that open slides. */
+
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { createSlideDocumentNode } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
@@ -16,7 +18,7 @@ import { slideRows } from './slideRows.ts';
 export type SlideCardData = {
   documentId: string;
   /** The project that contains the slides. Cards that older versions have pasted name the project of the board. */
-  boardId: string;
+  boardId: ProjectId;
   title: string;
   label: string;
 };
@@ -33,7 +35,7 @@ export function slideCardOf({ data }: BoardNode): SlideCardData {
 /** Returns null if the lists are not loaded yet, and undefined if the slides are missing from them. */
 export function slidesOfCard(
   node: BoardNode,
-  boardId: string,
+  boardId: ProjectId,
   { rowsByBoard } = slideRows.getState(),
 ): DrawingDocumentSummaryRow | null | undefined {
   const { documentId } = slideCardOf(node);
@@ -43,7 +45,7 @@ export function slidesOfCard(
 }
 
 /** Returns the id of the project that contains the slides, so that those of a team never open in the personal space. */
-export function projectOfSlides(node: BoardNode, boardId: string): string {
+export function projectOfSlides(node: BoardNode, boardId: ProjectId): string {
   const { rowsByBoard } = slideRows.getState();
   const { documentId, boardId: named } = slideCardOf(node);
   const listing = projectsOfCard(node, boardId).filter((id) => rowsByBoard[id]?.some((row) => row.id === documentId));
@@ -64,7 +66,7 @@ export interface PlacedSlides {
   id: string;
   title: string;
   /** The project of the slides, if it differs from the project of the board. */
-  boardId?: string | null;
+  boardId?: ProjectId | null;
 }
 
 export function placeSlides(
@@ -85,7 +87,7 @@ export function placeSlides(
 /** Cards to add when their board opens, by board id. */
 const cardsToPlace = new Map<string, PlacedSlides[]>();
 
-export function placeSlidesOnBoard(boardId: string, row: PlacedSlides): void {
+export function placeSlidesOnBoard(boardId: ProjectId, row: PlacedSlides): void {
   cardsToPlace.set(boardId, [...(cardsToPlace.get(boardId) ?? []), row]);
   openPage('board', { id: boardId });
 }

@@ -1,7 +1,9 @@
 /** Caches the lists of slides, by project, for the cards on boards. */
+
 import { createStore } from 'zustand/vanilla';
 import { pause } from '../../../../shared/async/pause.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import { listDeletedSlides } from '../list/slideCommands.ts';
 import { waitForClosingSlides } from '../session/closingSlides.ts';
@@ -31,7 +33,7 @@ onAccountCleanup(() => {
   slideRows.setState({ rowsByBoard: {} });
 });
 
-export function refreshSlideRows(boardId: string): void {
+export function refreshSlideRows(boardId: ProjectId): void {
   if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
   readAt.set(boardId, Date.now());
   void loadSlideRows(boardId).catch((error: unknown) => {
@@ -40,7 +42,7 @@ export function refreshSlideRows(boardId: string): void {
   });
 }
 
-export async function loadSlideRows(boardId: string): Promise<void> {
+export async function loadSlideRows(boardId: ProjectId): Promise<void> {
   await waitForClosingSlides();
   const request = { documentSpace: drawingSpaceOf(boardId), boardId };
   const { documents } = await callDrawings('drawing-document:list-summaries', request);

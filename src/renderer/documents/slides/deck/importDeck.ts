@@ -1,7 +1,9 @@
 /** Converts a presentation to pages with editable texts and shapes. */
+
 import { inferPagePreset } from '../../../../shared/drawing/pageSetup.ts';
 import { transformDrawingOverlayForPageSetup } from '../../../../shared/drawing/pageSetupTransform.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { Omission } from '../../presentation/editable/omissions.ts';
 import type { ImportedObject, ImportedPicture } from '../../presentation/editable/overlayObjects.ts';
@@ -42,7 +44,7 @@ interface PageContent {
 
 /** Creates new slides. If it fails or `signal` aborts it, they are deleted again. */
 export async function importDeck(
-  { boardId, title }: { boardId: string; title: string },
+  { boardId, title }: { boardId: ProjectId; title: string },
   deck: ImportedPresentation,
   run: DeckRun,
 ): Promise<DeckImport> {
@@ -178,7 +180,7 @@ async function storedForm(object: ImportedObject, readPicture: ReadPicture): Pro
   return media && { ...placePicture(object, media) };
 }
 
-async function drawPreview(slides: GrowingSlides, boardId: string): Promise<{ previewDataUrl: string } | undefined> {
+async function drawPreview(slides: GrowingSlides, boardId: ProjectId): Promise<{ previewDataUrl: string } | undefined> {
   try {
     return { previewDataUrl: await drawDocumentPreview(slides.document(), drawingSpaceOf(boardId), PREVIEW_WIDTH) };
   } catch (error) {

@@ -1,4 +1,5 @@
 /** Converts a presentation in the older PPT format. Each slide becomes an image with selectable text. */
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { discardPdfImport, importAsNewSlides, importIntoSlides, newImportBatchId } from '../import/runImport.ts';
 import { openSources } from '../import/sourceFiles.ts';
 import type { SlideSession } from '../session/slideSession.ts';
@@ -7,7 +8,7 @@ import type { DeckRun } from './readDeck.ts';
 
 export async function importOldDeck(
   file: File,
-  { boardId, title, session }: { boardId: string; title: string; session: SlideSession | null },
+  { boardId, title, session }: { boardId: ProjectId; title: string; session: SlideSession | null },
   { signal, onProgress }: DeckRun,
 ): Promise<DeckImport> {
   const { pages, close } = await openSources([file]);

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
@@ -26,7 +27,7 @@ export type DeckImportState =
   | { status: 'done'; made: readonly DeckImport[]; failed: readonly DeckFailure[] };
 
 export interface DeckPlace {
-  boardId: string;
+  boardId: ProjectId;
   /** The open slides to which the pages are added. Without it, new slides are created for each presentation. */
   session?: SlideSession | undefined;
 }

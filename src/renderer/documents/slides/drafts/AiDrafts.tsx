@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MarkupAiDraftSummary } from '../../../../shared/drawing/slideDraft/draftSummary.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { currentExpectedUserId } from '../../../bridge/index.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
@@ -11,7 +12,7 @@ import { callDrawings } from '../session/drawingCalls.ts';
 import styles from './AiDrafts.module.css';
 
 /** Lists the drafts that AI programs have created for a project. Renders nothing if there are none. */
-export function AiDrafts({ boardId }: { boardId: string }) {
+export function AiDrafts({ boardId }: { boardId: ProjectId }) {
   const { t } = useTranslation('markup');
   const [opening, setOpening] = useState<string | null>(null);
   const [loaded, reload] = useLoaded(async () => {

@@ -11,6 +11,7 @@ import type {
   SlideDraftPage,
 } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { currentExpectedUserId } from '../../../bridge/index.ts';
 import { createAccountAssets } from '../../../project/pictures/accountAssets.ts';
@@ -28,7 +29,7 @@ const PICTURE_NOT_READ = 'board_document_source_load_failed';
 const DELETED: readonly unknown[] = ['broken_reference', 'remote_missing'];
 
 /** Returns the id of the slides. `pictureMissing` is the text that replaces missing images. */
-export async function openDraft(boardId: string, draftId: string, pictureMissing: string): Promise<string> {
+export async function openDraft(boardId: ProjectId, draftId: string, pictureMissing: string): Promise<string> {
   const userId = currentExpectedUserId() ?? '';
   const ofDraft = { draftId, expectedAccountUserId: userId };
   const claimed = await callDrawings('drawing-document:ai-draft-claim', ofDraft);
@@ -45,7 +46,7 @@ export async function openDraft(boardId: string, draftId: string, pictureMissing
  * Returns the slides that were already created from this draft, if the server could not be notified then. Returns null
  * if they were deleted.
  */
-async function slidesMadeBefore(boardId: string, draftId: string, userId: string): Promise<string | null> {
+async function slidesMadeBefore(boardId: ProjectId, draftId: string, userId: string): Promise<string | null> {
   const made = readDraftDocumentMemory()[draftId];
   if (made?.userId !== userId) return null;
   const request = { documentSpace: drawingSpaceOf(boardId), id: made.documentId };
@@ -57,7 +58,7 @@ async function slidesMadeBefore(boardId: string, draftId: string, userId: string
 }
 
 async function makeSlides(
-  boardId: string,
+  boardId: ProjectId,
   ofDraft: { draftId: string; expectedAccountUserId: string },
   claimed: Awaited<ReturnType<typeof callDrawings<'drawing-document:ai-draft-claim'>>>,
   pictureMissing: string,
@@ -101,7 +102,7 @@ async function removePages(documentSpace: DrawingSpace, id: string, importBatchI
   await callDrawings('drawing-document:save', { documentSpace, id, ...change });
 }
 
-function createHidden(boardId: string, { title, pageSetup, background }: NormalizedSlideDraft) {
+function createHidden(boardId: ProjectId, { title, pageSetup, background }: NormalizedSlideDraft) {
   return callDrawings('drawing-document:create', {
     documentSpace: drawingSpaceOf(boardId),
     boardId,
@@ -124,7 +125,7 @@ function withStorableTitles(draft: NormalizedSlideDraft): NormalizedSlideDraft {
 
 interface Filling {
   documentSpace: DrawingSpace;
-  boardId: string;
+  boardId: ProjectId;
   pictureMissing: string;
   /** Marks the new pages. */
   importBatchId: string;

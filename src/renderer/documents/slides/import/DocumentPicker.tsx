@@ -1,6 +1,7 @@
 import { FileText } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { sizeText } from '../../../board/files/documentNode.ts';
 import styles from '../../../ui/folderPicker.module.css';
 import { addToast, Dialog, ListState, Message, SegmentedControl, SkeletonRows } from '../../../ui/index.ts';
@@ -14,7 +15,7 @@ import {
 type Source = DocumentSourceEntry['source'];
 
 export interface DocumentPickerProps {
-  boardId: string;
+  boardId: ProjectId;
   onChoose: (file: File) => void;
   onClose: () => void;
 }

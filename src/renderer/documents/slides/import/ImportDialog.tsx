@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { Button, Dialog, Progress, Skeleton } from '../../../ui/index.ts';
@@ -11,7 +12,7 @@ import { drawingPdfImportErrorCode, type OpenedSources, openSources, type Source
 
 export interface ImportDialogProps {
   files: readonly File[];
-  boardId: string;
+  boardId: ProjectId;
   /** The slides to which the pages are added. Null to create new slides. */
   session: SlideSession | null;
   onClose: () => void;

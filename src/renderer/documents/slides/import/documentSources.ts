@@ -1,6 +1,8 @@
 /** Finds documents in the program that can be converted to slides: on the boards of the project and in the library. */
+
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { LibraryItem } from '../../../../shared/library/libraryRecords.ts';
 import { finiteNumberOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { captureAccountScope, invokeMain } from '../../../bridge/index.ts';
@@ -69,7 +71,7 @@ function extensionOf(name: string): SlideExtension | null {
   return EXTENSIONS.find((extension) => name.toLowerCase().endsWith(`.${extension}`)) ?? null;
 }
 
-export async function listBoardDocuments(boardId: string): Promise<DocumentSourceEntry[]> {
+export async function listBoardDocuments(boardId: ProjectId): Promise<DocumentSourceEntry[]> {
   const scope = captureAccountScope();
   const ownership = drawingSpaceOf(boardId).kind === 'team' ? 'team' : 'owned';
   const canvasIds = canvasLists.getState()[boardId]?.map(({ id }) => id) ?? [null];
@@ -95,7 +97,7 @@ export async function listLibraryDocuments(): Promise<DocumentSourceEntry[]> {
 
 export async function readDocumentSource(
   { source, assetId, name, extension }: DocumentSourceEntry,
-  boardId: string,
+  boardId: ProjectId,
 ): Promise<File> {
   // Other modules detect PDFs by their MIME type.
   const type = extension === 'pdf' ? 'application/pdf' : '';

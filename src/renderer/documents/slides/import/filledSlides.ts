@@ -1,8 +1,10 @@
 /** Creates slides for an import. They stay hidden until they are complete, and are deleted if the import fails. */
+
 import type { CreateDrawingDocument, DrawingChange } from '../../../../shared/channels/drawingDocument.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 type WithoutRevision<Change> = Change extends unknown ? Omit<Change, 'expectedRevision'> : never;
@@ -16,7 +18,7 @@ export interface GrowingSlides {
 
 /** Returns the id of the slides. */
 export async function createFilledSlides(
-  request: Omit<CreateDrawingDocument, 'documentSpace'> & { boardId: string },
+  request: Omit<CreateDrawingDocument, 'documentSpace'> & { boardId: ProjectId },
   fill: (slides: GrowingSlides) => Promise<{ previewDataUrl: string } | undefined>,
 ): Promise<string> {
   const documentSpace = drawingSpaceOf(request.boardId);

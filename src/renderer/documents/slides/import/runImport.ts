@@ -1,5 +1,7 @@
 /** Adds pages to slides one by one. If the import fails or is canceled, all of them are removed. */
+
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { createFilledSlides } from './filledSlides.ts';
 import { presetFor, type SourcePage } from './sourceFiles.ts';
@@ -48,7 +50,7 @@ export async function discardPdfImport(
 }
 
 /** Returns the id of the new slides. */
-export async function importAsNewSlides(boardId: string, title: string, run: ImportRun): Promise<string> {
+export async function importAsNewSlides(boardId: ProjectId, title: string, run: ImportRun): Promise<string> {
   const [first] = run.pages;
   if (!first) throw codedError('drawing_pdf_invalid');
   const importBatchId = newImportBatchId();

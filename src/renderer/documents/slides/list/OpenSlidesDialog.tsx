@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { Dialog, ListState, Message, SegmentedControl, SkeletonTiles } from '../../../ui/index.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
 import { SlideCard } from './SlideCard.tsx';
@@ -17,7 +18,7 @@ export function OpenSlidesDialog({
   onOpen,
   onClose,
 }: {
-  boardId: string;
+  boardId: ProjectId;
   title?: string;
   actions?: ReactNode;
   onOpen: OnOpen;
@@ -45,7 +46,7 @@ export function OpenSlidesDialog({
   );
 }
 
-function Choices({ boardId, view, onOpen }: { boardId: string; view: View; onOpen: OnOpen }) {
+function Choices({ boardId, view, onOpen }: { boardId: ProjectId; view: View; onOpen: OnOpen }) {
   const { t } = useTranslation('markup');
   const [loaded, reload] = useSlideList(boardId, view);
   const rows = loaded.status === 'ready' ? loaded.value : [];

@@ -2,6 +2,7 @@ import { FileInput, FileText, Plus, Presentation } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { ActionMenu, addToast, Button, ListState, SegmentedControl, SkeletonTiles } from '../../../ui/index.ts';
@@ -23,7 +24,7 @@ import { useSlideMenu } from './useSlideMenu.tsx';
 const CHIP_LABELS = { all: 'chipAll', tarvex: 'chipTarvex', pptx: 'chipPptx' } as const;
 
 export interface SlideSectionProps {
-  boardId: string;
+  boardId: ProjectId;
   canEdit: boolean;
   /** The PowerPoint files of the project, shown below its slides. */
   presentations?: { count: number; list: ReactNode };

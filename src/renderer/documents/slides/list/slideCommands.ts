@@ -1,8 +1,10 @@
 /** Creates, copies and deletes slides, for the project screen and for the workspace. */
+
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { DrawingDocumentSummaryRow, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
@@ -12,11 +14,11 @@ import { describeSlideError } from '../errorTexts.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 
-export function openSlides(boardId: string, documentId: string, canvas: string | null = null): void {
+export function openSlides(boardId: ProjectId, documentId: string, canvas: string | null = null): void {
   openPage('slides', { id: boardId, document: documentId, ...(canvas && { canvas }) });
 }
 
-export async function createBlankSlides(boardId: string): Promise<PublicDrawingDocument> {
+export async function createBlankSlides(boardId: ProjectId): Promise<PublicDrawingDocument> {
   const { document } = await callDrawings('drawing-document:create', {
     documentSpace: drawingSpaceOf(boardId),
     boardId,
@@ -29,7 +31,7 @@ export async function createBlankSlides(boardId: string): Promise<PublicDrawingD
 /** Prevents a double click from creating two documents. */
 const creations = createSingleFlight<void>();
 
-export async function createSlides(boardId: string, canvas: string | null = null): Promise<void> {
+export async function createSlides(boardId: ProjectId, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
   await creations.run(boardId, async () => {
     const document = await createBlankSlides(boardId);
@@ -38,7 +40,7 @@ export async function createSlides(boardId: string, canvas: string | null = null
 }
 
 /** Creates a full copy and opens it instead of the original. */
-export async function saveSlidesAs(session: SlideSession, boardId: string): Promise<void> {
+export async function saveSlidesAs(session: SlideSession, boardId: ProjectId): Promise<void> {
   if (!(await session.flush({ withPreview: true }))) throw codedError(session.store.getState().error ?? 'unsaved');
   const { document } = session.store.getState();
   if (!document) return;
@@ -54,7 +56,7 @@ export async function saveSlidesAs(session: SlideSession, boardId: string): Prom
 }
 
 /** Returns whether the slides were deleted. */
-export async function deleteSlides(boardId: string, { id, title }: { id: string; title: string }): Promise<boolean> {
+export async function deleteSlides(boardId: ProjectId, { id, title }: { id: string; title: string }): Promise<boolean> {
   const isAgreed = await confirm({
     title: i18n.t('markup:documents.removeQuestion', { name: title }),
     message: i18n.t('markup:documents.removeDetail'),
@@ -93,7 +95,7 @@ function confirmFinalDelete(name: string): Promise<boolean> {
 }
 
 export async function renameSlides(
-  boardId: string,
+  boardId: ProjectId,
   { id, serverOnly }: Pick<DrawingDocumentSummaryRow, 'id' | 'serverOnly'>,
   title: string,
 ): Promise<void> {
@@ -117,7 +119,7 @@ export async function renameSlides(
 
 /** Without a target, the copy is created in the same project. */
 export async function copySlides(
-  boardId: string,
+  boardId: ProjectId,
   { id: itemId, title }: { id: string; title: string },
   target?: CopyTarget,
 ): Promise<void> {
@@ -135,7 +137,7 @@ export async function copySlides(
   if (!answer.success) throw codedError(answer.error);
 }
 
-export async function listDeletedSlides(boardId: string): Promise<readonly TrashedItem[]> {
+export async function listDeletedSlides(boardId: ProjectId): Promise<readonly TrashedItem[]> {
   const answer = await invokeMain('item-trash:list', { boardIds: [boardId] });
   if (!answer.success) throw codedError(answer.error);
   return answer.items.filter(({ kind }) => kind === 'slides');

@@ -1,7 +1,9 @@
 /** Draws previews for slides that have none stored, such as new copies and slides from another computer. */
+
 import { type RefObject, useEffect, useState } from 'react';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { createPromiseCache } from '../../../bridge/index.ts';
 import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
@@ -20,7 +22,7 @@ onAccountCleanup(drawn.clear);
  */
 export function useSlidePreview(
   row: DrawingDocumentSummaryRow | null | undefined,
-  boardId: string,
+  boardId: ProjectId,
   place: RefObject<Element | null>,
 ): string | null | undefined {
   const [picture, setPicture] = useState<string | null>();
@@ -54,7 +56,7 @@ export function useSlidePreview(
   return stored ?? picture;
 }
 
-async function draw(id: string, boardId: string): Promise<string> {
+async function draw(id: string, boardId: ProjectId): Promise<string> {
   const documentSpace = drawingSpaceOf(boardId);
   const { document } = await callDrawings('drawing-document:load', { documentSpace, id });
   const { drawDocumentPreview } = await import('../canvas/documentPreview.ts');

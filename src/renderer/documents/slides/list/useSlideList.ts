@@ -1,11 +1,12 @@
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { byLastUse, recentItems } from '../../items/recentItems.ts';
 import { waitForClosingSlides } from '../session/closingSlides.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 /** "all" includes the account's slides in other projects, and those that are in no project. */
-export function useSlideList(boardId: string, view: 'current' | 'all') {
+export function useSlideList(boardId: ProjectId, view: 'current' | 'all') {
   return useLoaded(async () => {
     await waitForClosingSlides();
     const documentSpace = drawingSpaceOf(boardId);

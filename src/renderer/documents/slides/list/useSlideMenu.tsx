@@ -2,6 +2,7 @@ import { FileDown } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { addToast, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
 import { CopyItemDialog } from '../../items/CopyItemDialog.tsx';
 import { openSlideWindow } from '../../items/documentWindows.ts';
@@ -16,7 +17,7 @@ type Row = DrawingDocumentSummaryRow;
 const NO_GROUP: MenuGroup = { entries: [] };
 
 /** The menu of the slides in a project's list. */
-export function useSlideMenu(boardId: string, canEdit: boolean, reload: () => Promise<void>) {
+export function useSlideMenu(boardId: ProjectId, canEdit: boolean, reload: () => Promise<void>) {
   const { t } = useTranslation(['slideCards', 'markup', 'pages', 'common']);
   const [menu, setMenu] = useState<{ row: Row; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);

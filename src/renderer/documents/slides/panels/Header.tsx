@@ -2,6 +2,7 @@ import { FileDown, FilePlus2, FolderOpen, Printer, Redo2, Save, SaveAll, Undo2, 
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { ActionMenu, addToast, IconButton } from '../../../ui/index.ts';
 import { EditorToolbar } from '../../items/chrome/EditorToolbar.tsx';
@@ -13,7 +14,7 @@ import { ServerMark, StatusPill } from './StatusPill.tsx';
 import styles from './Workspace.module.css';
 
 export interface HeaderProps {
-  boardId: string;
+  boardId: ProjectId;
   canvas: string | null;
   onNew: () => void;
   onOpen: () => void;

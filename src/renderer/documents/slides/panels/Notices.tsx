@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { addToast, Button } from '../../../ui/index.ts';
@@ -9,7 +10,7 @@ import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
 
 /** Shows why the slides can't be edited, saved or sent, with a button that helps. */
-export function Notices({ boardId }: { boardId: string }) {
+export function Notices({ boardId }: { boardId: ProjectId }) {
   const { t } = useTranslation('markup');
   const { session, media } = useWorkspace();
   const { access, server, saveState, error, isMasterOpen } = useSlides((state) => state);

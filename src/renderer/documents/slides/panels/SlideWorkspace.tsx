@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { chooseFiles, useMainEvent } from '../../../bridge/index.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
@@ -39,7 +40,7 @@ const FOLLOW_MS = 10_000;
 
 export interface SlideWorkspaceProps {
   session: SlideSession;
-  boardId: string;
+  boardId: ProjectId;
   /** The board that the user came from, for the back button. */
   canvas: string | null;
 }

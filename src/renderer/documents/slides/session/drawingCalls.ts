@@ -5,6 +5,7 @@ import type { DrawingDocumentCalls, DrawingDocumentReply } from '../../../../sha
 import type { Calls } from '../../../../shared/channels/index.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import { projects } from '../../../project/index.ts';
 import { findBoard } from '../../../project/state/projectsState.ts';
@@ -13,7 +14,7 @@ type Channel = keyof DrawingDocumentCalls & keyof Calls;
 type Granted<Name extends Channel> = Exclude<DrawingDocumentCalls[Name]['answer'], { ok: false }>;
 
 /** Slides in a project of a team belong to the team, all others to the account. */
-export function drawingSpaceOf(boardId: string): DrawingSpace {
+export function drawingSpaceOf(boardId: ProjectId): DrawingSpace {
   const place = findBoard(projects.store.getState().projects, boardId);
   return place && isTeamProjectAccess(place.project) ? { kind: 'team', boardId } : { kind: 'personal' };
 }

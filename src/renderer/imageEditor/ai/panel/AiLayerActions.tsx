@@ -1,6 +1,7 @@
 import { Columns2, Repeat2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { ImageLayer } from '../../../../shared/imageEditor/imageDocument.ts';
 import { reportUnreadSettings } from '../../../ai/kit/page/openTool.ts';
 import { Button } from '../../../ui/index.ts';
@@ -12,7 +13,7 @@ import styles from './AiPanel.module.css';
 interface AiLayerActionsProps {
   layer: ImageLayer;
   recipe: NonNullable<ReturnType<typeof layerRecipeReference>>;
-  boardId: string | null;
+  boardId: ProjectId | null;
   onReopened: () => void;
 }
 

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { Size } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { QualityChoice } from '../../../ai/kit/page/QualityChoice.tsx';
 import { StyleChoice } from '../../../ai/kit/presets/StyleChoice.tsx';
 import { IMAGE_SIZES, usableQuality } from '../../../ai/tools/quality.ts';
@@ -30,7 +31,7 @@ const TOOLS: readonly (readonly [AiToolId, LucideIcon])[] = [
 
 interface AiPanelProps {
   /** The board that the document belongs to. Its team pays for the run, and its server reads the pictures. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   /** Locks the editor while the pictures are being uploaded. */
   onSending: (tool: AiToolId | null) => void;
   onStarted: () => void;
@@ -133,7 +134,7 @@ function ScopeChoice({ scope }: { scope: Scope }) {
 interface ToolFieldsProps {
   state: AiPanelState;
   source: Size | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
 }
 
 function ToolFields({ state, source, boardId }: ToolFieldsProps) {

@@ -1,6 +1,7 @@
 import { Sparkles, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { assetsOfBoard } from '../../../ai/kit/source/sourceAssets.ts';
 import { failureText } from '../../../ai/run/failures.ts';
 import { cancelJob, resubmit } from '../../../ai/run/runs.ts';
@@ -15,7 +16,7 @@ import { hasResult, type SentRunRecord } from '../sentRuns.ts';
 import styles from './AiPanel.module.css';
 
 interface WaitingRowsProps {
-  boardId: string | null;
+  boardId: ProjectId | null;
   depth: number;
   /** The layer above which the results will be placed, or null for results that go on top of all layers. */
   sourceId: string | null;

@@ -2,6 +2,7 @@ import { ImagePlus, Plus, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IMG_EDIT_MAX_EDIT_REQUESTS } from '../../../../shared/ai/imageEditFeaturePolicy.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { Thumbnail } from '../../../ai/kit/source/PictureGrid.tsx';
 import { assetsOfBoard } from '../../../ai/kit/source/sourceAssets.ts';
 import { Button, IconButton, TextArea } from '../../../ui/index.ts';
@@ -11,7 +12,7 @@ import styles from './AiPanel.module.css';
 import { FloatingReferencePicker } from './FloatingReferencePicker.tsx';
 
 /** The list of requested changes, each with its own area and reference picture. */
-export function EditRequests({ requests, boardId }: { requests: readonly EditDraft[]; boardId: string | null }) {
+export function EditRequests({ requests, boardId }: { requests: readonly EditDraft[]; boardId: ProjectId | null }) {
   const { t } = useTranslation('imageEditor');
   const selection = useEditorDocument((state) => state.selection);
   const change = (id: string, changes: Partial<EditDraft>) =>
@@ -56,7 +57,7 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
 interface RequestProps {
   request: EditDraft;
   number: number | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
   hasArea: boolean;
   onChange: (changes: Partial<EditDraft>) => void;
   onRemove: () => void;

@@ -2,6 +2,7 @@ import { FolderOpen } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Size } from '../../../../shared/board/model.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { type ImageLayer, walkLayers } from '../../../../shared/imageEditor/imageDocument.ts';
 import { SourcePicker } from '../../../ai/kit/source/SourcePicker.tsx';
 import { storePicture } from '../../../ai/run/storePicture.ts';
@@ -26,7 +27,7 @@ type SortOrder = 'order' | 'name';
 
 interface FloatingReferencePickerProps {
   open: boolean;
-  boardId: string | null;
+  boardId: ProjectId | null;
   /** The button that opens the picker. */
   children: ReactNode;
   onClose: () => void;
@@ -146,7 +147,7 @@ function ItemPicture({ editor, layerId }: { editor: ImageEditor; layerId: string
   return layer?.type === 'raster' ? <LayerThumbnail layerId={layerId} field="canvas" box={layer} /> : null;
 }
 
-async function storeLayer(editor: ImageEditor, layerId: string, boardId: string | null): Promise<string | null> {
+async function storeLayer(editor: ImageEditor, layerId: string, boardId: ProjectId | null): Promise<string | null> {
   const doc = editor.doc();
   const layer = [...walkLayers(doc.layers)].find(({ id }) => id === layerId);
   const [box] = layer ? contentBoxes(layer, editor.document.surfaces) : [];

@@ -1,4 +1,5 @@
 /** Saves a document on the server: first the new tiles and the preview, then the document that refers to them. */
+
 import { pause } from '../../../../shared/async/pause.ts';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import type { AssetSaveAnswer } from '../../../../shared/channels/asset.ts';
@@ -10,6 +11,7 @@ import type {
 } from '../../../../shared/channels/imageDoc.ts';
 import type { UnattachedAsset } from '../../../../shared/channels/imageEditorDraft.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { ImageDocument } from '../../../../shared/imageEditor/imageDocument.ts';
 import { assetIdsOf, isImageDocument } from '../../../../shared/imageEditor/imageDocumentShape.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
@@ -35,7 +37,7 @@ const MAX_REPAIRS = 50;
 const RATE_LIMIT_WAIT_MS = 15_000;
 
 /** Rejects with the error code of the server and its `details`. */
-export async function requestImageDoc(boardId: string | null, operation: ImageDocOperation) {
+export async function requestImageDoc(boardId: ProjectId | null, operation: ImageDocOperation) {
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) throw codedError('not_authenticated');
   const team = boardId && namesTeamBoard(boardId) ? { boardId } : {};
@@ -52,7 +54,7 @@ export async function requestImageDoc(boardId: string | null, operation: ImageDo
 }
 
 /** Returns null if this account has no such document. */
-export async function loadImageDoc(boardId: string | null, docId: string): Promise<SavedImageDoc | null> {
+export async function loadImageDoc(boardId: ProjectId | null, docId: string): Promise<SavedImageDoc | null> {
   const result = await requestImageDoc(boardId, { operation: 'get', docId });
   if (result === null) return null;
   const { doc, saveId } = recordOf(result);
@@ -61,7 +63,7 @@ export async function loadImageDoc(boardId: string | null, docId: string): Promi
 }
 
 interface SaveParts {
-  boardId: string | null;
+  boardId: ProjectId | null;
   /** The save that the document is based on, or null to create the document. */
   baseSaveId: string | null;
   saveId: string;

@@ -1,6 +1,8 @@
 /** The local copy of an open document. It contains the changes that are not on the server yet, and survives a crash. */
+
 import type { Calls } from '../../../../shared/channels/index.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { ImageEditorDraft, ImageEditorDraftSummary } from '../../../../shared/imageEditor/draft.ts';
 import type { ImageDocument } from '../../../../shared/imageEditor/imageDocument.ts';
 import { isImageDocument } from '../../../../shared/imageEditor/imageDocumentShape.ts';
@@ -10,7 +12,7 @@ import type { SurfaceTiles } from './surfaceTiles.ts';
 import { arrangeTiles, digestOf, joinTiles, packOf, splitTiles, type TilePack } from './tilePacks.ts';
 
 export interface WorkingCopyPlace {
-  boardId: string | null;
+  boardId: ProjectId | null;
   nodeId: string | null;
   fileName: string;
 }
@@ -45,7 +47,7 @@ function writeCopy(copy: Calls['image-editor-draft:write']['argument']) {
   return invokeMain('image-editor-draft:write', copy);
 }
 
-export async function listWorkingCopies(boardId?: string): Promise<readonly ImageEditorDraftSummary[]> {
+export async function listWorkingCopies(boardId?: ProjectId): Promise<readonly ImageEditorDraftSummary[]> {
   const request = { ...account(), ...(boardId && { boardId }) };
   return (await unwrap(invokeMain('image-editor-draft:list', request))).drafts;
 }

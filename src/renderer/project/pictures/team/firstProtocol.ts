@@ -5,6 +5,7 @@
 
 import type { TeamPendingImage, TeamUploadReplay } from '../../../../shared/channels/teamAssets.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { EXT_BY_MIME, isTeamImageMimeType } from '../../../../shared/teamAssets/uploadV2Values.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
 import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
@@ -16,7 +17,7 @@ type Pending = Pick<TeamPendingImage, 'nodeId' | 'mimeType' | 'geometry' | 'byte
  * The images of cancelled uploads, by the operation id of the next attempt. The journal no longer has them, but undo or a
  * paste can bring them back after their board was closed.
  */
-const cancelledImages = new Map<string, Pending & { boardId: string }>();
+const cancelledImages = new Map<string, Pending & { boardId: ProjectId }>();
 const MAX_CANCELLED = 32;
 
 onAccountCleanup(() => cancelledImages.clear());

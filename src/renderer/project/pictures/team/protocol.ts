@@ -1,4 +1,5 @@
 /** The interface of the two upload protocols for team storage. Both continue unfinished uploads after a crash. */
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { TeamAssetAuthorityKind, TeamImageExtension } from '../../../../shared/teamAssets/uploadV2Messages.ts';
 import type { TeamImageGeometry } from '../../../../shared/teamAssets/uploadV2Values.ts';
 import { isFlagOn } from '../../../bridge/index.ts';
@@ -40,7 +41,7 @@ export interface TeamUploadProtocol {
 
 export interface TeamPlace {
   expectedUserId: string;
-  boardId: string;
+  boardId: ProjectId;
   authorityKind: TeamAssetAuthorityKind;
 }
 

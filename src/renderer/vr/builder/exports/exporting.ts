@@ -26,14 +26,14 @@ export async function exportTour(kind: 'zip' | 'backup', target: OpenTarget, nam
     const { project } = tourSession.store.getState();
     const isSaved = project?.id !== target.projectId || (await tourSession.flush());
     if (kind === 'zip' && !isSaved) throw codedError('vr_save_failed');
-    const { projectId, organizationId } = target;
+    const { projectId: tourId, organizationId } = target;
     // A backup contains the current edits even if they can't be saved, so that users can rescue them.
     const unsaved = isSaved ? undefined : project;
     const answer = answerOf(
       kind === 'zip'
-        ? await invokeMain('vr-builder:export-zip', { projectId, organizationId })
+        ? await invokeMain('vr-builder:export-zip', { projectId: tourId, organizationId })
         : await invokeMain('vr-builder:export-vrproj', {
-            projectId,
+            projectId: tourId,
             organizationId,
             ...(unsaved && { project: unsaved }),
           }),

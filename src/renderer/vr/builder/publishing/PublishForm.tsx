@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VrPublishedPage } from '../../../../shared/channels/vrBuilder.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import {
   calculatePublishExpiresAt,
@@ -137,7 +138,7 @@ type SlugProblem = (typeof PROBLEMS)[number] | null;
  * Returns what is wrong with the slug. The format is checked immediately, and after a short delay the server is asked
  * whether the slug is taken.
  */
-function useSlugProblem(projectId: string, slug: string | null): SlugProblem {
+function useSlugProblem(tourId: TourId, slug: string | null): SlugProblem {
   const [taken, setTaken] = useState<{ slug: string; code: SlugProblem } | null>(null);
   const code = slug === null ? null : validateSlug(slug).code;
   useEffect(() => {
@@ -145,7 +146,7 @@ function useSlugProblem(projectId: string, slug: string | null): SlugProblem {
     let isWanted = true;
     const timer = setTimeout(async () => {
       // If the request fails, the server checks the slug again when the tour is published.
-      const answer = await invokeMain('vr-builder:publish-v2-slug', { projectId, slug }).then(
+      const answer = await invokeMain('vr-builder:publish-v2-slug', { projectId: tourId, slug }).then(
         publishAnswerOf,
         () => null,
       );
@@ -156,7 +157,7 @@ function useSlugProblem(projectId: string, slug: string | null): SlugProblem {
       isWanted = false;
       clearTimeout(timer);
     };
-  }, [projectId, slug, code]);
+  }, [tourId, slug, code]);
   return code ?? (taken?.slug === slug ? taken.code : null);
 }
 

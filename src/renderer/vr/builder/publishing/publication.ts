@@ -1,8 +1,10 @@
 /** Runs a publication. It continues while its dialog is closed, and the dialog shows it again when it is opened. */
+
 import { createStore } from 'zustand/vanilla';
 import { pause } from '../../../../shared/async/pause.ts';
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import { invokeMain, onMainEvent } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
@@ -11,7 +13,7 @@ import { tourSession } from '../tour/tourSession.ts';
 import { openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
 
 export interface PublishRequest {
-  projectId: string;
+  projectId: TourId;
   slug: string;
   months: number;
   mode: 'new' | 'republish';
@@ -23,15 +25,15 @@ export type PublicationState =
   | { status: 'idle' }
   | {
       status: 'running';
-      projectId: string;
+      projectId: TourId;
       stage: VrPublishProgress['stage'];
       percent: number;
       files: { completed: number; total: number } | null;
       isCanceling: boolean;
       canCancel: boolean;
     }
-  | { status: 'done'; projectId: string; url: string; isPaused: boolean }
-  | { status: 'failed'; projectId: string; code: string };
+  | { status: 'done'; projectId: TourId; url: string; isPaused: boolean }
+  | { status: 'failed'; projectId: TourId; code: string };
 
 export const publication = createStore<PublicationState>(() => ({ status: 'idle' }));
 
@@ -46,7 +48,7 @@ export function overallPercent(percent: number, round: number, rounds: number): 
 }
 
 export async function startPublication({ isPaused = false, ...request }: PublishRequest): Promise<void> {
-  const { projectId, mode } = request;
+  const { projectId: tourId, mode } = request;
   const rounds = mode === 'new' ? 2 : 1;
   let round = 1;
   let last: VrPublishProgress['stage'] = 'preparing';
@@ -57,7 +59,7 @@ export async function startPublication({ isPaused = false, ...request }: Publish
     // In the second round, a new page is already online.
     const canCancel = stage !== 'finalizing' && stage !== 'completed' && round === 1;
     publication.setState({
-      ...{ status: 'running', projectId, stage, canCancel },
+      ...{ status: 'running', projectId: tourId, stage, canCancel },
       isCanceling: canCancel && held.status === 'running' && held.isCanceling,
       percent: overallPercent(percent, round, rounds),
       files: stage === 'uploading' && total > 0 ? { completed, total } : null,
@@ -70,28 +72,28 @@ export async function startPublication({ isPaused = false, ...request }: Publish
     const answer = await invokeMain('vr-builder:publish-v2-start', request);
     const { personalSourceSession } = answer;
     if (personalSourceSession) {
-      const isOpen = tourSession.store.getState().project?.id === projectId;
+      const isOpen = tourSession.store.getState().project?.id === tourId;
       if (isOpen) tourSession.attachSource(personalSourceSession);
       // The user has closed the tour in the meantime. It must not stay locked for other computers.
-      else await releaseTour(projectId);
+      else await releaseTour(tourId);
     }
     const result = publishAnswerOf(answer);
-    publication.setState({ status: 'done', projectId, url: result.publishUrl ?? '', isPaused }, true);
+    publication.setState({ status: 'done', projectId: tourId, url: result.publishUrl ?? '', isPaused }, true);
   } catch (error) {
     const code = messageOf(error);
     publication.setState(
-      code === 'vr_publish_cancelled' ? { status: 'idle' } : { status: 'failed', projectId, code },
+      code === 'vr_publish_cancelled' ? { status: 'idle' } : { status: 'failed', projectId: tourId, code },
       true,
     );
   } finally {
     stopListening();
   }
-  if (projectId !== watchedProjectId) notifyResult();
+  if (tourId !== watchedProjectId) notifyResult();
 }
 
 /** Call this with the tour whose publish dialog is open, and with null when it closes. */
-export function watchPublication(projectId: string | null): void {
-  watchedProjectId = projectId;
+export function watchPublication(tourId: TourId | null): void {
+  watchedProjectId = tourId;
 }
 
 /** Without this, users who have closed the dialog would not notice that the publication has failed. */
@@ -116,8 +118,8 @@ export async function cancelPublication(): Promise<void> {
   if (running.status !== 'running' || !running.canCancel) return;
   publication.setState({ ...running, isCanceling: true });
   for (;;) {
-    const { projectId } = running;
-    const answer = await invokeMain('vr-builder:publish-v2-cancel', { projectId }).catch(() => null);
+    const { projectId: tourId } = running;
+    const answer = await invokeMain('vr-builder:publish-v2-cancel', { projectId: tourId }).catch(() => null);
     if (answer?.success && answer.cancelRequested) return;
     await pause(CANCEL_RETRY_MS);
     const newest = publication.getState();

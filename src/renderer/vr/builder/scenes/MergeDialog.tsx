@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
@@ -20,7 +21,7 @@ export function MergeDialog({ onClose }: { onClose: () => void }) {
     return projects.filter(({ id }) => id !== project.id);
   });
 
-  const merge = async (sourceProjectId: string) => {
+  const merge = async (sourceProjectId: TourId) => {
     setRunning(sourceProjectId);
     try {
       const answer = await mergeInto(project, sourceProjectId);
@@ -68,7 +69,7 @@ export function MergeDialog({ onClose }: { onClose: () => void }) {
 }
 
 /** Repeats the merge if the tour has changed, for example because panoramas are being added. */
-async function mergeInto(project: VrProject, sourceProjectId: string) {
+async function mergeInto(project: VrProject, sourceProjectId: TourId) {
   for (;;) {
     await tourSession.flush();
     const current = tourSession.store.getState().project ?? project;

@@ -1,4 +1,5 @@
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { TourId } from '../../../../shared/ids.ts';
 import { VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY } from '../../../../shared/vr/vrProjectSchema.ts';
 import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import { invokeMain } from '../../../bridge/index.ts';
@@ -6,7 +7,7 @@ import { withLeadFormTexts } from './tourEdits.ts';
 import { answerOf, hasCloudCopy, tourSession } from './tourSession.ts';
 
 export interface OpenTarget {
-  projectId: string;
+  projectId: TourId;
   /** Set for tours of a team. */
   organizationId?: string | undefined;
   /** Discards the edits on this computer and loads the version from the cloud. */
@@ -53,9 +54,9 @@ export async function leaveTour(): Promise<boolean> {
 export const runningRelease = (): Promise<void> | null => releasing;
 
 /** Releases the tour, so that colleagues can edit it. If the last edits can't be sent now, the main process retries. */
-export async function releaseTour(projectId: string): Promise<void> {
+export async function releaseTour(tourId: TourId): Promise<void> {
   try {
-    answerOf(await invokeMain('vr-builder:team-source', { action: 'release', projectId }));
+    answerOf(await invokeMain('vr-builder:team-source', { action: 'release', projectId: tourId }));
   } catch (error) {
     console.warn('[vr] a tour is not released yet:', messageOf(error));
   }

@@ -223,9 +223,9 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     },
 
     /** Call it when the tour has got a copy in the cloud. */
-    attachSource({ projectId, source, status }: VrPersonalSourceSession): void {
+    attachSource({ projectId: tourId, source, status }: VrPersonalSourceSession): void {
       const { project } = store.getState();
-      if (project?.id !== projectId || !source) return;
+      if (project?.id !== tourId || !source) return;
       const bind = (version: VrProject) => ({ ...version, personalSource: source });
       const bound = bind(project);
       if (saved === project) saved = bound;

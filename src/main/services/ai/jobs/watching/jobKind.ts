@@ -5,6 +5,7 @@
 
 import { type AiJob, aiJobOfType } from '../../../../../shared/ai/aiJobTable.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import type { ProjectId, WorkspaceId } from '../../../../../shared/ids.ts';
 import {
   firstPresent,
   firstText,
@@ -22,11 +23,11 @@ export interface WatchedJob {
   expectedAccountScope: AccountScope | null;
   /** The placeholder node. */
   tempTaskId: string | null;
-  boardId: string | null;
+  boardId: ProjectId | null;
   sourceAssetId: string | null;
   sourceNodeId: string | null;
   /** The organization and project of a job on a team board. */
-  team: { organizationId: string | null; projectId: string | null } | null;
+  team: { organizationId: string | null; projectId: WorkspaceId | null } | null;
 }
 
 export type CompletedJob = JobEventDetails<'job:completed'>;

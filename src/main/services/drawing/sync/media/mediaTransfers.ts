@@ -2,8 +2,10 @@
  * Uploads and downloads the images of documents: personal ones as the user's assets, those of team boards as the team's
  * assets.
  */
+
 import { randomUUID } from 'node:crypto';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../../shared/ids.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 
 export interface MediaUpload {
@@ -17,7 +19,7 @@ export interface MediaUpload {
 export interface MediaRead {
   assetId: string;
   /** The board that permits the read. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   isTeamBoard: boolean;
   expectedAccountScope: AccountScope;
 }
@@ -25,7 +27,7 @@ export interface MediaRead {
 export interface MediaTransfers {
   uploadMedia(upload: MediaUpload & { userId: string }): Promise<unknown>;
   /** If the team refuses the image, this throws an error whose `code` says why. */
-  uploadTeamMedia(upload: MediaUpload & { boardId: string; documentId: string }): Promise<unknown>;
+  uploadTeamMedia(upload: MediaUpload & { boardId: ProjectId; documentId: string }): Promise<unknown>;
   readMedia(read: MediaRead): Promise<Uint8Array>;
 }
 

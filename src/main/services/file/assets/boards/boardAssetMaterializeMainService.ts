@@ -3,8 +3,10 @@
  * transferred to this computer. This module neither retries nor rolls back: the window can repeat the call with the
  * same operation id.
  */
+
 import { z } from 'zod';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../../shared/ids.ts';
 import { readExact } from '../../../../../shared/records/exactRecord.ts';
 import { sha256Hex, uuid } from '../../../../../shared/records/shapes.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
@@ -24,8 +26,8 @@ import {
 
 export interface BoardAssetMaterializeInput {
   operationId: string;
-  sourceBoardId: string;
-  targetBoardId: string;
+  sourceBoardId: ProjectId;
+  targetBoardId: ProjectId;
   sourceAssetIds: readonly string[];
   documentDescriptors?: readonly BoardDocumentDescriptor[] | null;
   sourceOrigin?: 'local' | 'shared';
@@ -36,8 +38,8 @@ export interface BoardAssetMaterializeInput {
 export interface BoardAssetMaterializeResult {
   readonly success: true;
   readonly operationId: string;
-  readonly sourceBoardId: string;
-  readonly targetBoardId: string;
+  readonly sourceBoardId: ProjectId;
+  readonly targetBoardId: ProjectId;
   /** In the requested order. */
   readonly assets: readonly MaterializedBoardAsset[];
   readonly documentAdmissions?: readonly BoardDocumentAdmission[];

@@ -1,5 +1,7 @@
 /** Manages images that the draft of an AI request uses. */
+
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../../shared/ids.ts';
 import { slicesOf } from '../../../../../shared/records/slices.ts';
 import { authSessionProvider as provider, userIdOf } from '../../../../supabase/auth/authSessionProvider.ts';
 import {
@@ -21,7 +23,7 @@ export interface DraftReferenceRelease {
   draftId: string;
   feature?: string | null;
   ownerScope?: string | null;
-  boardId?: string | null;
+  boardId?: ProjectId | null;
   candidates?: unknown;
   expectedUserId?: string | null;
 }

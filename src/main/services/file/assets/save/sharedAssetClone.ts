@@ -1,5 +1,6 @@
 import { extToMime } from '../../../../../shared/assets/assetMimeUtils.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../../shared/ids.ts';
 import { resolveAssetForRead } from '../read/assetHealthRepairService.ts';
 import { prepareAssetLocally } from './assetPreparation.ts';
 import { publishPreparedAsset } from './assetSave.ts';
@@ -7,7 +8,7 @@ import { createRequiredAssetWriteAccountGuard, type ExpectedAccount } from './as
 
 export interface SharedAssetCloneInput extends ExpectedAccount {
   sourceAssetId?: string | null;
-  sourceBoardId?: string | null;
+  sourceBoardId?: ProjectId | null;
 }
 
 export interface SharedAssetCloneResult {

@@ -1,4 +1,5 @@
 /** The channel for boards that show a stored presentation page by page. */
+
 import { z } from 'zod';
 import {
   MAX_BOARD_DOCUMENT_BYTES,
@@ -6,6 +7,7 @@ import {
 } from '../../../../../shared/board/assets/boardDocuments.ts';
 import type { FileCalls } from '../../../../../shared/channels/file.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../../shared/ids.ts';
 import { readExact } from '../../../../../shared/records/exactRecord.ts';
 import { anyValue, sha256Hex, wholeNumber } from '../../../../../shared/records/shapes.ts';
 import {
@@ -101,7 +103,7 @@ export function createBoardDocumentPresentationConvertService({
 
   /** For some stored files, the id is not the hash of their bytes. This asks the server for the right hash. */
   async function requireProof(
-    { assetId, boardId, checksumSha256 }: { assetId: string; boardId: string; checksumSha256: string },
+    { assetId, boardId, checksumSha256 }: { assetId: string; boardId: ProjectId; checksumSha256: string },
     scope: AccountScope,
   ): Promise<void> {
     const body = { boardId, assetId };

@@ -1,6 +1,8 @@
 /** Parses the messages that the collaboration server sends in addition to the document. */
+
 import { z } from 'zod';
 import type { BoardCanvasEntry } from '../../../../../shared/board/records.ts';
+import type { ProjectId } from '../../../../../shared/ids.ts';
 import { parsedJson } from '../../../../../shared/records/looseValues.ts';
 import { instant } from '../../../../../shared/records/shapes.ts';
 import { protocolError } from '../inputs.ts';
@@ -68,7 +70,7 @@ export type ServerNotice =
   | { kind: 'ignored' };
 
 interface Addressee {
-  boardId: string;
+  boardId: ProjectId;
   connectionId: string;
 }
 

@@ -1,7 +1,9 @@
 /** Asks the API server which collaboration server handles a board, if there are several. */
+
 import { z } from 'zod';
 import { withDeadline } from '../../../../../shared/async/deadline.ts';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../../shared/ids.ts';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { httpFetch } from '../../../../utils/http.ts';
 import { serverNow } from '../../../../utils/serverClock.ts';
@@ -24,7 +26,7 @@ export interface BoardCollaborationRoute {
 }
 
 export interface RouteRequest {
-  boardId: string;
+  boardId: ProjectId;
   accessToken: string;
   fetchImpl?: typeof fetch;
   timeoutMs?: number;

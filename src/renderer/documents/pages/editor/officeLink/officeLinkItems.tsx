@@ -1,9 +1,11 @@
 /** Adds the Hangul documents of the page's board to the "/" menu. */
+
 import { insertOrUpdateBlockForSlashMenu } from '@blocknote/core';
 import type { DefaultReactSuggestionItem } from '@blocknote/react';
 import { FileText } from 'lucide-react';
 import { toBoardContent } from '../../../../../shared/board/content/storedForm.ts';
 import type { BoardNode } from '../../../../../shared/board/model.ts';
+import type { ProjectId } from '../../../../../shared/ids.ts';
 import {
   isPageOfficeLinkFileId,
   PAGE_OFFICE_LINK_KINDS,
@@ -51,7 +53,7 @@ export function collectOfficeLinkCandidates(nodes: readonly BoardNode[]): PageOf
 
 /** Returns no nodes if the board cannot be read, or if the account has changed meanwhile. */
 export async function loadBoardNodesForPage(
-  boardId: string,
+  boardId: ProjectId,
   { team, invoke }: { team: boolean; invoke?: InvokeMain },
 ): Promise<readonly BoardNode[]> {
   if (!boardId || !hasDesktopBridge()) return [];

@@ -1,9 +1,11 @@
 /** Loads and uploads the images of pages. They are in the account's storage, and pages contain only their ids. */
+
 import { createContext, useContext, useEffect, useState } from 'react';
 import { hasBlobUnstableAppearance } from '../../../../../shared/assets/imageAppearance.ts';
 import { imageTypeOf } from '../../../../../shared/assets/imageSignatures.ts';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../../shared/ids.ts';
 import { parsePageAssetUrl, toPageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../../../bridge/index.ts';
 import { accountAssets, createAccountAssets } from '../../../../project/pictures/accountAssets.ts';
@@ -19,7 +21,7 @@ const STORED_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
 export type ShowPicture = (url: string) => Promise<string>;
 
 /** Loads the images of a page. Looks in the account's storage first, then for images that other members have added. */
-export function createPagePictures(boardId: string): ShowPicture {
+export function createPagePictures(boardId: ProjectId): ShowPicture {
   const others = createAccountAssets({ sharedBoardId: boardId });
   return async (url) => {
     const assetId = parsePageAssetUrl(url);
