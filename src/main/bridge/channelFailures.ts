@@ -1,5 +1,6 @@
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
 import { codedError, codeOf, messageOf } from '../../shared/errors/codedError.ts';
+import { isNetworkFailure } from '../utils/http.ts';
 
 const OWN_CODE = /^[a-z][a-z0-9]*(?:[_:-][a-z0-9]+)+$/;
 /** Error codes of the operating system, for example ENOSPC. Pages use them to report a full disk or a missing file. */
@@ -30,6 +31,5 @@ export function errorTextForPage(error: unknown, fallback: string): string {
   const isSentence = error instanceof Error && (OWN_CODE.test(code) || (error.name === 'Error' && !code));
   if (OWN_CODE.test(message) || (isSentence && message)) return message;
   if (SYSTEM_CODE.test(code)) return code;
-  const isOffline = message === 'fetch failed' || (error as Error | null)?.name === 'TimeoutError';
-  return isOffline ? 'network_unavailable' : fallback;
+  return isNetworkFailure(error) ? 'network_unavailable' : fallback;
 }

@@ -6,7 +6,7 @@ import { useStore } from 'zustand';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { textOf } from '../../locales/index.ts';
-import { failureText } from '../run/failures.ts';
+import { canRetry, failureText } from '../run/failures.ts';
 import { cancelRun, type RunPlace, retrySubmit, runAgain } from '../run/runs.ts';
 import { useWaitingView } from '../run/useWaitingView.ts';
 import type { Waiting } from '../run/waitingNode.ts';
@@ -43,11 +43,13 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
         />
         {isEditable && (
           <div className={styles.actions}>
-            <CardButton
-              icon={RotateCw}
-              label={t('common:actions.retry')}
-              onClick={() => void (isFailed ? runAgain(place, node.id) : retrySubmit(place, node.id))}
-            />
+            {(!isFailed || canRetry(view.reason ?? '')) && (
+              <CardButton
+                icon={RotateCw}
+                label={t('common:actions.retry')}
+                onClick={() => void (isFailed ? runAgain(place, node.id) : retrySubmit(place, node.id))}
+              />
+            )}
             {isFailed && waiting.generation.tool === 'create' && (
               <CardButton icon={TextCursorInput} label={t('reword')} onClick={reword} />
             )}

@@ -1,27 +1,102 @@
 /** Error messages for AI jobs that were rejected or failed. They tell the user what to do. */
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 
-const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
-  [/ai_request_never_sent/, 'activity:failures.neverSent'],
-  [/video_engine_unavailable/, 'video:validation.engineUnavailable'],
-  [/quota|credit|insufficient|billing|402/i, 'activity:failures.quota'],
-  [
-    /write.lease|fetch.failed|fetch_unavailable|network|offline|timeout|timed out|not_configured|server_required/i,
-    'activity:failures.offline',
-  ],
-  [/image_shape_unsupported|aspect_mismatch/, 'activity:failures.shape'],
-  [/input_too_large|bytes_invalid/, 'activity:failures.tooLarge'],
-  [/(^|_)(source|asset|mask)(_|$)/i, 'activity:failures.source'],
-  [/safety|policy|moderat|blocked|prohibited/i, 'activity:failures.refused'],
-  [/prompt/i, 'activity:failures.prompt'],
-  [/read_only/i, 'activity:failures.readOnly'],
-  [/account|not_authenticated|session/i, 'activity:failures.account'],
+/**
+ * Codes that are missing here get a neutral text. List a code if the user can do something about it, and name the
+ * network only if the network has failed.
+ */
+export const FAILURES: Readonly<Record<string, TextKey>> = {
+  ai_request_never_sent: 'activity:failures.neverSent',
+  generation_quota_exceeded: 'activity:failures.quota',
+  network_unavailable: 'activity:failures.offline',
+  auth_session_unavailable: 'activity:failures.offline',
+  paid_ai_server_timeout: 'activity:failures.offline',
+  http_500: 'activity:failures.serverBusy',
+  http_502: 'activity:failures.serverBusy',
+  http_503: 'activity:failures.serverBusy',
+  http_504: 'activity:failures.serverBusy',
+  paid_ai_server_not_configured: 'activity:failures.notSetUp',
+  paid_ai_server_required: 'activity:failures.notSetUp',
+  text_to_image_server_not_configured: 'activity:failures.notSetUp',
+  video_engine_unavailable: 'video:validation.engineUnavailable',
+  gpt_image_25_edit_not_enabled: 'video:validation.engineUnavailable',
+  team_img_edit_model_unsupported: 'video:validation.engineUnavailable',
+  unsupported_text_to_image_model: 'video:validation.engineUnavailable',
+  unsupported_option: 'activity:failures.settings',
+  gpt_image_25_references_not_enabled: 'activity:failures.noReferences',
+  too_many_reference_images: 'activity:failures.tooManyReferences',
+  too_many_edit_requests: 'activity:failures.tooManyAreas',
+  too_many_manual_edit_masks: 'activity:failures.tooManyAreas',
+  ai_source_missing: 'activity:failures.source',
+  source_asset_not_found: 'activity:failures.source',
+  source_asset_not_materialized: 'activity:failures.source',
+  source_asset_not_readable: 'activity:failures.source',
+  source_asset_not_server_readable: 'activity:failures.source',
+  prepared_source_asset_not_found: 'activity:failures.source',
+  prepared_source_asset_not_materialized: 'activity:failures.source',
+  prepared_source_asset_not_readable: 'activity:failures.source',
+  local_library_not_server_readable: 'activity:failures.source',
+  magic_erase_asset_not_server_readable: 'activity:failures.source',
+  seamless_texture_source_asset_not_server_readable: 'activity:failures.source',
+  selected_crop_asset_not_server_readable: 'activity:failures.source',
+  mask_asset_not_readable: 'activity:failures.source',
+  missing_source_asset: 'activity:failures.source',
+  local_asset_missing: 'activity:failures.source',
+  picture_missing: 'activity:failures.source',
+  decode_failed: 'activity:failures.unreadable',
+  invalid_image_buffer: 'activity:failures.unreadable',
+  picture_not_readable: 'activity:failures.unreadable',
+  picture_unreadable: 'activity:failures.unreadable',
+  prepared_source_image_invalid: 'activity:failures.unreadable',
+  gpt_image_25_source_invalid: 'activity:failures.unreadable',
+  image_shape_unsupported: 'activity:failures.shape',
+  gpt_image_25_source_aspect_mismatch: 'activity:failures.shape',
+  gpt_image_25_guide_aspect_mismatch: 'activity:failures.shape',
+  gpt_image_25_input_too_large: 'activity:failures.tooLarge',
+  gpt_image_25_padding_too_large: 'activity:failures.tooLarge',
+  prepared_source_image_too_large_after_normalization: 'activity:failures.tooLarge',
+  missing_prompt: 'activity:failures.prompt',
+  board_read_only: 'activity:failures.readOnly',
+  team_ai_access_denied: 'activity:failures.readOnly',
+  team_asset_access_denied: 'activity:failures.readOnly',
+  auth_session_expired: 'activity:failures.signInAgain',
+  not_authenticated: 'activity:failures.signInAgain',
+  auth_account_changed: 'activity:failures.account',
+  asset_write_account_changed: 'activity:failures.account',
+  job_account_changed: 'activity:failures.account',
+  paid_ai_account_changed: 'activity:failures.account',
+  ENOSPC: 'activity:failures.diskSpace',
+};
+
+/** The same request would fail again. */
+const FINAL: readonly TextKey[] = [
+  'activity:failures.quota',
+  'activity:failures.notSetUp',
+  'video:validation.engineUnavailable',
+  'activity:failures.settings',
+  'activity:failures.noReferences',
+  'activity:failures.tooManyReferences',
+  'activity:failures.tooManyAreas',
+  'activity:failures.unreadable',
+  'activity:failures.shape',
+  'activity:failures.tooLarge',
+  'activity:failures.prompt',
+  'activity:failures.readOnly',
 ];
 
 /** The server sends some messages in Korean. They are only shown if the window is in Korean. */
 export function failureText(reason: string, otherwise: TextKey = 'activity:failures.unknown'): string {
   const isKorean = /[가-힣]/.test(reason);
   if (isKorean && i18n.language === 'ko') return reason;
-  const [, text] = TEXTS.find(([codes]) => codes.test(reason)) ?? [];
-  return textOf(text ?? otherwise);
+  return textOf(textFor(reason) ?? otherwise);
+}
+
+/** Whether repeating the same request can help. */
+export function canRetry(reason: string): boolean {
+  const text = textFor(reason);
+  return !text || !FINAL.includes(text);
+}
+
+function textFor(code: string): TextKey | undefined {
+  return Object.hasOwn(FAILURES, code) ? FAILURES[code] : undefined;
 }

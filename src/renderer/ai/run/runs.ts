@@ -14,7 +14,7 @@ import { placeOf } from '../../platform/pages/navigation.ts';
 import { addToast } from '../../ui/index.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { type NodeDestination, type RunDestination, destinationOf as registeredDestination } from './destinations.ts';
-import { failureText } from './failures.ts';
+import { canRetry, failureText } from './failures.ts';
 import { findItemRun, removeItemRun, saveRunInItem } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
 import { boardOfRun, readSavedRun, type SavedRun, savedRuns } from './savedRuns.ts';
@@ -144,7 +144,9 @@ function showRefusal(code: string, run: AiRun): void {
     title: textOf('activity:refused'),
     message: failureText(code),
     duration: 0,
-    actions: [{ label: textOf('common:actions.retry'), onClick: () => void start(run) }],
+    ...(canRetry(code) && {
+      actions: [{ label: textOf('common:actions.retry'), onClick: () => void start(run) }],
+    }),
   });
 }
 

@@ -55,12 +55,17 @@ export function assertReferenceLimits(
   assertAtMost(IMG_EDIT_MAX_EDIT_REQUESTS, countOf('manual-edit-mask'), label, 'manual edit masks');
 }
 
-function assertAtMost(max: number, count: number, label: string, noun: string): void {
+const TOO_MANY = {
+  'reference images': 'too_many_reference_images',
+  'global reference images': 'too_many_reference_images',
+  'area reference images': 'too_many_reference_images',
+  'edit requests': 'too_many_edit_requests',
+  'manual edit masks': 'too_many_manual_edit_masks',
+} as const;
+
+function assertAtMost(max: number, count: number, label: string, noun: keyof typeof TOO_MANY): void {
   if (count <= max) return;
-  const code = noun.endsWith('reference images')
-    ? 'too_many_reference_images'
-    : `too_many_${noun.replaceAll(' ', '_')}`;
-  throw codedError(code, { message: `${label} accepts at most ${max} ${noun}.`, details: { max, count } });
+  throw codedError(TOO_MANY[noun], { message: `${label} accepts at most ${max} ${noun}.`, details: { max, count } });
 }
 
 function roleOf({ role }: WithRole): string {

@@ -7,6 +7,7 @@ import type { AcceptedSubmit, AiSubmitResult, RefusedSubmit } from '../../../../
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import { isNetworkFailure } from '../../../utils/http.ts';
 import type { JobPatch } from '../jobs/jobLifecycle.ts';
 import {
   type JobKind,
@@ -128,6 +129,7 @@ export function failedSubmit(
   return {
     success: false,
     error: codeOf(error) ?? fallback.error,
+    ...(isNetworkFailure(error) && { code: 'network_unavailable' }),
     message: messageOf(error) || fallback.message,
     serverBacked: true,
     ...(isSurelyRefused && { notAccepted: true }),

@@ -6,7 +6,7 @@ import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton, Message, Progress, Skeleton } from '../../../ui/index.ts';
-import { failureText } from '../../run/failures.ts';
+import { canRetry, failureText } from '../../run/failures.ts';
 import { cancelJob, resubmit } from '../../run/runs.ts';
 import { useRunState } from '../../run/useRunState.ts';
 import { SourceDrop } from '../source/SourceDrop.tsx';
@@ -156,13 +156,15 @@ function Run({ session, run, show, onAgain }: RunProps) {
         title={t(isFailed ? 'activity:failed' : 'activity:unconfirmed')}
         detail={failureText(state?.reason ?? '', isFailed ? undefined : 'activity:unconfirmedDetail')}
       >
-        <Button
-          icon={RotateCw}
-          variant="primary"
-          onClick={isFailed ? onAgain : () => void resubmit(run.jobId, session.board.session, session.assets)}
-        >
-          {t('result.again')}
-        </Button>
+        {(!isFailed || canRetry(state?.reason ?? '')) && (
+          <Button
+            icon={RotateCw}
+            variant="primary"
+            onClick={isFailed ? onAgain : () => void resubmit(run.jobId, session.board.session, session.assets)}
+          >
+            {t('result.again')}
+          </Button>
+        )}
         <Button onClick={back}>{t('result.settings')}</Button>
       </Message>
     );
