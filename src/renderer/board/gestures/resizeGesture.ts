@@ -8,7 +8,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { canvasNodeOf, itemsWithContent, movableItems } from '../canvas/selection.ts';
 import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
-import { resizingOf } from '../nodes/resizing.ts';
+import { resizingOf } from '../nodes/nodeTraits.ts';
 import { strokePoints } from '../strokes/flowStrokes.ts';
 import { growToContent, heightForText } from '../text/fitHeightToText.ts';
 import { arrangeEdits, strokesOfSelection } from './frameMembers.ts';

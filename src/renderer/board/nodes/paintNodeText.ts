@@ -2,7 +2,8 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { type Brush, drawText } from '../canvas/far/brush.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { nodePlainTextOf } from '../text/textData.ts';
-import { defaultTextColorOf, textStyleOf } from '../text/textStyle.ts';
+import { textStyleOf } from '../text/textStyle.ts';
+import { defaultTextColorOf } from './nodeTraits.ts';
 
 interface WordsOptions {
   padding?: number;

@@ -11,7 +11,7 @@ import type { Viewport } from '../canvas/viewportControl.ts';
 import { edgeEnds } from '../edges/boardEdges.ts';
 import { beginResize } from '../gestures/resizeGesture.ts';
 import type { ResizeHandle } from '../gestures/resizeRect.ts';
-import { resizingOf } from '../nodes/resizing.ts';
+import { resizingOf } from '../nodes/nodeTraits.ts';
 import { NodeEdgeHandle } from './NodeEdgeHandle.tsx';
 import styles from './SelectionOverlay.module.css';
 import { drawnBounds, shownBounds } from './selectionShape.ts';

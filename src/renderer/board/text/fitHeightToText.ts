@@ -4,24 +4,17 @@ import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { findNodeElement, whenNodeRendered } from '../nodes/nodeElement.ts';
-import { resizingOf } from '../nodes/resizing.ts';
-import { shapeOf } from '../nodes/shape/shapeOf.ts';
-import { heightAroundText } from '../nodes/shape/shapes.ts';
+import { resizingOf, traitsOf } from '../nodes/nodeTraits.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
-
-/** These nodes keep the height that the user chose, as long as the text fits. */
-const AUTO_GROWING_KINDS: ReadonlySet<string> = new Set(['stickerNode', 'shapeNode']);
 
 /** Returns the height that the text needs, or null if the height stays the same or the node is not mounted. */
 export function heightForText(node: BoardNode): number | null {
   const { followsContent } = resizingOf(node);
+  const { growsWith, heightAroundText } = traitsOf(node);
   const box = findNodeElement(node.id);
   const words = box?.querySelector<HTMLElement>('[data-node-content]');
-  if (!words || !(followsContent || AUTO_GROWING_KINDS.has(node.type))) return null;
-  const needed =
-    node.type === 'shapeNode'
-      ? heightAroundText(shapeOf(node).shape, words.offsetHeight)
-      : words.offsetHeight + edgesAround(words, box);
+  if (!words || !(followsContent || growsWith === 'text')) return null;
+  const needed = heightAroundText?.(node, words.offsetHeight) ?? words.offsetHeight + edgesAround(words, box);
   const { height } = sizeOf(node);
   const wanted = Math.max(nodeKindOf(node.type)?.minSize.height ?? 0, Math.ceil(needed));
   return wanted === height || (!followsContent && wanted < height) ? null : wanted;
@@ -38,9 +31,10 @@ function edgesAround(words: Element, box: Element | null): number {
 
 /** Grows a node that was resized below the height of its text. */
 export function growToContent(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
-  const type = canvas.state.getState().scene.byId.get(nodeId)?.node.type ?? '';
-  if (type === 'tableNode') fitRows(canvas, nodeId, merge);
-  else if (AUTO_GROWING_KINDS.has(type)) fitHeightToText(canvas, nodeId, merge);
+  const node = canvas.state.getState().scene.byId.get(nodeId)?.node;
+  const growsWith = node && traitsOf(node).growsWith;
+  if (growsWith === 'rows') fitRows(canvas, nodeId, merge);
+  if (growsWith === 'text') fitHeightToText(canvas, nodeId, merge);
 }
 
 /** Smaller differences are ignored, because they are not worth an edit. */

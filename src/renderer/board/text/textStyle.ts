@@ -3,9 +3,7 @@ import type { CSSProperties } from 'react';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { DEFAULT_TEXT_STYLE } from '../../../shared/board/nodes/nodeFactories.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
-import { DARK_TEXT_COLOR, readableTextColorOn } from '../nodes/colors.ts';
-import { fillOf } from '../nodes/nodeData.ts';
-import { stickerOf } from '../nodes/sticker/stickerOf.ts';
+import { defaultTextColorOf } from '../nodes/nodeTraits.ts';
 
 export type TextStyle = {
   fontFamily: string;
@@ -35,16 +33,6 @@ export function textStyleOf(node: BoardNode): TextStyle {
 
 export function fontStackOf(fontFamily: string): string {
   return FONT_FAMILIES.find(({ value }) => value === fontFamily)?.stack ?? FONT_FAMILIES[0].stack;
-}
-
-/** Returns the default text color of a node. Empty for the theme's text color. */
-export function defaultTextColorOf(node: BoardNode): string {
-  if (node.type !== 'stickerNode') {
-    const { bgColor, bgOpacity } = fillOf(node);
-    return bgOpacity < 0.5 ? '' : readableTextColorOn(bgColor);
-  }
-  const { stickerShape, bgColor } = stickerOf(node);
-  return stickerShape === 'note' ? readableTextColorOn(bgColor) || DARK_TEXT_COLOR : '';
 }
 
 export function cssOf(node: BoardNode): CSSProperties {

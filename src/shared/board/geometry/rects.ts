@@ -48,3 +48,11 @@ export function rectBetween(first: Point, second: Point): Rect {
     height: Math.abs(first.y - second.y),
   };
 }
+
+/** Returns the distance between a point and the line from `start` to `end`. */
+export function distanceToLine(point: Point, start: Point, end: Point): number {
+  const [dx, dy] = [end.x - start.x, end.y - start.y];
+  const length = dx * dx + dy * dy;
+  const along = length ? Math.max(0, Math.min(1, ((point.x - start.x) * dx + (point.y - start.y) * dy) / length)) : 0;
+  return Math.hypot(point.x - start.x - along * dx, point.y - start.y - along * dy);
+}
