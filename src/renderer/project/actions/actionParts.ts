@@ -28,7 +28,10 @@ export function confirmed<Answer extends { success: boolean }>(
   answer: Answer | ProjectRefusal | null | undefined,
 ): Extract<Answer, { success: true }> {
   const { success, source, code, error } = recordOf(answer);
-  if (success !== true) throw codedError(String(code || error || 'project_change_failed'));
+  if (success !== true) {
+    const message = String(error || code || 'project_change_failed');
+    throw codedError(String(code || message), { message });
+  }
   // Only the copy on this computer was changed, and the next list from the server would revert it.
   if (source === 'sqlite-fallback') throw codedError(NOT_SAVED_ONLINE);
   return answer as Extract<Answer, { success: true }>;

@@ -1,13 +1,16 @@
+import { globSync, readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { type ChangeFailure, changeFailureOf } from './changeFailure.ts';
+import { confirmed } from '../actions/actionParts.ts';
+import { type ChangeFailure, changeFailureOf, FAILURES } from './changeFailure.ts';
 
 it.each<[unknown, ChangeFailure]>([
   [codedError('project_not_saved_online'), 'offline'],
   [codedError('board_canvas_offline'), 'offline'],
   [new TypeError('fetch failed'), 'offline'],
   [codedError('board_trash_stale'), 'changedMeanwhile'],
-  [codedError('project_read_only'), 'notAllowed'],
+  [codedError('board_read_only'), 'notAllowed'],
+  [codedError('project_copy_response_invalid'), 'unknown'],
   [codedError('42501', { message: 'permission denied for table boards' }), 'notAllowed'],
   [codedError('board_move_body_not_saved'), 'stillSaving'],
   [codedError('markup_edit_locked'), 'slidesUnsent'],
@@ -18,4 +21,28 @@ it.each<[unknown, ChangeFailure]>([
   ['something else', 'unknown'],
 ])('returns the reason of %s', (error, failure) => {
   expect(changeFailureOf(error)).toBe(failure);
+});
+
+it('finds the reason if the database adds a general code', () => {
+  const answer = {
+    success: false,
+    source: 'supabase-error',
+    error: 'target_project_not_found',
+    code: 'P0001',
+  } as const;
+  expect.assertions(1);
+  try {
+    confirmed(answer);
+  } catch (error) {
+    expect(changeFailureOf(error)).toBe('changedMeanwhile');
+  }
+});
+
+it('lists only codes that still exist', () => {
+  const files = globSync(['src/{main,shared,renderer}/**/*.{ts,tsx}', 'cloud/**/*.{ts,sql}'], {
+    exclude: ['**/*.test.ts', '**/changeFailure.ts'],
+  });
+  const source = files.map((file) => readFileSync(file, 'utf8')).join('\n');
+  const codes = Object.keys(FAILURES).filter((code) => /^[a-z]+(_[a-z]+)+$/.test(code));
+  expect(codes.filter((code) => !source.includes(`'${code}'`))).toEqual([]);
 });
