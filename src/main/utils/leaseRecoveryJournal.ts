@@ -8,7 +8,7 @@ import { createKeyedQueue } from '../../shared/async/keyedQueue.ts';
 import { codedError } from '../../shared/errors/codedError.ts';
 import { readExact } from '../../shared/records/exactRecord.ts';
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
-import { createWorkFolder, type WorkFileFormat, type WorkFolder } from './unfinishedWork.ts';
+import { createWorkFolder, type EntryFormat, type WorkFolder } from './unfinishedWork.ts';
 
 /** Ordered from the first state to the last. */
 export const LEASE_STATES = Object.freeze(['prepared', 'acquired', 'releasing'] as const);
@@ -72,7 +72,7 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
   const { codes } = kind;
   const baseDir = resolveBase(kind, place, storage);
   const folderOf = (userId: string) => createWorkFolder(userId, { baseDir, storage, codes });
-  const format: WorkFileFormat<Journaled> = { check, codes: { ...codes, unsafe: codes.fileUnsafe } };
+  const format: EntryFormat<Journaled> = { check, codes: { ...codes, unsafe: codes.fileUnsafe } };
 
   async function publish(record: Journaled, state: LeaseState): Promise<Journaled> {
     const next = check(record);

@@ -34,7 +34,7 @@ export interface WorkFolders {
 }
 
 /** Defines how one kind of file is read and written. */
-export interface WorkFileFormat<Entry> {
+export interface EntryFormat<Entry> {
   /** Returns the entry, or throws if it is invalid. */
   check(value: unknown): Entry;
   stringify?(entry: Entry): string;
@@ -52,6 +52,7 @@ export type WorkFolder = ReturnType<typeof createWorkFolder>;
 
 export function createWorkFolder(userId: string, { baseDir, storage = localFileStorageService, codes }: WorkFolders) {
   const files = createDurableFiles(storage);
+  const entries = createEntryFiles(storage);
   if (!isUuid(userId)) throw codedError(codes.userInvalid);
   const folder = files.childPath(baseDir, userId, codes.pathInvalid);
 
@@ -74,43 +75,17 @@ export function createWorkFolder(userId: string, { baseDir, storage = localFileS
     return names.filter((name) => entryIdOf(name) !== null);
   }
 
-  /** Returns null if the file doesn't exist. */
-  async function read<Entry>(name: string, { check, maxBytes, codes }: WorkFileFormat<Entry>): Promise<Entry | null> {
-    const bytes = await files.read(pathOf(name), { unsafe: codes.unsafe, maxBytes });
-    if (!bytes) return null;
-    let value: unknown;
-    try {
-      value = JSON.parse(bytes.toString('utf8'));
-    } catch (cause) {
-      throw codedError(codes.corrupt, { cause });
-    }
-    return check(value);
-  }
-
-  /** Returns the entry as it is stored now. */
-  async function write<Entry>(
-    name: string,
-    entry: Entry,
-    format: WorkFileFormat<Entry>,
-    publish: (path: string, text: string) => Promise<unknown>,
-  ): Promise<Entry> {
-    const { stringify = indentedJson, maxBytes = Infinity, codes } = format;
-    const text = stringify(entry);
-    // A larger file could be written, but never read again.
-    if (Buffer.byteLength(text) > maxBytes) throw codedError(codes.unsafe);
-    await publish(pathOf(name), text);
-    const stored = await read(name, format);
-    if (!stored || JSON.stringify(stored) !== JSON.stringify(entry)) throw codedError(codes.conflict);
-    return stored;
-  }
-
   return Object.freeze({
     /** The same for all objects that stand for this folder. */
     key: files.pathKey(folder),
     open,
     pathOf,
     listNames,
-    read,
+    read: <Entry>(name: string, format: EntryFormat<Entry>) => entries.read(pathOf(name), format),
+    writeOnce: <Entry>(name: string, entry: Entry, format: EntryFormat<Entry>) =>
+      entries.writeOnce(pathOf(name), entry, format),
+    replace: <Entry>(name: string, entry: Entry, format: EntryFormat<Entry>) =>
+      entries.replace(pathOf(name), entry, format),
 
     /** Returns the file names of each entry, and deletes what interrupted writes have left. */
     async list(): Promise<Map<string, string[]>> {
@@ -125,13 +100,6 @@ export function createWorkFolder(userId: string, { baseDir, storage = localFileS
       );
     },
 
-    /** Never changes an existing file. Throws `conflict` if it has other content. */
-    writeOnce: <Entry>(name: string, entry: Entry, format: WorkFileFormat<Entry>) =>
-      write(name, entry, format, files.publishOnce),
-
-    replace: <Entry>(name: string, entry: Entry, format: WorkFileFormat<Entry>) =>
-      write(name, entry, format, files.replace),
-
     /** Deletes the files one after another, so that the last one is complete after a crash. */
     async remove(names: readonly string[]): Promise<void> {
       for (const name of names) await storage.removeFile(pathOf(name));
@@ -142,6 +110,50 @@ export function createWorkFolder(userId: string, { baseDir, storage = localFileS
     /** Returns null if the entry is damaged. It is then set aside, so that it never blocks other entries. */
     readOrSetAside: <Result>(names: readonly string[], readEntry: () => Promise<Result>) =>
       readOrSetAside(names.map(pathOf), readEntry, storage),
+  });
+}
+
+/** Reads and writes the files of single entries, for journals with a folder for each entry. */
+export function createEntryFiles(storage: Files = localFileStorageService) {
+  const files = createDurableFiles(storage);
+
+  /** Returns null if the file doesn't exist. */
+  async function read<Entry>(path: string, { check, maxBytes, codes }: EntryFormat<Entry>): Promise<Entry | null> {
+    const bytes = await files.read(path, { unsafe: codes.unsafe, maxBytes });
+    if (!bytes) return null;
+    let value: unknown;
+    try {
+      value = JSON.parse(bytes.toString('utf8'));
+    } catch (cause) {
+      throw codedError(codes.corrupt, { cause });
+    }
+    return check(value);
+  }
+
+  /** Returns the entry as it is stored now. */
+  async function write<Entry>(
+    path: string,
+    entry: Entry,
+    format: EntryFormat<Entry>,
+    publish: (path: string, text: string) => Promise<unknown>,
+  ): Promise<Entry> {
+    const { stringify = indentedJson, maxBytes = Infinity, codes } = format;
+    const text = stringify(entry);
+    // A larger file could be written, but never read again.
+    if (Buffer.byteLength(text) > maxBytes) throw codedError(codes.unsafe);
+    await publish(path, text);
+    const stored = await read(path, format);
+    if (!stored || JSON.stringify(stored) !== JSON.stringify(entry)) throw codedError(codes.conflict);
+    return stored;
+  }
+
+  return Object.freeze({
+    read,
+    /** Never changes an existing file. Throws `conflict` if it has other content. */
+    writeOnce: <Entry>(path: string, entry: Entry, format: EntryFormat<Entry>) =>
+      write(path, entry, format, files.publishOnce),
+    replace: <Entry>(path: string, entry: Entry, format: EntryFormat<Entry>) =>
+      write(path, entry, format, files.replace),
   });
 }
 

@@ -5,7 +5,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
 import { isUuid, sha256Hex, uuid } from '../../../../shared/records/shapes.ts';
 import { durableFiles } from '../../../utils/durableFiles.ts';
-import { createWorkFolder, type WorkFileFormat } from '../../../utils/unfinishedWork.ts';
+import { createWorkFolder, type EntryFormat } from '../../../utils/unfinishedWork.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 /** The error codes that rows may show and the journal may contain. Messages, paths and URLs are never stored. */
@@ -51,7 +51,7 @@ const FOLDER_CODES = {
   pathInvalid: UNSAFE,
   directoryUnsafe: UNSAFE,
 };
-const FORMAT: WorkFileFormat<TransferRecord> = {
+const FORMAT: EntryFormat<TransferRecord> = {
   check: parseRecord,
   stringify: JSON.stringify,
   maxBytes: MAX_RECORD_BYTES,

@@ -1,6 +1,6 @@
 /** The files of the journal: a folder for each account, with a head file and up to two record files for each image. */
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
-import { createWorkFolder, type WorkFileFormat } from '../../../utils/unfinishedWork.ts';
+import { createWorkFolder, type EntryFormat } from '../../../utils/unfinishedWork.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
 import {
   exactHead,
@@ -14,7 +14,7 @@ import {
 const RECORD_NAME = /^[0-9a-f-]{36}\.\d{8}\.(?:prepared|verified)\.json$/;
 const CORRUPT = 'team_pending_image_journal_corrupt';
 const CONFLICT = 'team_pending_image_journal_conflict';
-const HEAD: WorkFileFormat<TeamPendingImageHead> = {
+const HEAD: EntryFormat<TeamPendingImageHead> = {
   check: exactHead,
   maxBytes: 8 * 1024,
   codes: {
@@ -43,7 +43,7 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
     pathInvalid: 'team_pending_image_journal_path_invalid',
     directoryUnsafe: 'team_pending_image_journal_directory_unsafe',
   };
-  const recordFormat: WorkFileFormat<TeamPendingImageRecord> = {
+  const recordFormat: EntryFormat<TeamPendingImageRecord> = {
     check(value) {
       try {
         return relocated(exactRecord(value));

@@ -23,6 +23,7 @@ import {
 } from '../../../../shared/vr/publishing/publishShapes.ts';
 import { readOrSetAside } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
+import { createEntryFiles, type EntryFormat } from '../../../utils/unfinishedWork.ts';
 import { vrRootDir } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as storage } from '../account/vrScopedLocalFileStorageService.ts';
 import { journalTime } from './journalTime.ts';
@@ -84,14 +85,13 @@ const completionRecord = z
   })
   .refine((ids) => new Set([ids.operationId, ids.verificationRequestId, ids.finalizeRequestId]).size === 3);
 
-const RECORDS = {
-  intent: { schema: requestRecord, invalid: 'record_invalid' },
-  prepared: { schema: requestRecord, invalid: 'record_invalid' },
-  lease: { schema: leaseRecord, invalid: 'lease_invalid' },
-  completion: { schema: completionRecord, invalid: 'completion_invalid' },
-} as const;
-type RecordKind = keyof typeof RECORDS;
-type RecordOf<Kind extends RecordKind> = z.output<(typeof RECORDS)[Kind]['schema']>;
+/** One of the files of a request. */
+type RecordFile<Entry> = EntryFormat<Entry> & { name: string };
+
+const INTENT = recordFile('intent.json', requestRecord, 'record_invalid');
+const PREPARED = { ...INTENT, name: 'prepared.json' };
+const LEASE = recordFile('lease.json', leaseRecord, 'lease_invalid');
+const COMPLETION = recordFile('completion.json', completionRecord, 'completion_invalid');
 
 /**
  * Runs all operations one after another, even those of several journals, so that a list never includes a partly deleted
@@ -101,6 +101,7 @@ const queue = createKeyedQueue();
 
 export function createVrIncrementalPublishRecoveryJournal() {
   const files = createDurableFiles(storage);
+  const entries = createEntryFiles(storage);
   const runQueued = <Result>(task: () => Promise<Result>) => queue.run('', task);
   const rootDir = () => storage.join(vrRootDir(), ROOT_NAME);
 
@@ -121,28 +122,17 @@ export function createVrIncrementalPublishRecoveryJournal() {
     return folder && (await openFolder(folder)) ? folder : null;
   }
 
-  async function readRecord<Kind extends RecordKind>(folder: string, kind: Kind): Promise<RecordOf<Kind> | null> {
-    const path = storage.join(folder, `${kind}.json`);
-    const unsafe = 'vr_incremental_recovery_file_unsafe';
-    const bytes = await files.read(path, { unsafe, maxBytes: MAX_RECORD_BYTES });
-    if (!bytes) return null;
-    const { schema, invalid } = RECORDS[kind];
-    const record = readExact(schema, parseJson(bytes), () => journalError(invalid)) as RecordOf<Kind>;
+  async function readRecord<Entry extends RequestName>(folder: string, file: RecordFile<Entry>): Promise<Entry | null> {
+    const record = await entries.read(storage.join(folder, file.name), file);
     const [user, request] = folder.split(storage.sep).slice(-2);
-    const isHere = record.userId === user && record.clientRequestId === request;
+    const isHere = !record || (record.userId === user && record.clientRequestId === request);
     if (!isHere) throw journalError('lineage_conflict');
     return record;
   }
 
   /** Never changes an existing record. */
-  async function writeRecord<Kind extends RecordKind>(folder: string, kind: Kind, record: RecordOf<Kind>) {
-    const { schema, invalid } = RECORDS[kind];
-    readExact(schema, record, () => journalError(invalid));
-    const path = storage.join(folder, `${kind}.json`);
-    await files.publishOnce(path, `${JSON.stringify(record)}\n`, `${path}.${randomTag()}.tmp`);
-    const stored = await readRecord(folder, kind);
-    if (!stored || JSON.stringify(stored) !== JSON.stringify(record)) throw journalError('lineage_conflict');
-    return stored;
+  async function writeRecord<Entry>(folder: string, file: RecordFile<Entry>, record: Entry): Promise<Entry> {
+    return entries.writeOnce(storage.join(folder, file.name), file.check(record), file);
   }
 
   async function readSnapshot(folder: string, file: string): Promise<Uint8Array> {
@@ -155,9 +145,9 @@ export function createVrIncrementalPublishRecoveryJournal() {
   async function load(request: RequestName): Promise<IncrementalPublishJournalEntry | null> {
     const folder = await requestFolder(request);
     if (!folder) return null;
-    const intent = await readRecord(folder, 'intent');
+    const intent = await readRecord(folder, INTENT);
     if (!intent) throw journalError('file_missing');
-    const prepared = await readRecord(folder, 'prepared');
+    const prepared = await readRecord(folder, PREPARED);
     if (intent.state !== 'intent' || (prepared && identityOf(prepared) !== identityOf(intent))) {
       throw journalError('lineage_conflict');
     }
@@ -243,13 +233,13 @@ export function createVrIncrementalPublishRecoveryJournal() {
       runQueued(async () => {
         const { folder } = await requireEntry(lease);
         const { userId, clientRequestId, releaseCapability, expiresAt } = lease;
-        return writeRecord(folder, 'lease', { version: 1, userId, clientRequestId, releaseCapability, expiresAt });
+        return writeRecord(folder, LEASE, { version: 1, userId, clientRequestId, releaseCapability, expiresAt });
       }),
 
     loadLease: (request: RequestName): Promise<IncrementalPublishLeaseRecord | null> =>
       runQueued(async () => {
         const folder = await requestFolder(request);
-        return folder === null ? null : readRecord(folder, 'lease');
+        return folder === null ? null : readRecord(folder, LEASE);
       }),
 
     markPrepared: (
@@ -258,13 +248,13 @@ export function createVrIncrementalPublishRecoveryJournal() {
       runQueued(async () => {
         const { folder, record } = await requireEntry(request);
         const { operationId, resolvedMapFingerprint } = request;
-        return writeRecord(folder, 'prepared', { ...record, state: 'prepared', operationId, resolvedMapFingerprint });
+        return writeRecord(folder, PREPARED, { ...record, state: 'prepared', operationId, resolvedMapFingerprint });
       }),
 
     loadCompletion: (request: RequestName): Promise<IncrementalPublishCompletionRecord | null> =>
       runQueued(async () => {
         const folder = await requestFolder(request);
-        return folder === null ? null : readRecord(folder, 'completion');
+        return folder === null ? null : readRecord(folder, COMPLETION);
       }),
 
     /** Creates the ids of the final request once, so that the server recognizes a retry. */
@@ -273,9 +263,9 @@ export function createVrIncrementalPublishRecoveryJournal() {
         const { folder, record } = await requireEntry(request);
         const { userId, clientRequestId, operationId } = request;
         if (record.operationId !== operationId) throw journalError('lineage_conflict');
-        const known = await readRecord(folder, 'completion');
+        const known = await readRecord(folder, COMPLETION);
         if (known) return known;
-        return writeRecord(folder, 'completion', {
+        return writeRecord(folder, COMPLETION, {
           ...{ version: 1, userId, clientRequestId, operationId },
           ...{ verificationRequestId: randomUUID(), finalizeRequestId: randomUUID() },
           createdAt: new Date().toISOString(),
@@ -305,6 +295,20 @@ export function createVrIncrementalPublishRecoveryJournal() {
         return [...pinned].sort();
       }),
   });
+}
+
+function recordFile<Entry>(name: string, schema: z.ZodType<Entry>, invalid: string): RecordFile<Entry> {
+  return {
+    name,
+    check: (value) => readExact(schema, value, () => journalError(invalid)),
+    stringify: (entry) => `${JSON.stringify(entry)}\n`,
+    maxBytes: MAX_RECORD_BYTES,
+    codes: {
+      unsafe: 'vr_incremental_recovery_file_unsafe',
+      corrupt: 'vr_incremental_recovery_file_corrupt',
+      conflict: 'vr_incremental_recovery_lineage_conflict',
+    },
+  };
 }
 
 async function removeLeftovers(folder: string): Promise<void> {

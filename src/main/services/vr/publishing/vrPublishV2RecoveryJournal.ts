@@ -15,7 +15,7 @@ import {
   vrTeamSource,
 } from '../../../../shared/vr/publishing/publishShapes.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
-import { createWorkFolder, type WorkFileFormat, type WorkFolder } from '../../../utils/unfinishedWork.ts';
+import { createWorkFolder, type EntryFormat, type WorkFolder } from '../../../utils/unfinishedWork.ts';
 import { vrRootDir } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as storage } from '../account/vrScopedLocalFileStorageService.ts';
 import { journalTime } from './journalTime.ts';
@@ -60,7 +60,7 @@ const FOLDER_CODES = {
   pathInvalid: 'vr_publish_recovery_path_invalid',
   directoryUnsafe: 'vr_publish_recovery_directory_unsafe',
 };
-const FORMAT: WorkFileFormat<VrPublishV2RecoveryRecord> = {
+const FORMAT: EntryFormat<VrPublishV2RecoveryRecord> = {
   check: normalizeRecord,
   stringify: (entry) => `${JSON.stringify(entry)}\n`,
   codes: {
