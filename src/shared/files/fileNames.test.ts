@@ -20,6 +20,7 @@ it.each([
   ['Kim', 'Kimchi shop', 'Kim - Kimchi shop'],
   ['C++ (office)', 'Plan of C++ (office)', 'Plan of C++ (office)'],
   ['', 'Estimate', 'Estimate'],
+  ['House Kim', ' ', 'House Kim'],
 ])('puts the project %j before the title %j', (project, title, expected) => {
   expect(withProjectName(project, title)).toBe(expected);
 });

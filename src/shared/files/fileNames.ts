@@ -24,6 +24,7 @@ export function cleanFileName(name: string): string {
 /** Returns "House Kim - Estimate". The name of the project is not repeated if the title already contains it. */
 export function withProjectName(projectName: string, title: string): string {
   const project = projectName.trim();
+  if (!title.trim()) return project;
   // Only Latin letters and digits continue a word, because Korean particles follow a name without a space.
   const named = new RegExp(`(?<![\\p{L}\\p{N}])${RegExp.escape(project)}(?![\\p{Script=Latin}\\p{N}])`, 'iu');
   return project && !named.test(title) ? `${project} - ${title}` : title;

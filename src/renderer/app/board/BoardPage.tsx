@@ -9,6 +9,7 @@ import { createOwnPresence } from '../../board/people/people.ts';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { markStartup } from '../../platform/session/startupReport.ts';
+import { projectNameOf } from '../../project/exportNames.ts';
 import { projects } from '../../project/index.ts';
 import { BoardSessionContext } from '../../project/session/BoardSessionContext.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -72,6 +73,7 @@ function ShownBoard({ session }: { session: BoardSession }) {
         features: BOARD_FEATURES,
         viewId,
         publishDrag: presence.drag,
+        projectName: () => projectNameOf(session.boardId),
         assetContext: () => assetContextOf(session),
       }),
     [board, assets, viewId, presence, session],

@@ -61,7 +61,7 @@ function PdfOfPage({ pageId, onDone }: { pageId: string; onDone: () => void }) {
         title={title}
         blocks={pages.detail.blocks()}
         boardId={boardId}
-        onDocument={(html) => void savePdf(html, title).finally(onDone)}
+        onDocument={(html) => void savePdf(html, page).finally(onDone)}
       />
     </Suspense>
   );

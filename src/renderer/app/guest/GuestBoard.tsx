@@ -56,7 +56,7 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
     connection.subscribe(() => recent.follow(connection.binding.snapshot));
     const assets = { ...createGuestAssets(opened), isArriving: recent.has };
     const features = [guest ? guestFeature : viewerFeature];
-    const view = { viewId: canvasId, hasPhoneBar: guest === null, fillsWindow: true };
+    const view = { viewId: canvasId, projectName: () => opened.title, hasPhoneBar: guest === null, fillsWindow: true };
     const created = createCanvas({ board, assets, features, ...view, publishDrag: presence.drag });
     if (!guest) created.setTool('hand');
     return created;

@@ -89,6 +89,8 @@ export interface CanvasOptions {
   publishDrag?: (drag: LiveDragState | null) => void;
   /** Returns who owns the images on the board. Without it, they belong to the signed-in account. */
   assetContext?: () => AssetImportContext | null;
+  /** Exported files are named after the project. */
+  projectName?: () => string;
   /** The key under which the scroll position is saved, for boards that have several canvases. */
   viewId?: string;
   /** False if the tools stay at the side in narrow windows. */
@@ -105,6 +107,7 @@ export function createCanvas({
   features,
   publishDrag,
   assetContext = () => null,
+  projectName = () => '',
   viewId = board.boardId,
   hasPhoneBar = true,
   fillsWindow = false,
@@ -178,6 +181,7 @@ export function createCanvas({
     state,
     publishDrag,
     assetContext,
+    projectName,
     viewId,
     fillsWindow,
     /**

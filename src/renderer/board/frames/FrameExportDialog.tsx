@@ -83,7 +83,11 @@ function ExportSettings({ canvas, frames, isWholeBoard }: FrameExport) {
     setFailure(null);
     try {
       const unnamed = t('frame.unnamed');
-      const missing = await exportFrames({ frames, options, unnamed, show, tell: setProgress, signal });
+      const missing = await exportFrames({
+        ...{ frames, options, unnamed, show, signal },
+        projectName: canvas.projectName(),
+        tell: setProgress,
+      });
       if (missing !== null) {
         close();
         if (missing) showBoardNotice('canvas:frameExport.doneWithout', { type: 'warning' }, { count: missing });

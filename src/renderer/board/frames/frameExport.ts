@@ -6,6 +6,7 @@ import { createPermits } from '../../../shared/async/permits.ts';
 import { escapeHtml } from '../../../shared/board/text/html.ts';
 import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { cleanFileName, withProjectName } from '../../../shared/files/fileNames.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -25,6 +26,7 @@ export interface ExportProgress {
 export interface FrameExportRun {
   frames: readonly SceneItem[];
   options: ExportOptions;
+  projectName: string;
   /** The name of a frame without a name. */
   unnamed: string;
   /** Renders the whole content of a frame. `density` is the number of image pixels per board unit. */
@@ -61,7 +63,7 @@ const PAGES_PERCENT = 90;
 
 /** Returns the number of missing images, or null if the user canceled the save dialog. */
 export async function exportFrames(run: FrameExportRun): Promise<number | null> {
-  const { frames, options, tell, signal } = run;
+  const { frames, options, projectName, tell, signal } = run;
   const pages: ExportedPage[] = [];
   let missing = 0;
   for (const [index, frame] of frames.entries()) {
@@ -70,7 +72,7 @@ export async function exportFrames(run: FrameExportRun): Promise<number | null> 
     missing += exported.missing;
   }
   tell({ phase: 'saving', page: frames.length, total: frames.length, percent: PAGES_PERCENT });
-  const file = await fileOf(pages, options.format);
+  const file = await fileOf(pages, options.format, projectName);
   signal.throwIfAborted();
   const answer = await saveDownload(file);
   if (answer.success) return missing;
@@ -146,10 +148,14 @@ async function waitForImages(shown: HTMLElement, signal: AbortSignal, tell: (sha
   throw codedError('frame_export_pictures_timeout');
 }
 
-async function fileOf(pages: readonly ExportedPage[], format: ExportFormat): Promise<DownloadRequest> {
+async function fileOf(
+  pages: readonly ExportedPage[],
+  format: ExportFormat,
+  projectName: string,
+): Promise<DownloadRequest> {
   const [first] = pages;
   if (!first) throw codedError('frame_export_empty');
-  const title = fileNameOf(first.name);
+  const title = withProjectName(projectName, first.name);
   if (format === 'pdf') {
     const answer = await invokeMain('export:page-print-to-pdf', { html: await documentOf(pages, title) });
     if (!answer.success) throw codedError('frame_export_save_failed', { cause: answer.error });
@@ -158,7 +164,7 @@ async function fileOf(pages: readonly ExportedPage[], format: ExportFormat): Pro
   const named: [string, Uint8Array][] = [];
   for (const [index, { name, width, height, element, density }] of pages.entries()) {
     const picture = await captureViewportImage(element, { width, height, scale: density });
-    const fileName = `${String(index + 1).padStart(2, '0')} ${fileNameOf(name)}.png`;
+    const fileName = `${String(index + 1).padStart(2, '0')} ${cleanFileName(name)}.png`;
     named.push([fileName, new Uint8Array(await picture.arrayBuffer())]);
   }
   const [only] = named;
@@ -180,10 +186,6 @@ async function documentOf(pages: readonly ExportedPage[], title: string): Promis
   });
   const { lang } = document.documentElement;
   return `<!doctype html><html lang="${lang}" data-theme="light"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${await pageStyles()}</style><style>${styles}${sizes.join('')}</style></head><body>${sections.join('')}</body></html>`;
-}
-
-function fileNameOf(name: string): string {
-  return name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, ' ').trim() || 'frame';
 }
 
 export function exportFailureReason(error: unknown): 'empty' | 'save' | 'capture' {

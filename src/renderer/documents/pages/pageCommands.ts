@@ -10,6 +10,7 @@ import { i18n } from '../../locales/index.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../ui/index.ts';
+import { exportNameOf } from '../../project/exportNames.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import type { PageDocument } from './export/pageDocument.ts';
@@ -90,12 +91,15 @@ export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', pa
 }
 
 /** Saves the page as a PDF file. */
-export async function savePdf(document: Promise<PageDocument>, title: string): Promise<void> {
+export async function savePdf(
+  document: Promise<PageDocument>,
+  page: Pick<PageRecord, 'boardId' | 'title'>,
+): Promise<void> {
   await attempt(async () => {
     if (
       !(await saveHtmlAsPdf(
         document.then(({ html }) => html),
-        `${title}.pdf`,
+        `${exportNameOf(page.boardId, titleOf(page))}.pdf`,
       ))
     )
       return;

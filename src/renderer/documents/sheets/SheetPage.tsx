@@ -1,4 +1,4 @@
-import { ChevronLeft, Download, Ellipsis, FilePlus2, Printer, Sheet, Trash2 } from 'lucide-react';
+import { Download, Ellipsis, FilePlus2, Printer, Sheet, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -98,7 +98,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
   return (
     <div className={styles.page}>
       <header className={styles.bar}>
-        <BackLink boardId={id} canvas={canvas ?? null} />
+        <LinkBack boardId={id} canvas={canvas ?? null} />
         <TitleField
           title={title}
           disabled={!isEditable || state.detailLoading}
@@ -148,23 +148,6 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
         />
       )}
     </div>
-  );
-}
-
-function Loading() {
-  const { t } = useTranslation();
-  return <div className={styles.loading} role="status" aria-label={t('list.loading')} />;
-}
-
-function BackLink({ boardId, canvas }: { boardId: ProjectId; canvas: string | null }) {
-  const { t } = useTranslation('pages');
-  const label = t(canvas ? 'backToBoard' : 'backToProject');
-  return (
-    <Tip label={label}>
-      <a className={styles.back} href={linkBack(boardId, canvas)} aria-label={label}>
-        <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
-      </a>
-    </Tip>
   );
 }
 
@@ -220,7 +203,7 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
     }
   }
   const print = (target: 'pdf' | 'paper') => () =>
-    void save((opened) => printSheets(target, opened.printedSheets, name));
+    void save((opened) => printSheets(target, opened.printedSheets, { ...row, title: name }));
   usePrintShortcut(print('paper'));
   return (
     <ActionMenu
@@ -231,7 +214,7 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
               label: t('saveExcel'),
               icon: Sheet,
               disabled: isSaving,
-              run: () => void save((opened) => saveExcel(opened.snapshot(), name)),
+              run: () => void save((opened) => saveExcel(opened.snapshot(), exportNameOf(row.boardId, name))),
             },
             canEdit && {
               label: t('addExcel'),

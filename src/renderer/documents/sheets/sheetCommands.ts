@@ -14,6 +14,7 @@ import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../ui/index.ts';
+import { exportNameOf } from '../../project/exportNames.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import type { PrintedSheet } from './export/sheetDocument.ts';
@@ -109,12 +110,12 @@ export async function resolveSheetConflict(
   });
 }
 
-export async function saveExcel(workbook: WorkbookSnapshot, title: string): Promise<void> {
+export async function saveExcel(workbook: WorkbookSnapshot, fileName: string): Promise<void> {
   try {
     const { sheetSnapshotToXlsx } = await import('./export/sheetSnapshotToXlsx.ts');
     const saved = await saveDownload({
       source: { buffer: await sheetSnapshotToXlsx(workbook) },
-      defaultName: `${title}.xlsx`,
+      defaultName: `${fileName}.xlsx`,
       mimeType: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
     });
     if (saved.success) addToast({ type: 'success', message: i18n.t('sheets:excelSaved') });
@@ -129,14 +130,14 @@ export async function saveExcel(workbook: WorkbookSnapshot, title: string): Prom
 export async function printSheets(
   target: 'pdf' | 'paper',
   readSheets: () => readonly PrintedSheet[],
-  title: string,
+  { boardId, title }: { boardId: ProjectId; title: string },
 ): Promise<void> {
   try {
     const { sheetDocument } = await import('./export/sheetDocument.ts');
     const html = sheetDocument(readSheets(), { title, language: i18n.language, fontFaceCss: await typefaceStyles() });
     if (!html) addToast({ type: 'warning', message: i18n.t('sheets:printEmpty') });
     else if (target === 'paper') await printHtml(html);
-    else if (await saveHtmlAsPdf(html, `${title}.pdf`))
+    else if (await saveHtmlAsPdf(html, `${exportNameOf(boardId, title)}.pdf`))
       addToast({ type: 'success', message: i18n.t('sheets:pdfSaved') });
   } catch (error) {
     console.warn('[sheets] a sheet could not be printed:', error);

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
+import { exportNameOf } from '../../../project/exportNames.ts';
 import { ActionMenu, IconButton } from '../../../ui/index.ts';
 import { estimatesOf, saveEstimatesAsExcel } from '../export/estimateWorkbook.ts';
 import { savePageAsOfficeFile } from '../export/pageAsOfficeFile.ts';
@@ -36,7 +37,7 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
               estimatesOf(pages.detail.blocks()).length > 0 && {
                 label: t('office.saveEstimateExcel'),
                 icon: Sheet,
-                run: () => void saveEstimatesAsExcel(pages.detail.blocks(), title),
+                run: () => void saveEstimatesAsExcel(pages.detail.blocks(), exportNameOf(page.boardId, title)),
               },
               {
                 label: t('print'),
@@ -75,7 +76,7 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
             title={title}
             blocks={pages.detail.blocks()}
             boardId={page.boardId}
-            onDocument={(html) => void leaving(html, title).finally(() => setLeaving(null))}
+            onDocument={(html) => void leaving(html, page).finally(() => setLeaving(null))}
           />
         </Suspense>
       )}

@@ -1,5 +1,6 @@
 /** Creates a self-contained HTML document with the Gantt chart on a single page, for printing and PDF. */
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
+import { withProjectName } from '../../../../shared/files/fileNames.ts';
 import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
 import type { PlanningLink } from '../../../../shared/pages/planning/planningLinks.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
@@ -65,7 +66,7 @@ export async function buildGanttPdfSheet({
   const labels = Object.fromEntries(LABELS.map((key) => [key, t(`canvas:planning.ganttColumns.${key}`)])) as Labels;
   const fontFaceCss = await typefaceStyles();
   const html = renderGanttSheetHtml(layout, { title, labels, language, tokenCss, fontFaceCss });
-  const defaultName = `${title.replace(/[\\/:*?"<>|\p{Cc}]/gu, ' ').trim()}.pdf`;
+  const defaultName = `${withProjectName(boardName, t('canvas:planning.gantt'))}.pdf`;
   return { ok: true, html, title, defaultName };
 }
 

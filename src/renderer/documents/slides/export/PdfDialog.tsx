@@ -1,13 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast, Button, Dialog, Progress, Radio } from '../../../ui/index.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import styles from './PdfDialog.module.css';
 import { MAX_PDF_PAGES } from './pageReads.ts';
-import type { PdfVariant } from './slidePdf.ts';
+import type { PdfRun, PdfVariant } from './slidePdf.ts';
 
 const CHOICES = [
   { variant: 'clean', label: 'pdfExport.clean', hint: 'pdfExport.cleanHint' },
@@ -17,7 +16,8 @@ const CHOICES = [
 const NO_PROGRESS = { done: 0, total: 1 };
 
 export interface PdfDialogProps {
-  place: { documentSpace: DrawingSpace; id: string };
+  place: PdfRun['place'];
+  boardId: PdfRun['boardId'];
   /** Called before the export, to save unsaved changes. */
   beforeReading?: () => Promise<unknown>;
   /** Prints the slides instead of saving a file. */
@@ -26,7 +26,8 @@ export interface PdfDialogProps {
 }
 
 /** Saves slides as a PDF or prints them. Asks whether to include the review comments, if there are any. */
-export function PdfDialog({ place: { documentSpace, id }, beforeReading, onPaper = false, onClose }: PdfDialogProps) {
+export function PdfDialog({ place, boardId, beforeReading, onPaper = false, onClose }: PdfDialogProps) {
+  const { documentSpace, id } = place;
   const { t } = useTranslation(['markup', 'common']);
   const title = t(onPaper ? 'pdfExport.print' : 'pdfExport.title');
   const [variant, setVariant] = useState<PdfVariant>('clean');
@@ -65,6 +66,7 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, onPaper
     const { downloadSlidesPdf } = await import('./slidePdf.ts');
     const missing = await downloadSlidesPdf({
       place: { documentSpace, id },
+      boardId,
       variant,
       target: onPaper ? 'paper' : 'file',
       signal,

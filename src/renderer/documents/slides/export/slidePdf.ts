@@ -6,11 +6,13 @@ import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/dra
 import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
 import { type DrawingReviewItem, isReviewObject, reviewMarksOfPage } from '../../../../shared/drawing/reviewSummary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
 import { typefaceStyles } from '../../../board/frames/pageStyles.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { saveDownload } from '../../../platform/downloads/downloadActivity.ts';
 import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
+import { exportNameOf } from '../../../project/exportNames.ts';
 import tokenCss from '../../../ui/tokens.css?inline';
 import { loadSlideFonts } from '../canvas/fonts.ts';
 import { createPageObjects } from '../canvas/pageObjects.ts';
@@ -33,6 +35,8 @@ export interface PdfTexts {
 
 export interface PdfRun {
   place: { documentSpace: DrawingSpace; id: string };
+  /** The project of the slides. */
+  boardId: ProjectId;
   variant: PdfVariant;
   target: 'file' | 'paper';
   words: PdfTexts;
@@ -56,7 +60,7 @@ export async function downloadSlidesPdf(run: PdfRun): Promise<number | null> {
 }
 
 async function savePdf(
-  { place, variant, target, words, signal, onProgress }: PdfRun,
+  { place, boardId, variant, target, words, signal, onProgress }: PdfRun,
   media: PrintedMedia,
 ): Promise<number | null> {
   const read = (pageId: string | null) =>
@@ -103,7 +107,7 @@ async function savePdf(
   if (!printed.success) throw codedError('drawing_pdf_export_failed', { cause: printed.error });
   const saved = await saveDownload({
     source: { localPath: printed.localPath },
-    defaultName: `${title.replace(/[\\/:*?"<>|]/g, ' ').trim() || 'slides'}.pdf`,
+    defaultName: `${exportNameOf(boardId, title)}.pdf`,
     mimeType: 'application/pdf',
   });
   if (saved.success) return media.missing.size;

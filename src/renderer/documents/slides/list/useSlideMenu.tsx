@@ -76,6 +76,7 @@ export function useSlideMenu(boardId: ProjectId, canEdit: boolean, reload: () =>
         {printing && (
           <PdfDialog
             place={{ documentSpace: drawingSpaceOf(boardId), id: printing }}
+            boardId={boardId}
             onClose={() => setPrinting(null)}
           />
         )}

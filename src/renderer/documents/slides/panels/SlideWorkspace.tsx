@@ -219,6 +219,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
               onPaper={dialog === 'print'}
               onClose={() => setDialog(null)}
             />
+              boardId={boardId}
           )}
           {decks.length > 0 && (
             <DeckDialog files={decks} boardId={boardId} session={session} onClose={() => setDecks([])} />
