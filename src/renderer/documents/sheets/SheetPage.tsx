@@ -1,4 +1,4 @@
-import { Download, Ellipsis, FilePlus2, Printer, Sheet, Trash2 } from 'lucide-react';
+import { ChevronLeft, Download, Ellipsis, FilePlus2, Printer, Sheet, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -10,6 +10,7 @@ import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
+import { exportNameOf } from '../../project/exportNames.ts';
 import { ActionMenu, Button, IconButton, Message, Tip } from '../../ui/index.ts';
 import { linkBack } from '../items/linkBack.ts';
 import type { EditLeaseStatus } from '../items/session/documentKind.ts';
@@ -98,7 +99,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
   return (
     <div className={styles.page}>
       <header className={styles.bar}>
-        <LinkBack boardId={id} canvas={canvas ?? null} />
+        <BackLink boardId={id} canvas={canvas ?? null} />
         <TitleField
           title={title}
           disabled={!isEditable || state.detailLoading}
@@ -148,6 +149,23 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
         />
       )}
     </div>
+  );
+}
+
+function Loading() {
+  const { t } = useTranslation();
+  return <div className={styles.loading} role="status" aria-label={t('list.loading')} />;
+}
+
+function BackLink({ boardId, canvas }: { boardId: ProjectId; canvas: string | null }) {
+  const { t } = useTranslation('pages');
+  const label = t(canvas ? 'backToBoard' : 'backToProject');
+  return (
+    <Tip label={label}>
+      <a className={styles.back} href={linkBack(boardId, canvas)} aria-label={label}>
+        <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
+      </a>
+    </Tip>
   );
 }
 
