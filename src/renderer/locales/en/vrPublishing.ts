@@ -110,7 +110,9 @@ const vrPublishing: English<typeof korean> = {
     title: 'Couldn’t publish the tour',
     slugTaken: 'This address is already taken. Choose another one.',
     running: 'Another tour is being published. Try again once it’s done.',
-    offline: 'The connection was lost. Try again to continue where it stopped.',
+    offline: 'Can’t reach the server. Try again to continue where it stopped.',
+    account: 'You’re signed in to a different account now, so the publication was stopped.',
+    signInAgain: 'Your session has expired. Sign in again, then try once more.',
     tooLarge: 'The tour is too large. You can publish up to 255 files, 2 GB in total and 1 GB of video.',
     ended: 'The interrupted publication has expired. The page is unchanged. Publish again.',
     conflict: 'This tour was also edited somewhere else. Choose a version first.',
@@ -121,7 +123,7 @@ const vrPublishing: English<typeof korean> = {
     unsaved: 'Save your changes first.',
     deleted: 'The tour was deleted in the meantime, so the publication was canceled.',
     diskSpace: 'This computer’s disk is full. Free up some space and try again.',
-    unknown: 'Something went wrong. Try again in a moment.',
+    unknown: 'Something went wrong. If it keeps happening, contact support.',
   },
 };
 

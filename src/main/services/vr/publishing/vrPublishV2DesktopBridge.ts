@@ -12,9 +12,10 @@ import type {
   VrPublishResult,
 } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { isUncertain } from '../../../../shared/errors/uncertainFailure.ts';
 import type { TourId } from '../../../../shared/ids.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
-import { finiteNumberOf, isRecord, listOf } from '../../../../shared/records/looseValues.ts';
+import { finiteNumberOf, isRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../shared/records/shapes.ts';
 import { organizationId } from '../../../../shared/teams/teamValues.ts';
 import { pageSlug, publishMonths, publishProjectId } from '../../../../shared/vr/publishing/publishShapes.ts';
@@ -22,9 +23,10 @@ import { assertValidSlug } from '../../../../shared/vr/publishing/vrPublishSlugP
 import { sendEvent } from '../../../bridge/channels.ts';
 import { rendererBridgeRoleFromUrl } from '../../../security/rendererBridgePolicy.ts';
 import { type AccountScope, authSessionProvider as auth } from '../../../supabase/auth/authSessionProvider.ts';
+import { isNetworkFailure } from '../../../utils/http.ts';
 import { teamSources } from '../sources/vrSourceFamilies.ts';
 import { publishUrlOf } from './publicOrigin.ts';
-import { finishEach, isTemporary } from './publishFailures.ts';
+import { finishEach } from './publishFailures.ts';
 import type { SyncPersonalSource, VrPublishInput } from './publishInput.ts';
 import { createPublishScope } from './publishScope.ts';
 import { createVrIncrementalPublishExecution } from './vrIncrementalPublishExecution.ts';
@@ -49,6 +51,19 @@ const STAGES: readonly VrPublishProgress['stage'][] = [
   'recovering',
 ];
 const SAFE_CODE = /^(not_authenticated|vr_(publish|incremental|report)_[a-z0-9_]+)$/;
+/** Codes of other services, with the code that the window has a text for. */
+const WINDOW_CODES: ReadonlyMap<string, string> = new Map([
+  ['vr_export_asset_missing', 'vr_publish_asset_missing'],
+  ['vr_asset_not_found', 'vr_publish_asset_missing'],
+  ['vr_project_not_found', 'vr_publish_tour_deleted'],
+  ['ENOSPC', 'vr_publish_disk_full'],
+  ['vr_account_changed', 'vr_publish_account_changed'],
+  ['auth_account_changed', 'vr_publish_account_changed'],
+  ['auth_session_expired', 'not_authenticated'],
+  ['auth_session_unavailable', 'vr_publish_server_unavailable'],
+  ['paid_ai_server_timeout', 'vr_publish_server_unavailable'],
+  ['vr_source_unreachable', 'vr_publish_server_unavailable'],
+]);
 const REPORT_PASSWORD_MIN_LENGTH = 6;
 const REPORT_PASSWORD_MAX_BYTES = 3072;
 
@@ -320,14 +335,12 @@ function readInput<Schema extends z.ZodType>(schema: Schema, sent: unknown): z.o
 }
 
 function safeError(error: unknown): Failure {
-  const code = (codeOf(error) ?? messageOf(error))
-    // The tour could not be saved to its cloud copy, usually because it is open or newer on another computer.
-    .replace(/^vr_(?=(personal|team)_source_)/, 'vr_publish_')
-    // A file of the tour is missing on this computer, so trying again does not help.
-    .replace(/^vr_(export_asset_missing|asset_not_found)$/, 'vr_publish_asset_missing')
-    .replace(/^vr_project_not_found$/, 'vr_publish_tour_deleted')
-    .replace(/^ENOSPC$/, 'vr_publish_disk_full');
+  const own = codeOf(error) ?? messageOf(error);
+  // A source code means that the tour could not be saved to its cloud copy, usually because it is open or newer on
+  // another computer.
+  const code = WINDOW_CODES.get(own) ?? own.replace(/^vr_(?=(personal|team)_source_)/, 'vr_publish_');
   if (SAFE_CODE.test(code)) return { success: false, code };
   console.warn('[vr] publishing failed:', code);
-  return { success: false, code: isTemporary(error) ? 'vr_publish_server_unavailable' : 'vr_publish_desktop_failed' };
+  const isUnreachable = isNetworkFailure(error) || isUncertain(error) || Number(recordOf(error).status) >= 500;
+  return { success: false, code: isUnreachable ? 'vr_publish_server_unavailable' : 'vr_publish_desktop_failed' };
 }

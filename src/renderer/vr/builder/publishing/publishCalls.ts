@@ -1,25 +1,70 @@
+import type { ResourceNamespaceMap } from 'i18next';
 import type { VrPublishReply } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 
-/** Error texts by a pattern in the code. The first match counts. */
-const FAILURES = [
-  [/slug_taken|project_mismatch|slug_reserved|vr_publish_(expired|inactive|gc_deleted)/, 'slugTaken'],
-  [/already_running|busy/, 'running'],
-  [/source_local_conflict|revision_conflict/, 'conflict'],
-  [/read_only|lease_required/, 'editedElsewhere'],
-  [/asset_size_invalid/, 'fileSize'],
-  [/asset_missing/, 'missingFile'],
-  [/limit_exceeded|too_large/, 'tooLarge'],
-  [/report_password|too_many/, 'wrongCode'],
-  [/save_failed/, 'unsaved'],
-  [/tour_deleted/, 'deleted'],
-  [/disk_full/, 'diskSpace'],
-  [/uncertain|unavailable|timeout|account_changed/, 'offline'],
-  [/abandoned|expired|not_found|lease_|lineage|manual_review/, 'ended'],
-] as const;
+type Failure = keyof ResourceNamespaceMap['vrPublishing']['failures'];
+
+/** Codes that are missing here get a neutral text. */
+const FAILURES: Readonly<Record<string, Failure>> = {
+  vr_publish_slug_taken: 'slugTaken',
+  vr_publish_slug_reserved: 'slugTaken',
+  vr_publish_project_mismatch: 'slugTaken',
+  vr_publish_expired: 'slugTaken',
+  vr_publish_inactive: 'slugTaken',
+  vr_publish_gc_deleted: 'slugTaken',
+  vr_publish_already_running: 'running',
+  vr_incremental_publish_asset_busy: 'running',
+  vr_incremental_publish_project_busy: 'running',
+  vr_publish_personal_source_local_conflict: 'conflict',
+  vr_publish_team_source_local_conflict: 'conflict',
+  vr_publish_team_source_revision_conflict: 'conflict',
+  vr_publish_personal_source_lease_required: 'editedElsewhere',
+  vr_publish_personal_source_read_only: 'editedElsewhere',
+  vr_publish_team_source_lease_lost: 'editedElsewhere',
+  vr_publish_team_source_lease_required: 'editedElsewhere',
+  vr_publish_team_source_read_only: 'editedElsewhere',
+  vr_publish_team_source_asset_size_invalid: 'fileSize',
+  vr_publish_asset_missing: 'missingFile',
+  vr_publish_package_limit_exceeded: 'tooLarge',
+  vr_publish_package_manifest_too_large: 'tooLarge',
+  vr_report_password_invalid: 'wrongCode',
+  vr_report_password_required: 'wrongCode',
+  vr_save_failed: 'unsaved',
+  vr_publish_tour_deleted: 'deleted',
+  vr_publish_disk_full: 'diskSpace',
+  vr_publish_account_changed: 'account',
+  vr_incremental_execution_account_changed: 'account',
+  not_authenticated: 'signInAgain',
+  network_unavailable: 'offline',
+  vr_publish_server_unavailable: 'offline',
+  vr_publish_team_source_asset_timeout: 'offline',
+  vr_publish_prepare_response_uncertain: 'offline',
+  vr_publish_finalize_response_uncertain: 'offline',
+  vr_publish_recovery_response_uncertain: 'offline',
+  vr_incremental_prepare_response_uncertain: 'offline',
+  vr_incremental_presign_response_uncertain: 'offline',
+  vr_incremental_complete_response_uncertain: 'offline',
+  vr_incremental_put_timeout: 'offline',
+  vr_incremental_put_uncertain: 'offline',
+  vr_incremental_status_unavailable: 'offline',
+  vr_publish_operation_abandoned: 'ended',
+  vr_publish_operation_manual_review: 'ended',
+  vr_publish_operation_not_found: 'ended',
+  vr_publish_operation_lineage_invalid: 'ended',
+  vr_publish_recovery_lineage_conflict: 'ended',
+  vr_publish_incremental_write_lease_invalid: 'ended',
+  vr_incremental_publish_expired: 'ended',
+  vr_incremental_publish_not_found: 'ended',
+  vr_incremental_publish_write_lease_expiring: 'ended',
+  vr_incremental_publish_write_lease_invalid: 'ended',
+  vr_incremental_publish_write_lease_not_live: 'ended',
+  vr_incremental_recovery_lineage_conflict: 'ended',
+  vr_incremental_coordinator_server_lineage_missing: 'ended',
+  vr_incremental_execution_recovery_lineage_changed: 'ended',
+};
 
 /** Returns the answer of a call. Throws an error with its code if the call failed. */
 export function publishAnswerOf<Payload extends object>(answer: VrPublishReply<Payload>): { success: true } & Payload {
@@ -28,7 +73,7 @@ export function publishAnswerOf<Payload extends object>(answer: VrPublishReply<P
 }
 
 export function publishFailureText(code: string): string {
-  const [, name = 'unknown'] = FAILURES.find(([pattern]) => pattern.test(code)) ?? [];
+  const name = (Object.hasOwn(FAILURES, code) && FAILURES[code]) || 'unknown';
   return i18n.t(`vrPublishing:failures.${name}`);
 }
 
