@@ -38,6 +38,15 @@ export function estimateLineAmount(item: EstimateItem | null | undefined): numbe
   return price < 0 && amount > 0 ? -amount : amount;
 }
 
+/**
+ * Returns the formula for a row of a spreadsheet that gives the same amount as `estimateLineAmount`, with the quantity in
+ * column B and the unit price in column D.
+ */
+export function estimateAmountFormula(row: number): string {
+  // Quantities have three decimals. Without the first rounding, 34.474 * 1250 is slightly below 43092.5.
+  return `=ROUND(ROUND(IF(B${row}="",1,B${row})*D${row},3),0)`;
+}
+
 /** Titles and empty rows have no number. */
 export function numberEstimateRows(items: readonly EstimateItem[]): (number | null)[] {
   let last = 0;

@@ -1,5 +1,6 @@
 import ExcelJS from 'exceljs';
 import { expect, it } from 'vitest';
+import { estimateAmountFormula } from '../../../shared/pages/estimateAmounts.ts';
 import { sheetSnapshotToXlsx } from '../sheets/export/sheetSnapshotToXlsx.ts';
 import { estimateTemplate } from './excelFiles.ts';
 
@@ -10,6 +11,6 @@ it('calculates the amounts of an estimate from its rows', async () => {
   book.worksheets[0]?.eachRow((row) =>
     row.eachCell((cell) => cell.formula && formulas.push(`${cell.address} ${cell.formula}`)),
   );
-  expect(formulas.slice(0, 2)).toEqual(['E7 ROUND(B7*D7,0)', 'E8 ROUND(B8*D8,0)']);
+  expect(formulas.slice(0, 2)).toEqual([7, 8].map((row) => `E${row} ${estimateAmountFormula(row).slice(1)}`));
   expect(formulas.slice(-3)).toEqual(['E22 SUM(E7:E21)', 'E23 ROUND(E22/10,0)', 'E24 E22+E23']);
 });

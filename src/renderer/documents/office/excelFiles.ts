@@ -1,6 +1,7 @@
 /** Creates Excel files in a project, from a sheet or from the template for estimates. */
 import type { OfficeFileRecord } from '../../../shared/channels/officeFiles.ts';
 import type { CellSnapshot, CellStyle, WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
+import { estimateAmountFormula } from '../../../shared/pages/estimateAmounts.ts';
 import { todayIsoDate } from '../../../shared/pages/pageEstimateContract.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import { callOffice } from './officeCalls.ts';
@@ -42,7 +43,7 @@ export function estimateTemplate(today = todayIsoDate()): WorkbookSnapshot {
   const last = head.length + ITEMS;
   const items = Array.from({ length: ITEMS }, (_, index) => {
     const row = first + index;
-    return [null, null, null, { s: WON }, formula(`=ROUND(B${row}*D${row},0)`)];
+    return [null, null, null, { s: WON }, formula(estimateAmountFormula(row))];
   });
   const sums = [
     [text(textOf('estimate:subtotal'), BOLD), formula(`=SUM(E${first}:E${last})`, BOLD)],

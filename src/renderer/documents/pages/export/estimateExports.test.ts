@@ -42,7 +42,7 @@ test.each([
 });
 
 test('calculates the same amounts when a spreadsheet program opens the Excel file', () => {
-  const quantities = ['34.474', '200.438', '196.39'];
+  const quantities = ['34.474', '200.438', '196.39', ''];
   const [sheet] = Object.values(
     estimateWorkbook(
       estimatesOf(
@@ -54,14 +54,17 @@ test('calculates the same amounts when a spreadsheet program opens the Excel fil
     ).sheets,
   );
   const round = (value: number, digits: number) => Math.round(Number(`${value}e${digits}`)) / 10 ** digits;
-  const items = Object.values(sheet?.cellData ?? {}).filter((cells) => cells['1']?.t === 2);
-  expect(items).toHaveLength(3);
+  const items = Object.values(sheet?.cellData ?? {})
+    .filter((cells) => cells['4']?.f)
+    .slice(0, -1);
+  expect(items).toHaveLength(quantities.length);
   for (const { 1: quantity, 3: price, 4: amount } of items) {
-    const numbers = { B: Number(quantity?.v), D: Number(price?.v) };
+    // An empty quantity is a lump sum.
+    const product = Number(quantity?.v ?? 1) * Number(price?.v);
     // Calculates the innermost ROUND first.
     let formula = String(amount?.f)
       .slice(1)
-      .replace(/([BD])\d+\*([BD])\d+/, () => String(numbers.B * numbers.D));
+      .replace(/IF\(B(\d+)="",1,B\1\)\*D\1/, String(product));
     while (formula.includes('ROUND')) {
       formula = formula.replace(/ROUND\(([\d.]+),(\d)\)/, (_, value, digits) =>
         String(round(Number(value), Number(digits))),

@@ -8,6 +8,7 @@ import type {
 } from '../../../../shared/office/workbookSnapshot.ts';
 import {
   computeEstimateTotals,
+  estimateAmountFormula,
   parseEstimatePrice,
   parseEstimateQuantityMilli,
 } from '../../../../shared/pages/estimateAmounts.ts';
@@ -79,14 +80,12 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
     const row = first + index;
     const quantity = parseEstimateQuantityMilli(item.q);
     const amount = lines[index] ?? null;
-    // Quantities have three decimals. Without the first rounding, 34.474 * 1250 is slightly below 43092.5.
-    const product = `=ROUND(ROUND(B${row}*D${row},3),0)`;
     return [
       text(item.d),
       quantity === null ? null : number(quantity / 1000),
       text(item.u),
       number(parseEstimatePrice(item.p), WON),
-      amount === null ? null : formula(item.q.trim() ? product : `=D${row}`, amount),
+      amount === null ? null : formula(estimateAmountFormula(row), amount),
     ];
   });
   const last = first + data.items.length - 1;

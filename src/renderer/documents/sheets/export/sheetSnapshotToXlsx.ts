@@ -172,9 +172,9 @@ function formulaValue(formula: string, { v, t }: CellSnapshot, names: ReadonlyMa
 
 function renamedSheets(formula: string, names: ReadonlyMap<string, string>): string {
   return formula.replace(SHEET_REFERENCE, (reference, quoted?: string, plain?: string) => {
-    const given = quoted?.replaceAll("''", "'") ?? plain ?? '';
-    const name = names.get(given) ?? given;
-    return name === given ? reference : `'${name.replaceAll("'", "''")}'!`;
+    const given = quoted?.replaceAll("''", "'") ?? plain;
+    const name = given === undefined ? given : (names.get(given) ?? given);
+    return name === undefined || name === given ? reference : `'${name.replaceAll("'", "''")}'!`;
   });
 }
 
