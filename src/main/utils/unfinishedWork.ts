@@ -100,7 +100,7 @@ export function createWorkFolder(userId: string, { baseDir, storage = localFileS
       );
     },
 
-    /** Deletes the files one after another, so that the last one is complete after a crash. */
+    /** Deletes the files in the given order. A crash can leave the later ones. */
     async remove(names: readonly string[]): Promise<void> {
       for (const name of names) await storage.removeFile(pathOf(name));
     },

@@ -105,11 +105,7 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
       if (typeof result !== 'string') records.push(result);
       else {
         const isConflict = result === 'revision-conflict';
-        const quarantined = await quarantine(
-          folder,
-          group.map(({ name }) => name),
-          result,
-        );
+        const quarantined = await quarantine(folder, namesOf(group), result);
         issues.push({ code: isConflict ? 'revision_conflict' : 'corrupt_entry', operationId, quarantined });
       }
     }
@@ -135,10 +131,7 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
       if (!isDamage(error)) throw error;
       return 'corrupt';
     }
-    await removeOlder(
-      userId,
-      group.filter(({ revision }) => revision < latest),
-    );
+    await removeOlder(userId, namesOf(group.filter(({ revision }) => revision < latest)));
     return record;
   }
 
@@ -160,16 +153,15 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
     return stored;
   }
 
-  async function remove(userId: string, group: readonly Pick<OutboxFile, 'name'>[]): Promise<void> {
+  async function remove(userId: string, names: readonly string[]): Promise<void> {
     const folder = folderOf(userId);
-    const names = group.map(({ name }) => name);
     for (const name of names) known.delete(folder.pathOf(name));
     await folder.remove(names);
   }
 
   /** Ignores errors, because a later scan deletes files with an older revision. */
-  async function removeOlder(userId: string, group: readonly Pick<OutboxFile, 'name'>[]): Promise<void> {
-    await remove(userId, group).catch(() => {});
+  async function removeOlder(userId: string, names: readonly string[]): Promise<void> {
+    await remove(userId, names).catch(() => {});
   }
 
   /** Returns false if a file could not be moved. */
@@ -200,11 +192,11 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
     /** Returns the same key for all instances that share the account's files. */
     keyOf: (userId: string) => folderOf(userId).key,
     createFor: (userId: string) => folderOf(userId).open({ create: true }),
-    deleteRevision: (record: OutboxRecord) => removeOlder(record.userId, [{ name: fileNameOf(record) }]),
+    deleteRevision: (record: OutboxRecord) => removeOlder(record.userId, [fileNameOf(record)]),
     async removeOperation({ userId, operationId }: OutboxRecord): Promise<boolean> {
       const entries = (await folderOf(userId).listNames()).flatMap((name) => parseFileName(name) ?? []);
       const own = entries.filter((entry) => entry.operationId === operationId);
-      await remove(userId, own);
+      await remove(userId, namesOf(own));
       return own.length > 0;
     },
   };
@@ -230,6 +222,10 @@ function resolvePlace(
 
 function fileNameOf({ operationId, revision, state }: OutboxRecord): string {
   return `${operationId}.${String(revision).padStart(8, '0')}.${state}.json`;
+}
+
+function namesOf(group: readonly OutboxFile[]): string[] {
+  return group.map(({ name }) => name);
 }
 
 function parseFileName(name: string): OutboxFile | null {
