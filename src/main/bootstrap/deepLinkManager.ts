@@ -3,9 +3,9 @@
  */
 import { createHash } from 'node:crypto';
 import type { Application, AppWindow, Dialogs } from '../../desktop/contract.ts';
-import { type PromptText, promptLanguage } from '../../shared/constants/closePromptTexts.ts';
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
 import { sendEvent } from '../bridge/channels.ts';
+import { mainTexts } from '../locales/index.ts';
 import {
   findDeepLinkArg,
   type OAuthCallbackError,
@@ -26,22 +26,6 @@ const WORDED_REFUSALS: readonly string[] = [
 ];
 /** After these errors the token is used up, so opening the same link again would only fail again. */
 const SPENDING_REFUSALS: readonly string[] = ['account_deletion_in_progress', 'account_banned'];
-
-const LINK_QUESTIONS = {
-  signIn: {
-    question: { ko: '{{email}} 계정으로 로그인할까요?', en: 'Sign in as {{email}}?' },
-    answer: { ko: '로그인', en: 'Sign in' },
-  },
-  password: {
-    question: { ko: '{{email}} 계정의 비밀번호를 바꿀까요?', en: 'Change the password of {{email}}?' },
-    answer: { ko: '비밀번호 바꾸기', en: 'Change password' },
-  },
-} satisfies Record<string, Record<'question' | 'answer', PromptText>>;
-const LINK_WARNING: PromptText = {
-  ko: '이 컴퓨터에서 요청하지 않은 링크예요. 내 계정이 아니면 취소해 주세요.',
-  en: 'This link wasn’t requested on this computer. If this isn’t your account, cancel.',
-};
-const CANCEL: PromptText = { ko: '취소', en: 'Cancel' };
 
 export type ConsumedTokens =
   | { ok: true; passwordRecovery: true; recoveryId: string }
@@ -179,16 +163,16 @@ export function createDeepLinkManager({
   }
 
   async function askForAccount(email: string, type: string | null): Promise<boolean> {
-    const language = promptLanguage(application.locale);
-    const { question, answer } = LINK_QUESTIONS[type === 'recovery' ? 'password' : 'signIn'];
+    const { cancel, signInLink } = mainTexts(application.locale);
+    const { question, answer } = signInLink[type === 'recovery' ? 'password' : 'signIn'];
     bringToFront();
     const pressed = await dialogs.message({
       type: 'question',
       title: 'Tarvexbrd',
       window: liveMainWindow(),
-      message: question[language].replace('{{email}}', email),
-      detail: LINK_WARNING[language],
-      buttons: [CANCEL[language], answer[language]],
+      message: question(email),
+      detail: signInLink.warning,
+      buttons: [cancel, answer],
       defaultId: 0,
       cancelId: 0,
     });

@@ -1,18 +1,7 @@
 /** Lets the user end a running program that doesn't respond. Otherwise, only the system's task manager could help. */
 import type { Application, Dialogs } from '../../desktop/contract.ts';
-import { type PromptText, promptLanguage } from '../../shared/constants/closePromptTexts.ts';
 import { codeOf } from '../../shared/errors/codedError.ts';
-
-const MESSAGE: PromptText = {
-  ko: '이미 실행 중인 앱이 응답하지 않습니다.',
-  en: 'The app is already running but does not respond.',
-};
-const DETAIL: PromptText = {
-  ko: '잠시 기다리면 다시 응답할 수도 있습니다. 강제로 종료하면 마지막으로 저장한 뒤의 변경은 사라질 수 있습니다.',
-  en: 'It may respond again if you wait. If you force it to quit, changes since the last save can be lost.',
-};
-const CANCEL: PromptText = { ko: '취소', en: 'Cancel' };
-const FORCE_QUIT: PromptText = { ko: '강제 종료 후 다시 시작', en: 'Force quit and restart' };
+import { mainTexts } from '../locales/index.ts';
 
 /** Does the same as `application.takeInstanceLock`, but asks the user if the running program doesn't respond. */
 export async function takeInstanceLock({
@@ -36,10 +25,10 @@ export async function takeInstanceLock({
         agreedId = null;
         continue;
       }
-      const language = promptLanguage(application.locale);
-      const buttons = [CANCEL[language], FORCE_QUIT[language]];
+      const { cancel, frozen } = mainTexts(application.locale);
+      const buttons = [cancel, frozen.forceQuit];
       const box = { type: 'warning', title: 'Tarvexbrd', defaultId: 0, cancelId: 0, buttons } as const;
-      const question = { ...box, message: MESSAGE[language], detail: DETAIL[language] };
+      const question = { ...box, message: frozen.message, detail: frozen.detail };
       // Without dialogs of the system, none can be shown before the browser has started.
       const pressed = await dialogs.message(question).catch(() => Promise.reject(error));
       if (pressed !== 1) return false;

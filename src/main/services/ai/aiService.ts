@@ -1,7 +1,8 @@
 /** The AI features as the program uses them. Their modules are loaded when a window first needs one. */
+
+import type { Desktop } from '../../../desktop/contract.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { bindAssetStorePorts } from '../file/assets/assetStorePorts.ts';
-import type { DialogHost } from '../file/downloadSaveService.ts';
 import type { RegisterDurableCollaborationAuthority } from '../project/collaboration/connectionParts.ts';
 import type { DurableBoard, ProjectExtensions } from '../project/projectExtensions.ts';
 
@@ -11,7 +12,7 @@ const models = () => import('./models/index.ts');
 const localResults = () => import('./localResults/index.ts');
 const layers = () => import('../layers/index.ts');
 
-export const createAiService = (host: DialogHost) => ({
+export const createAiService = (host: Pick<Desktop, 'application' | 'dialogs' | 'windows'>) => ({
   register(channels: AppChannels): void {
     bindAssetStorePorts({
       preparedReferences: {

@@ -5,27 +5,9 @@
  */
 import type { Desktop } from '../../../desktop/contract.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { mainTexts } from '../../locales/index.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import type { OpenOfficeFiles } from './openOfficeFiles.ts';
-
-const NOTICES = {
-  ko: {
-    uploaded: '열려 있는 문서 창의 저장한 내용을 프로젝트에 올렸습니다.',
-    kept: '열려 있는 문서 창의 저장한 내용을 모두 올리지는 못했습니다. 올리지 못한 내용은 이 컴퓨터에 남아 있습니다.',
-    signedOut: '열려 있는 문서는 로그아웃한 뒤에는 프로젝트에 저장되지 않습니다.',
-    signedOutDetail: '문서 창에서 저장한 내용은 이 폴더에 남습니다.',
-    detail: '앱을 닫은 뒤 문서 창에서 저장한 내용은 올라가지 않고 이 폴더에만 남습니다.',
-    close: '확인',
-  },
-  en: {
-    uploaded: 'What you saved in the open document windows was uploaded to the project.',
-    kept: 'Not everything you saved in the open document windows could be uploaded. The rest is kept on this computer.',
-    signedOut: 'Open documents are not saved to the project after you sign out.',
-    signedOutDetail: 'What you save in their windows stays in this folder.',
-    detail: 'Anything saved in those windows after the app closes is not uploaded and stays only in this folder.',
-    close: 'OK',
-  },
-};
 
 export function delayQuitForOfficeFiles({
   application,
@@ -52,14 +34,14 @@ export function delayQuitForOfficeFiles({
   }
 
   async function tell(left: 'uploaded' | 'kept'): Promise<void> {
-    const texts = textsFor(application);
+    const { ok, office: texts } = mainTexts(application.locale);
     const detail = `${texts.detail}\n${PATHS.OFFICE_EDIT_DIR()}`;
     await dialogs.message({
       type: 'info',
       title: application.name,
       message: texts[left],
       detail,
-      buttons: [texts.close],
+      buttons: [ok],
     });
   }
 
@@ -78,15 +60,11 @@ export function createSignedOutNotice({ application, dialogs }: Pick<Desktop, 'a
   return () => {
     if (isShown) return;
     isShown = true;
-    const { signedOut, signedOutDetail, close } = textsFor(application);
-    const detail = `${signedOutDetail}\n${PATHS.OFFICE_EDIT_DIR()}`;
-    const box = { type: 'warning' as const, title: application.name, message: signedOut, detail, buttons: [close] };
+    const { ok, office } = mainTexts(application.locale);
+    const detail = `${office.signedOutDetail}\n${PATHS.OFFICE_EDIT_DIR()}`;
+    const box = { type: 'warning' as const, title: application.name, message: office.signedOut, detail, buttons: [ok] };
     void dialogs.message(box).finally(() => {
       isShown = false;
     });
   };
-}
-
-function textsFor({ locale }: Desktop['application']) {
-  return NOTICES[!locale || locale.toLowerCase().startsWith('ko') ? 'ko' : 'en'];
 }

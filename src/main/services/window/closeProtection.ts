@@ -1,7 +1,7 @@
 /** Connects the main window's close handshake and page recovery with all services that could lose data. */
 import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
-import { promptLanguage } from '../../../shared/constants/closePromptTexts.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
+import { mainTexts } from '../../locales/index.ts';
 import { type CloseLifecycle, type ClosePreparation, createNativeWindowCloseHandshake } from './closeHandshake.ts';
 import {
   type CloseRecoveryChoice,
@@ -148,21 +148,8 @@ export function installCloseProtection(
   if (!application.packaged) installDevRecoveryTest(window, parseDevRecoveryTest(env.TARVEXBRD_DEV_RECOVERY_TEST));
 }
 
-const UPLOADS_MOVING = {
-  ko: {
-    message: (count: number) => `파일 ${count}개를 올리는 중입니다.`,
-    detail: '닫으면 멈추고, 다음에 열 때 이어서 올립니다.',
-    buttons: ['계속 올리기', '닫기'],
-  },
-  en: {
-    message: (count: number) => `${count} ${count === 1 ? 'file is' : 'files are'} still uploading.`,
-    detail: 'Closing pauses them. They continue the next time you open the app.',
-    buttons: ['Keep uploading', 'Close'],
-  },
-};
-
 function uploadsMovingBox(window: AppWindow, count: number, locale: string) {
-  const { message, detail, buttons } = UPLOADS_MOVING[promptLanguage(locale)];
+  const { message, detail, buttons } = mainTexts(locale).uploads;
   return { window, type: 'question', message: message(count), detail, buttons, defaultId: 0, cancelId: 0 } as const;
 }
 

@@ -2,44 +2,15 @@ import { randomUUID } from 'node:crypto';
 import type { Application, AppWindow, Dialogs, MessageBox } from '../../../desktop/contract.ts';
 import type { VrUnfinishedWork } from '../../../shared/channels/vrBuilder.ts';
 import type { SaveOutcome } from '../../../shared/channels/window.ts';
-import { type PromptLanguage, promptLanguage } from '../../../shared/constants/closePromptTexts.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
+import { mainTexts } from '../../locales/index.ts';
 import { logWindowWarning } from './logWindowWarning.ts';
 
 export const VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS = 12_000;
 
 const FLUSH_FAILED = 'vr_autosave_flush_failed';
-
-const TEXTS = {
-  ko: {
-    unsaved: {
-      title: 'VR 저장 확인',
-      message: '저장 완료를 아직 확인하지 못했습니다.',
-      detail: '작업 창을 유지합니다. 저장 상태를 확인한 뒤 다시 닫아주세요.',
-      buttons: ['확인'],
-    },
-    files: (count: number) => `파일 ${count}개를 투어에 추가하는 중입니다.`,
-    exporting: '투어를 내보내거나 복원하는 중입니다.',
-    unfinished: { title: 'VR 빌더', detail: '닫으면 끝나지 않은 작업은 취소됩니다.', buttons: ['계속하기', '닫기'] },
-  },
-  en: {
-    unsaved: {
-      title: 'VR Builder',
-      message: 'Your last edits are not saved yet.',
-      detail: 'The window stays open. Check whether the tour is saved, then close it again.',
-      buttons: ['OK'],
-    },
-    files: (count: number) => `${count} ${count === 1 ? 'file is' : 'files are'} still being added to the tour.`,
-    exporting: 'A tour is still being exported or restored.',
-    unfinished: {
-      title: 'VR Builder',
-      detail: 'If you close the window now, what is not finished will be canceled.',
-      buttons: ['Keep open', 'Close'],
-    },
-  },
-} satisfies Record<PromptLanguage, object>;
 
 export type FlushResult = { success: true; unfinished: VrUnfinishedWork } | { success: false; error: string };
 
@@ -59,7 +30,7 @@ export function installVrAutosaveCloseGuard(
   registry: AppChannels,
   { dialogs, application }: { dialogs: Pick<Dialogs, 'message'>; application: Pick<Application, 'locale'> },
 ): VrAutosaveCloseGuard {
-  const texts = TEXTS[promptLanguage(application.locale)];
+  const texts = mainTexts(application.locale).vrBuilder;
   let isLoaded = false;
   let hasCrashed = false;
   let isHanging = false;
