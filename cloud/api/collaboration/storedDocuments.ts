@@ -108,7 +108,7 @@ export async function storeDocument(
 ): Promise<StateReceipt | null> {
   const types = documentTypes(document);
   const { boardId, canvasId } = place;
-  const body = canvasId ? bodyColumns(readBoardDocument(types)) : { planning_json: types.planning.toJSON() };
+  const body = canvasId ? bodyColumns(readBoardDocument(types)) : { planning_json: readBoardDocument(types).planning };
   const [row] = await database.sql<{ receipt: StateReceipt | null }>(
     'select internal.store_collaboration_document($1, $2, $3, $4, $5, $6) as receipt',
     [

@@ -6,6 +6,7 @@ import {
 } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { documentTypes } from '../../../shared/board/collaboration/documentLayout.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
+import { readPlanningLists, writePlanningLists } from '../../../shared/board/collaboration/planningDocument.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import { createBoardCollaborationController } from './boardCollaborationController.ts';
 import { createConnectionSlots } from './connectionSlots.ts';
@@ -49,12 +50,13 @@ it('does not reconnect when a board is full, and sends the refused edit again wi
   expect(documentTypes(stored).collections.nodes.order.toArray()).toEqual(['sofa', 'lamp']);
 });
 
-it('writes edits of the schedule again that reached the board, but not the project', async () => {
+it('writes edits of the schedule again that an outdated copy has replaced', async () => {
   const planned = (days: number) => ({ ganttTasks: [{ id: 'painting', days }] });
   const documentId = `board_collab_${crypto.randomUUID()}`;
   const content = toBoardContent({ planning: planned(1) });
   const stored = createBoardCollaborationDocument({ boardId: 'house', documentId, content });
   const planning = documentTypes(stored).planning;
+  const outdated = readPlanningLists(planning);
   const connected = { success: true, status: 'connected', documentId, scope: 'read-write', participants: [] };
   const unsent = createTestDisk();
   const openWindow = async () => {
@@ -81,12 +83,12 @@ it('writes edits of the schedule again that reached the board, but not the proje
   await vi.advanceTimersByTimeAsync(10_000);
   await closing;
   vi.useRealTimers();
-  expect(planning.toJSON()).toEqual(planned(3));
-  planning.set('ganttTasks', planned(1).ganttTasks);
+  expect(planning.toJSON()).toMatchObject(planned(3));
+  writePlanningLists(planning, outdated);
 
   const second = await openWindow();
   await second.saveLocally();
-  expect([second.binding.snapshot.planning, planning.toJSON()]).toEqual([planned(3), planned(3)]);
+  expect([second.binding.snapshot.planning, planning.toJSON()]).toMatchObject([planned(3), planned(3)]);
 });
 
 it('hides the others while the connection is lost, and shows them the current presence afterwards', async () => {

@@ -12,7 +12,7 @@ import {
   REMOTE_ORIGIN,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
 import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
-import { mergePlanning } from '../../../shared/board/collaboration/mergePlanning.ts';
+import { versionUnsyncedLists } from '../../../shared/board/collaboration/planningDocument.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -41,7 +41,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
   const keeping = createDebouncedRun(() => void keep(), KEEP_TIMES);
   let binding: CollaborationBinding | null = null;
   let foreign: Uint8Array[] = [];
-  /** The content without the edits that the server lacks. Only its planning follows the changes of others meanwhile. */
+  /** The content without the edits that the server lacks. */
   let storedContent: BoardContent | null = null;
   /** The main process rejected an edit. The unsynced edits have to be applied to a new document. */
   let isBroken = false;
@@ -51,15 +51,11 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     if (binding && (isBroken || (documentId ?? documentIdOf(binding)) !== documentIdOf(binding))) {
       replaceDocument(binding, update);
     } else if (binding) {
-      const unsaved = unsavedEdits();
-      const before = binding.snapshot;
       const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
       applyRemoteUpdate(binding, missed, { isReconnected: true });
-      if (unsaved) restorePlanning(binding, unsaved);
-      followOthers(before);
     } else {
       binding = createDocument(update);
-      if (stored) binding.texts.noteUnsaved(binding.types, binding.snapshot, stored);
+      if (stored) noteUnsynced(binding, stored);
       storedContent = stored ?? binding.snapshot;
       writeEarlierEdits(binding);
     }
@@ -68,14 +64,12 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     onChange();
   }
 
-  /**
-   * Writes the unsynced edits of the planning again. Another computer may have removed them from the board, because they
-   * had not reached the project yet. Merged with such a change, they would look deleted.
-   */
-  function restorePlanning(current: CollaborationBinding, { mine, base }: RowEdits): void {
-    const { snapshot } = current;
-    const planning = mergePlanning(base?.planning ?? {}, mine.planning, snapshot.planning);
-    mergeRowEdits(current, { mine: { ...snapshot, planning }, base: snapshot });
+  function noteUnsynced(
+    { doc, localOrigin, types, texts, snapshot }: CollaborationBinding,
+    stored: BoardContent,
+  ): void {
+    texts.noteUnsaved(types, snapshot, stored);
+    doc.transact(() => versionUnsyncedLists(types.planning, stored.planning), localOrigin);
   }
 
   /** Edits of an earlier window that the server does not have yet. */
@@ -94,6 +88,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
   function createDocument(update: Uint8Array): CollaborationBinding {
     const created = createCollaborationBinding({ boardId, state: update });
     const documentId = documentIdOf(created);
+    created.hasPlanned = edits.isPending();
     created.doc.on('update', (change: Uint8Array, origin: unknown) => {
       keeping.schedule();
       if (origin !== REMOTE_ORIGIN) edits.add(documentId, change);
@@ -119,10 +114,8 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     foreign = [];
     const [first] = updates;
     if (!first || !binding) return;
-    const before = binding.snapshot;
     try {
       applyRemoteUpdate(binding, updates.length > 1 ? Y.mergeUpdates(updates) : first);
-      followOthers(before);
       noteStored();
       onChange();
     } catch (error) {
@@ -134,13 +127,6 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     console.error('[board-collaboration] a change could not be merged:', messageOf(error));
     isBroken = true;
     onBroken();
-  }
-
-  /** Otherwise, the changes of others would look like unsynced edits, and would be written again after a reconnect. */
-  function followOthers({ planning: before }: BoardContent): void {
-    if (!binding || !storedContent) return;
-    const planning = mergePlanning(before, storedContent.planning, binding.snapshot.planning);
-    storedContent = { ...storedContent, planning };
   }
 
   function noteStored(): void {

@@ -19,6 +19,7 @@ import {
 } from './documentLayout.ts';
 import { RECORD_NORMALIZERS, readBoardDocument, rereadBoardDocument, watchDocument } from './documentReading.ts';
 import { repairMergedDocument } from './documentRepair.ts';
+import { joinReplacedLists, type PlanningLists, readPlanningLists, writePlanningLists } from './planningDocument.ts';
 
 export interface CollaborationBinding {
   readonly boardId: string;
@@ -35,6 +36,8 @@ export interface CollaborationBinding {
   readonly redoEntries: readonly UndoEntry[];
   readonly localOrigin: object;
   readonly texts: ConcurrentTexts;
+  /** Whether this window has edited the planning. Then it restores what Yjs drops from simultaneous edits. */
+  hasPlanned: boolean;
   /** The content of the working document as plain data. It is always up to date. */
   snapshot: BoardContent;
 }
@@ -70,6 +73,7 @@ export function createCollaborationBinding({
     redoEntries: undoManager.redoEntries,
     localOrigin: {},
     texts: createConcurrentTexts(),
+    hasPlanned: false,
     snapshot: readBoardDocument(types),
   };
   doc.on('update', binding.validationMirrorHandler);
@@ -92,8 +96,11 @@ export function applyRemoteUpdate(
     if (origin === REPAIR_ORIGIN) repairs.push(repair);
   };
   let merges: TextMerge[] = [];
+  let planning: PlanningLists = [];
+  const planningBefore = readPlanningLists(validationTypes.planning);
   const findMerges = (transaction: Y.Transaction) => {
     merges = binding.texts.mergesFor(validationTypes, transaction, isReconnected);
+    if (binding.hasPlanned) planning = joinReplacedLists(validationTypes.planning, planningBefore, transaction);
   };
   validationDoc.on('update', keepRepair);
   let snapshot: BoardContent;
@@ -104,6 +111,7 @@ export function applyRemoteUpdate(
     validationDoc.transact(() => {
       repairMergedDocument(validationTypes);
       binding.texts.writeMerges(validationTypes, merges);
+      writePlanningLists(validationTypes.planning, planning);
     }, REPAIR_ORIGIN);
     validateChangedRecords(
       binding,

@@ -1,6 +1,7 @@
 /** Applies local edits to a shared board: commands, planning, undo and redo. Each is written as one transaction. */
 import { codedError, codeOf } from '../../errors/codedError.ts';
 import { cloneBoardRecord, isPlainRecord, isSameValue } from '../content/plainValues.ts';
+import { PLANNING_LISTS } from '../content/planningFields.ts';
 import { toBoardContent } from '../content/storedForm.ts';
 import {
   type ChangePath,
@@ -17,8 +18,9 @@ import { assertCollaborationDocumentIdentity, type CollaborationBinding } from '
 import { normalizeBoundedId } from './contractError.ts';
 import { COLLECTIONS } from './documentLayout.ts';
 import { assertStoredValue } from './documentValidation.ts';
-import { writeChangeSet, writeFields } from './documentWriting.ts';
-import { mergePlanningLists, PLANNING_LISTS } from './mergePlanning.ts';
+import { writeChangeSet } from './documentWriting.ts';
+import { mergePlanningLists } from './mergePlanning.ts';
+import { writePlanningEdit } from './planningDocument.ts';
 
 export type EnvelopeOutcome =
   | { ok: true; changed: boolean; commandIds: readonly string[]; snapshot: BoardContent }
@@ -161,9 +163,10 @@ function writeContent(binding: CollaborationBinding, next: BoardContent): Change
   if (!paths.length) return paths;
   doc.transact(() => {
     for (const [key, change] of changes) writeChangeSet(types.collections[key], change as ChangeSet);
-    if (planningKeys.length) writeFields(types.planning, next.planning);
+    if (planningKeys.length) writePlanningEdit(types.planning, planningKeys, next.planning);
     for (const field of metadata) types.metadata.set(field, next[field]);
   }, localOrigin);
+  binding.hasPlanned ||= planningKeys.length > 0;
   binding.texts.noteEdits(types, paths, snapshot);
   binding.snapshot = next;
   return paths;

@@ -1,18 +1,16 @@
 /**
  * Merges texts that several people change at the same time. Yjs keeps only one of two simultaneous values, so the other
- * person's words would be lost. The same is true for tables, layers and the lists of the planning. Therefore the window whose value was
- * replaced merges its own words into the value that was kept.
+ * person's words would be lost. The same is true for tables and layers. Therefore the window whose value was replaced merges
+ * its own words into the value that was kept.
  */
 import * as Y from 'yjs';
 import { isSameValue } from '../content/plainValues.ts';
 import type { ChangePath } from '../editing/changes.ts';
 import type { BoardContent, PlainValue } from '../model.ts';
 import type { DocumentTypes, RecordMap } from './documentLayout.ts';
-import { canMergeField, commonBaseOf, MERGED_DATA_KEYS, MERGED_MAPS, mergeBaseOf, mergeField } from './mergeFields.ts';
-import { baseWithOwnEdits, type ListEdit, PLANNING_LISTS } from './mergePlanning.ts';
+import { canMergeField, MERGED_DATA_KEYS, MERGED_MAPS, mergeBaseOf, mergeField } from './mergeFields.ts';
 
-/** Used instead of a node id for fields that don't belong to a node: the planning, and the other fields of the board. */
-const PLANNING = '';
+/** Used instead of a node id for the fields of the board. */
 const BOARD = ' ';
 
 /** Others base their next change on one of the most recent writes, so older ones aren't needed. */
@@ -30,8 +28,6 @@ interface OwnText {
 interface Stretch {
   /** The text before the first write. */
   before: PlainValue;
-  /** The id that Yjs assigned to that text. Null if it is unknown. */
-  beforeId: string | null;
   /** The text after each write. The keys are the ids that Yjs assigned to the writes. */
   writes: ReadonlyMap<string, PlainValue>;
 }
@@ -53,30 +49,21 @@ export function createConcurrentTexts() {
     if (texts.size > MOST_TEXTS && oldest !== undefined) texts.delete(oldest);
   }
 
-  /** `isLastBase` is false if there may have been other writes since the given value. */
-  function noteWrite(
-    types: DocumentTypes,
-    nodeId: string,
-    key: string,
-    value: PlainValue | undefined,
-    isLastBase = true,
-  ): void {
+  function noteWrite(types: DocumentTypes, nodeId: string, key: string, value: PlainValue | undefined): void {
     const item = itemOf(types, nodeId, key);
     const before = mergeBaseOf(key, value);
     if (!item || before === undefined) return;
     const { stretches = [] } = texts.get(placeOf({ nodeId, key })) ?? {};
     const last = stretches.at(-1);
     const isContinued = last && item.origin && idOf(item.origin) === [...last.writes.keys()].at(-1);
-    const beforeId = isLastBase && item.origin ? idOf(item.origin) : null;
-    const stretch = { before, beforeId, writes: new Map() };
-    const text = { nodeId, key, stretches: isContinued ? stretches : [...stretches, stretch] };
+    const text = { nodeId, key, stretches: isContinued ? stretches : [...stretches, { before, writes: new Map() }] };
     continueWith(item, text);
   }
 
   function continueWith(item: Y.Item, { stretches, ...text }: OwnText): void {
-    const { before = null, beforeId = null, writes = [] } = stretches.at(-1) ?? {};
+    const { before = null, writes = [] } = stretches.at(-1) ?? {};
     const recent = new Map([...writes].slice(1 - MOST_WRITES)).set(idOf(item.lastId), contentOf(item));
-    keep({ ...text, stretches: [...stretches.slice(0, -1), { before, beforeId, writes: recent }] });
+    keep({ ...text, stretches: [...stretches.slice(0, -1), { before, writes: recent }] });
   }
 
   /** Returns null if nothing has to be written again. */
@@ -101,7 +88,7 @@ export function createConcurrentTexts() {
     if (!theirs || !isNew(theirs)) return null;
     // The server has already deleted the replaced value. Merging it would empty the text; its author restores it.
     if (theirs.content instanceof Y.ContentDeleted) return null;
-    const { value, kept, again } = mergeWrites(types, text, theirs, isOwn === true);
+    const { value, kept, again } = mergeWrites(types, text, theirs);
     if (!isSameValue(value, contentOf(current))) {
       return { ...text, value, stretches: isOwn ? text.stretches : [...kept, again] };
     }
@@ -113,9 +100,8 @@ export function createConcurrentTexts() {
   return {
     /** Call this after every edit of this window, with the content before the edit. */
     noteEdits(types: DocumentTypes, paths: readonly ChangePath[], content: BoardContent): void {
-      const { nodes, planning } = content;
+      const { nodes } = content;
       for (const [collection, key = ''] of paths) {
-        if (collection === 'planning' && canMergeField(key)) noteWrite(types, PLANNING, key, planning[key] ?? []);
         const map = collection === 'metadata' && MERGED_MAPS.find((field) => field === key);
         if (map) noteWrite(types, BOARD, map, content[map]);
       }
@@ -132,11 +118,7 @@ export function createConcurrentTexts() {
 
     /** Records edits from an earlier session that the server doesn't have yet. */
     noteUnsaved(types: DocumentTypes, content: BoardContent, stored: BoardContent): void {
-      const { nodes, planning } = content;
-      for (const key of PLANNING_LISTS) {
-        const before = stored.planning[key] ?? [];
-        if (!isSameValue(planning[key] ?? [], before)) noteWrite(types, PLANNING, key, before, false);
-      }
+      const { nodes } = content;
       for (const map of MERGED_MAPS) {
         if (!isSameValue(content[map], stored[map])) noteWrite(types, BOARD, map, stored[map]);
       }
@@ -166,38 +148,27 @@ export function createConcurrentTexts() {
 }
 
 /** Merges into their text what this window wrote and they hadn't received yet. */
-function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: Y.Item, isOwnShown: boolean) {
+function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: Y.Item) {
   const seen = latestOf(types.metadata.doc, theirs, new Set(stretches.flatMap(({ writes }) => [...writes.keys()])));
   const seenIndex = stretches.findIndex(({ writes }) => seen !== null && writes.has(seen));
   const kept: Stretch[] = stretches.slice(0, Math.max(seenIndex, 0));
   const again = new Map<string, PlainValue>();
   let value = contentOf(theirs);
-  const isPlanned = PLANNING_LISTS.some((list) => list === key);
-  const ownEdits = isPlanned ? stretches.flatMap(editsIn) : [];
-  for (const { before, beforeId, writes } of stretches.slice(kept.length)) {
+  for (const { before, writes } of stretches.slice(kept.length)) {
     const entries = [...writes];
     const seenCount = entries.findIndex(([id]) => id === seen) + 1;
-    if (seenCount) kept.push({ before, beforeId, writes: new Map(entries.slice(0, seenCount)) });
-    const target = value;
-    const isKnownToThem = beforeId === null || latestOf(types.metadata.doc, theirs, new Set([beforeId])) !== null;
-    const base =
-      entries[seenCount - 1]?.[1] ?? (isKnownToThem ? before : commonBaseOf(key, before, target, isOwnShown));
+    if (seenCount) kept.push({ before, writes: new Map(entries.slice(0, seenCount)) });
+    const [base, target] = [entries[seenCount - 1]?.[1] ?? before, value];
     for (const [id, mine] of entries.slice(seenCount)) {
-      const knownBase = isPlanned ? baseWithOwnEdits(base, mine, target, ownEdits) : base;
-      value = mergeField(key, knownBase, mine, target);
+      value = mergeField(key, base, mine, target);
       again.set(id, value);
     }
   }
-  return { value, kept, again: { before: contentOf(theirs), beforeId: idOf(theirs.lastId), writes: again } };
-}
-
-function editsIn({ before, writes }: Stretch): ListEdit[] {
-  const values = [before, ...writes.values()];
-  return values.slice(1).map((after, index) => [values[index] ?? null, after]);
+  return { value, kept, again: { before: contentOf(theirs), writes: again } };
 }
 
 /** Returns the last known write on which the value is based, or null. */
-export function latestOf(document: Y.Doc | null, value: Y.Item, known: ReadonlySet<string>): string | null {
+function latestOf(document: Y.Doc | null, value: Y.Item, known: ReadonlySet<string>): string | null {
   const store = document?.store;
   let id: Y.ID | null = value.lastId;
   while (id && store) {
@@ -210,8 +181,7 @@ export function latestOf(document: Y.Doc | null, value: Y.Item, known: ReadonlyS
   return null;
 }
 
-function dataOf({ collections, planning, metadata }: DocumentTypes, nodeId: string): RecordMap | null {
-  if (nodeId === PLANNING) return planning;
+function dataOf({ collections, metadata }: DocumentTypes, nodeId: string): RecordMap | null {
   if (nodeId === BOARD) return metadata;
   const data = collections.nodes.records.get(nodeId)?.get('data');
   return data instanceof Y.Map ? data : null;
@@ -226,7 +196,7 @@ function contentOf(item: Y.Item): PlainValue {
   return (item.content.getContent().at(-1) as PlainValue | undefined) ?? null;
 }
 
-export function idOf(id: Y.ID): string {
+function idOf(id: Y.ID): string {
   return `${id.client}:${id.clock}`;
 }
 

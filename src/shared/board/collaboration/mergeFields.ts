@@ -5,7 +5,6 @@ import type { PlainRecord, PlainValue } from '../model.ts';
 import { mergeTables } from '../table/mergeTables.ts';
 import { normalizeTable } from '../table/tableModel.ts';
 import { mergeTexts } from '../text/mergeTexts.ts';
-import { commonItems, mergePlanningLists, PLANNING_LISTS } from './mergePlanning.ts';
 import { mergeRecords } from './mergeRecordLists.ts';
 
 type Merge = (base: PlainValue, mine: PlainValue, theirs: PlainValue) => PlainValue;
@@ -19,11 +18,10 @@ const MERGES: Readonly<Record<string, Merge>> = {
   textHtml: (base, mine, theirs) => mergeTexts(textOf(base), textOf(mine), textOf(theirs)),
   table: (base, mine, theirs) => mergeTables(normalizeTable(base), normalizeTable(mine), normalizeTable(theirs)),
   layerStack: mergeLayerStacks,
-  ...Object.fromEntries(PLANNING_LISTS.map((key) => [key, mergePlanningLists])),
   ...Object.fromEntries(MERGED_MAPS.map((key) => [key, mergeMaps])),
 };
 
-/** Returns true for fields of the node data, the planning or the board that can be merged. */
+/** Returns true for fields of the node data or the board that can be merged. */
 export function canMergeField(key: string): boolean {
   return Object.hasOwn(MERGES, key);
 }
@@ -31,15 +29,6 @@ export function canMergeField(key: string): boolean {
 /** An image has no `layerStack` before its first layer. Other fields can't be merged if they were missing. */
 export function mergeBaseOf(key: string, value: PlainValue | undefined): PlainValue | undefined {
   return key === 'layerStack' ? (value ?? null) : value;
-}
-
-/**
- * Returns the base for a merge with somebody who had not received `before`. In the schedule, what only `before` contains
- * would otherwise look as if they had deleted it. Entries that both have stay as they are shown.
- */
-export function commonBaseOf(key: string, before: PlainValue, theirs: PlainValue, isOwnShown: boolean): PlainValue {
-  if (!PLANNING_LISTS.some((list) => list === key)) return before;
-  return isOwnShown ? commonItems(theirs, before) : commonItems(before, theirs);
 }
 
 export function mergeField(key: string, base: PlainValue, mine: PlainValue, theirs: PlainValue): PlainValue {

@@ -4,6 +4,7 @@ import type { BoardContent, BoardEdge, BoardNode, FlowStroke, Point } from '../m
 import { CANVAS_ONLY_DATA_FIELDS, CANVAS_ONLY_EDGE_FIELDS, CANVAS_ONLY_NODE_FIELDS } from '../nodes/nodeKinds.ts';
 import { repairParents } from '../nodes/nodeTree.ts';
 import { cloneBoardList, cloneBoardRecord, cloneBoardValue, isPlainRecord } from './plainValues.ts';
+import { withoutVersions } from './planningFields.ts';
 
 /** Without the planning and the version, which are stored in the board record. */
 export type BoardBodySaveForm = Omit<BoardContent, 'planning'>;
@@ -22,7 +23,7 @@ export function toBoardContent(body: unknown): BoardContent {
     drawStrokesMap: cloneBoardRecord(source.drawStrokesMap),
     globalReferences: cloneBoardList(source.globalReferences),
     objectAnalysis: cloneBoardRecord(source.objectAnalysis),
-    planning: cloneBoardRecord(source.planning),
+    planning: withoutVersions(cloneBoardRecord(source.planning)),
   });
 }
 

@@ -4,8 +4,9 @@
  */
 
 import { canMergeField, mergeBaseOf, mergeField } from '../collaboration/mergeFields.ts';
-import { mergePlanningLists, PLANNING_LISTS } from '../collaboration/mergePlanning.ts';
+import { mergePlanningLists } from '../collaboration/mergePlanning.ts';
 import { cloneBoardValue, isPlainRecord, isSameValue } from '../content/plainValues.ts';
+import { PLANNING_LISTS } from '../content/planningFields.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
 import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point } from '../model.ts';
 import { boardPositionOf, repairParents } from '../nodes/nodeTree.ts';

@@ -3,13 +3,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import * as Y from 'yjs';
 import {
   applyRemoteUpdate,
-  type CollaborationBinding,
   createCollaborationBinding,
   REMOTE_ORIGIN,
 } from '../../../../../shared/board/collaboration/collaborationBinding.ts';
-import { commitPlanningChange, mergeRowEdits } from '../../../../../shared/board/collaboration/collaborationCommits.ts';
+import { commitPlanningChange } from '../../../../../shared/board/collaboration/collaborationCommits.ts';
 import { createBoardCollaborationDocument } from '../../../../../shared/board/collaboration/documentWriting.ts';
-import { mergePlanning } from '../../../../../shared/board/collaboration/mergePlanning.ts';
 import { toBoardContent } from '../../../../../shared/board/content/storedForm.ts';
 import type { PlainRecord } from '../../../../../shared/board/model.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
@@ -18,13 +16,14 @@ import { createProjectLinks } from './projectLink.ts';
 
 const BOARD_ID = 'board_1';
 const TASKS = ['demolition', 'painting'] as const;
+const SHARED_TASK = 'floor';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** A document on the server, which passes every update on to the other computers. */
 function createServer(number: number) {
-  const content = toBoardContent({ planning: { ganttTasks: TASKS.map((id) => ({ id, days: 0 })) } });
+  const content = toBoardContent({ planning: { ganttTasks: [...TASKS, SHARED_TASK].map((id) => ({ id, days: 0 })) } });
   const documentId = `board_collab_3f2c8a52-8d5e-4b1a-9c3d-00000000000${number}`;
   const document = createBoardCollaborationDocument({ boardId: BOARD_ID, documentId, content });
   const inboxes = new Set<Uint8Array[]>();
@@ -67,10 +66,22 @@ function createServer(number: number) {
 
 type Server = ReturnType<typeof createServer>;
 
+/** Yjs decides by these ids which of two simultaneous values it keeps. Fixed ids make failures repeatable. */
+type NextClientId = () => number;
+
+function createClientIds(seed: number): NextClientId {
+  let last = seed;
+  return () => {
+    last = (Math.imul(last, 1_664_525) + 1_013_904_223) >>> 0;
+    return last;
+  };
+}
+
 /** The connection of the main process to both documents. */
-async function connect(board: Server, project: Server) {
+async function connect(board: Server, project: Server, nextClientId: NextClientId) {
   const origin = { boardId: BOARD_ID, kind: 'board', projectLinkState: 'pending', documentName: '' };
   const record = createConnectionRecord(origin as unknown as ConnectionRecord);
+  record.doc.clientID = nextClientId();
   const boardLine = board.join(record);
   let link = record;
   let projectLine = boardLine;
@@ -81,6 +92,7 @@ async function connect(board: Server, project: Server) {
     sendEvent: () => true,
     async startProvider(opened: ConnectionRecord) {
       link = opened;
+      link.doc.clientID = nextClientId();
       projectLine = project.join(link);
     },
   } as unknown as ConnectionParts);
@@ -95,11 +107,11 @@ async function connect(board: Server, project: Server) {
     boardLine,
     projectLine,
     isBusy: () => boardLine.isBusy() || projectLine.isBusy() || record.pendingPlanningKeys.size > 0,
-    lose: () => Object.assign(record, { transportReady: false }) && Object.assign(link, { transportReady: false }),
-    restore(): boolean {
-      if (!projectLine.reconnect()) return false;
-      links.handleLinkEvent(link, { type: 'status', status: 'connected' });
-      return boardLine.reconnect();
+    lose: () => void Object.assign(record, { transportReady: false }),
+    loseProject: () => void Object.assign(link, { transportReady: false }),
+    restore: () => boardLine.reconnect(),
+    restoreProject(): void {
+      if (projectLine.reconnect()) links.handleLinkEvent(link, { type: 'status', status: 'connected' });
     },
     close(): void {
       record.closed = true;
@@ -110,38 +122,47 @@ async function connect(board: Server, project: Server) {
 }
 
 /** Does what the window and the main process of one person do, step by step. */
-async function openComputer(board: Server, project: Server, name: string) {
-  let main: Awaited<ReturnType<typeof connect>> | null = await connect(board, project);
+async function openComputer(board: Server, project: Server, name: string, nextClientId: NextClientId) {
+  let main: Awaited<ReturnType<typeof connect>> | null = await connect(board, project, nextClientId);
   let toMain: Uint8Array[] = [];
   const binding = createCollaborationBinding({ boardId: BOARD_ID, state: Y.encodeStateAsUpdate(main.record.doc) });
   binding.doc.on('update', (update: Uint8Array, from: unknown) => from !== REMOTE_ORIGIN && toMain.push(update));
-  /** The content when the server last had all edits. */
-  let stored = binding.snapshot;
-  const added: string[] = [];
+  binding.doc.clientID = nextClientId();
+  binding.validationDoc.clientID = nextClientId();
+  let addedCount = 0;
+  let added: string[] = [];
   const tasks = () => binding.snapshot.planning.ganttTasks as PlainRecord[];
   const own = { id: name, days: 0 };
+  const plan = (ganttTasks: PlainRecord[]) => void commitPlanningChange(binding, { ganttTasks });
+  const change = (id: string, fields: PlainRecord) =>
+    plan(tasks().map((task) => (task.id === id ? { ...task, ...fields } : task)));
 
-  function installState(current: CollaborationBinding, state: Uint8Array): void {
-    const mine = current.snapshot;
-    const missed = Y.diffUpdate(state, Y.encodeStateVector(current.doc));
-    const content = applyRemoteUpdate(current, missed, { isReconnected: true });
-    if (mine === stored) return;
-    const planning = mergePlanning(stored.planning, mine.planning, content.planning);
-    mergeRowEdits(current, { mine: { ...content, planning }, base: content });
+  function installState(state: Uint8Array): void {
+    applyRemoteUpdate(binding, Y.diffUpdate(state, Y.encodeStateVector(binding.doc)), { isReconnected: true });
   }
 
   const computer = {
     tasks,
     own,
-    added,
+    added: () => added,
     add(): void {
-      added.push(`${name}-${added.length + 1}`);
-      commitPlanningChange(binding, { ganttTasks: [...tasks(), { id: added.at(-1), days: 0 }] });
+      addedCount += 1;
+      const id = `${name}-${addedCount}`;
+      // Also add tasks between others, as subtasks are.
+      plan(tasks().toSpliced(addedCount % (tasks().length + 1), 0, { id, days: 0 }));
+      added.push(id);
+    },
+    remove(): void {
+      const [id] = added;
+      added = added.slice(1);
+      plan(tasks().filter((task) => task.id !== id));
     },
     edit(): void {
       own.days += 1;
-      commitPlanningChange(binding, { ganttTasks: tasks().map((task) => (task.id === name ? { ...own } : task)) });
+      change(name, own);
+      change(SHARED_TASK, { [name]: own.days });
     },
+    reorder: () => plan([...tasks().slice(1), ...tasks().slice(0, 1)]),
     exchangeWindow(): boolean {
       if (!main?.record.transportReady) return false;
       const [received, sent] = [main.toWindow.shift(), toMain.shift()];
@@ -153,25 +174,27 @@ async function openComputer(board: Server, project: Server, name: string) {
     exchangeProject: () => main?.projectLine.exchange() ?? false,
     /** Returns true if there was something to exchange. */
     exchange: () => [computer.exchangeWindow(), computer.exchangeBoard(), computer.exchangeProject()].includes(true),
-    lose: () => void main?.lose(),
+    /** Lets the delayed copies between the two documents happen. */
+    wait: () => void vi.advanceTimersByTime(400),
+    lose: () => main?.lose(),
+    loseProject: () => main?.loseProject(),
+    restoreProject: () => main?.restoreProject(),
     restore(): void {
-      if (main?.restore()) installState(binding, Y.encodeStateAsUpdate(main.record.doc));
+      if (main?.restore()) installState(Y.encodeStateAsUpdate(main.record.doc));
     },
     /** Without an outage, the last edits are sent first. */
     close(): void {
-      while (main?.record.transportReady && (toMain.length > 0 || main.isBusy())) computer.exchange();
+      let isExchanging = main?.record.transportReady;
+      while (isExchanging && (toMain.length > 0 || main?.isBusy())) isExchanging = computer.exchange();
       main?.close();
       main = null;
     },
     async open(): Promise<void> {
       if (main) return;
-      main = await connect(board, project);
+      main = await connect(board, project, nextClientId);
       const state = Y.encodeStateAsUpdate(main.record.doc);
-      installState(binding, state);
+      installState(state);
       toMain = [Y.encodeStateAsUpdate(binding.doc, Y.encodeStateVectorFromUpdate(state))];
-    },
-    noteStored(): void {
-      if (main?.record.transportReady && !main.isBusy() && toMain.length === 0) stored = binding.snapshot;
     },
   };
   return computer;
@@ -186,15 +209,18 @@ const PLACES = [
 ] as const;
 
 /** Both people must see all their tasks in the end, and the project must have them. */
-async function expectAllKept(boardCount: number, steps: readonly Step[]): Promise<void> {
+async function expectAllKept(boardCount: number, steps: readonly Step[], seed: number): Promise<void> {
+  const nextClientId = createClientIds(seed);
   const [project, ...boards] = [createServer(1), createServer(2), createServer(3)];
-  const computers = await Promise.all(TASKS.map((id, index) => openComputer(boards[index % boardCount]!, project, id)));
+  const computers = await Promise.all(
+    TASKS.map((id, index) => openComputer(boards[index % boardCount]!, project, id, nextClientId)),
+  );
   for (const [index, name] of steps) {
     await computers[index]![name]();
-    computers[index]!.noteStored();
   }
   for (const computer of computers) {
     computer.restore();
+    computer.restoreProject();
     await computer.open();
   }
   // Let everything arrive. This must come to an end.
@@ -204,18 +230,23 @@ async function expectAllKept(boardCount: number, steps: readonly Step[]): Promis
     vi.advanceTimersByTime(50);
   }
   const tasks = project.document.getMap('boardPlanning').get('ganttTasks') as PlainRecord[];
-  const added = computers.flatMap((computer) => computer.added).map((id) => ({ id, days: 0 }));
+  const added = computers.flatMap((computer) => computer.added()).map((id) => ({ id, days: 0 }));
+  const edited = computers.filter(({ own }) => own.days > 0).map(({ own }) => [own.id, own.days]);
+  const shared = { id: SHARED_TASK, days: 0, ...Object.fromEntries(edited) };
   const byId = (list: readonly PlainRecord[]) => new Map(list.map((task) => [task.id, task]));
-  expect(byId(tasks)).toEqual(byId([...computers.map(({ own }) => own), ...added]));
+  expect(byId(tasks)).toEqual(byId([...computers.map(({ own }) => own), shared, ...added]));
   for (const computer of computers) expect(computer.tasks()).toEqual(tasks);
 }
 
 test.each(PLACES)('keeps what two people plan at the same time on %s', async (_place, boardCount) => {
-  const action = fc.constantFrom('edit', 'exchangeWindow', 'exchangeBoard', 'exchangeProject' as const);
-  const steps = fc.array(fc.tuple(fc.nat(1), action), { minLength: 10, maxLength: 80 });
+  const edits = ['add', 'remove', 'edit', 'reorder'] as const;
+  const outages = ['lose', 'restore', 'loseProject', 'restoreProject', 'close', 'open'] as const;
+  const exchanges = ['exchange', 'exchangeWindow', 'exchangeBoard', 'exchangeProject', 'wait'] as const;
+  const action = fc.oneof(fc.constantFrom(...edits), fc.constantFrom(...outages), fc.constantFrom(...exchanges));
+  const steps = fc.array(fc.tuple(fc.nat(1), action), { minLength: 10, maxLength: 60 });
   await fc.assert(
-    fc.asyncProperty(steps, (each) => expectAllKept(boardCount, each)),
-    { numRuns: 60 },
+    fc.asyncProperty(steps, fc.nat(), (each, seed) => expectAllKept(boardCount, each, seed)),
+    { numRuns: 100, seed: 1 },
   );
 });
 
@@ -270,8 +301,7 @@ test.each<[string, Step[]]>([
     ],
   ],
 ])('keeps everything if two people plan at the same time, %s', async (_case, steps) => {
-  // Which list Yjs keeps is random.
-  for (let run = 0; run < 20; run += 1) {
-    for (const [, boardCount] of PLACES) await expectAllKept(boardCount, steps);
+  for (let seed = 0; seed < 10; seed += 1) {
+    for (const [, boardCount] of PLACES) await expectAllKept(boardCount, steps, seed);
   }
 });

@@ -6,43 +6,31 @@ import { randomUUID } from 'node:crypto';
 import * as Y from 'yjs';
 import { createDebouncedRun, type DebouncedRun } from '../../../../../shared/async/debouncedRun.ts';
 import {
-  type ConcurrentTexts,
-  createConcurrentTexts,
-} from '../../../../../shared/board/collaboration/concurrentTexts.ts';
-import {
   BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION,
   BOARD_COLLABORATION_SNAPSHOT_SCHEMA_VERSION,
   documentTypes,
 } from '../../../../../shared/board/collaboration/documentLayout.ts';
+import {
+  joinReplacedLists,
+  readPlanningLists,
+  writePlanningLists,
+} from '../../../../../shared/board/collaboration/planningDocument.ts';
+import { joinPlanningLists } from '../../../../../shared/board/collaboration/planningVersions.ts';
 import { isSameValue } from '../../../../../shared/board/content/plainValues.ts';
-import { toBoardContent } from '../../../../../shared/board/content/storedForm.ts';
+import { isListField } from '../../../../../shared/board/content/planningFields.ts';
 import type { BoardCollaborationEventDetails } from '../../../../../shared/channels/boardCollaboration.ts';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
 import { type ConnectionRecord, createConnectionRecord, isReadyIn, ORIGINS } from '../connectionRecord.ts';
 import { protocolError } from '../inputs.ts';
-import { createPlanningEdits, type PlanningEdits } from './planningEdits.ts';
 import { relayChanges } from './recordDocument.ts';
 import { hasUnsyncedChanges, receiptKey } from './saveState.ts';
 
-const EMPTY_CONTENT = toBoardContent({});
-
-/**
- * People on the same board receive an edit in two ways, through the documents of the board and of the project. Copying only
- * after both are quiet keeps the slower one from undoing newer edits.
- */
+/** People on the same board all receive an edit of the planning. Only the first one should copy it. */
 const COPY_TIMES = { delayMs: 300, maxWaitMs: 3_000 };
 
-interface PlanningBridge {
-  /** The window's edits that the project's document doesn't contain yet. */
-  edits: PlanningEdits;
-  /** What this computer has written into the project's document. */
-  writes: ConcurrentTexts;
-  copying: DebouncedRun;
-}
-
 export function createProjectLinks(parts: ConnectionParts) {
-  const bridges = new WeakMap<ConnectionRecord, PlanningBridge>();
+  const copies = new WeakMap<ConnectionRecord, DebouncedRun>();
   const announce = (board: ConnectionRecord) => parts.emitDurableSyncIfReady(board, board.providerGeneration);
 
   /** Throws the error of the link's connection. */
@@ -82,58 +70,46 @@ export function createProjectLinks(parts: ConnectionParts) {
   }
 
   function bridgePlanning(board: ConnectionRecord, link: ConnectionRecord): void {
-    const [boardPlanning, linkTypes] = [planningOf(board), documentTypes(link.doc)];
+    const linkPlanning = planningOf(link);
     const isBridged = () => !board.closed && !link.closed && board.projectLink === link;
-    // Without a connection, the link lacks edits that the board has already received.
-    const copy = () => isBridged() && isConnected(link) && copyToBoard(board, link);
-    const copying = createDebouncedRun(copy, COPY_TIMES);
+    const copying = createDebouncedRun(() => {
+      if (!isBridged() || !isConnected(link)) return;
+      copyToBoard(board, link);
+      // An earlier window may have closed before its edits of the board reached the project.
+      copyToProject(board, link);
+    }, COPY_TIMES);
     board.releases.push(copying.cancel);
+    copies.set(board, copying);
     copyToBoard(board, link);
-    const edits = createPlanningEdits(boardPlanning);
-    const writes = createConcurrentTexts();
-    bridges.set(board, { edits, writes, copying });
-    boardPlanning.observe(({ keysChanged }, transaction) => {
+    copying.schedule();
+    planningOf(board).observe(({ keysChanged }, { origin }) => {
       if (!isBridged()) return;
-      const isEdit = transaction.origin === ORIGINS.window || transaction.origin === ORIGINS.initialize;
-      for (const key of keysChanged) {
-        if (isEdit && edits.add(key, transaction)) board.pendingPlanningKeys.add(key);
-        edits.noteValue(key);
+      if (origin === ORIGINS.window || origin === ORIGINS.initialize) {
+        for (const key of keysChanged) board.pendingPlanningKeys.add(key);
+        flushPlanning(board);
       }
-      if (isEdit) flushPlanning(board);
       copying.schedule();
     });
+    let lists = readPlanningLists(linkPlanning);
     link.doc.on('afterTransaction', (transaction: Y.Transaction) => {
+      const before = lists;
+      lists = readPlanningLists(linkPlanning);
       const isFromServer = transaction.origin !== null && transaction.origin === link.providerRemoteOrigin;
       if (!isFromServer || !isBridged()) return;
-      // Somebody wrote at the same time as this computer, and Yjs has kept only one of the two lists.
-      // The other person may have left already, so this computer also restores what its own list has replaced.
-      const merges = writes.mergesFor(linkTypes, transaction, true);
-      if (merges.length && !isReadOnly(link)) {
-        link.doc.transact(() => writes.writeMerges(linkTypes, merges), ORIGINS.repair);
+      // If two people write at the same time, Yjs keeps only one of the two lists. The other person may have left already.
+      if (!isReadOnly(link)) {
+        const joined = joinReplacedLists(linkPlanning, before, transaction);
+        link.doc.transact(() => writePlanningLists(linkPlanning, joined), ORIGINS.repair);
       }
       copying.schedule();
       flushPlanning(board);
     });
   }
 
-  /** Returns true if something was written. */
-  function flushPlanning(board: ConnectionRecord): boolean {
+  /** Writes the window's edits into the project's document. */
+  function flushPlanning(board: ConnectionRecord): void {
     const { projectLink: link, pendingPlanningKeys } = board;
-    const bridge = bridges.get(board);
-    if (board.closed || !pendingPlanningKeys.size || !link || !bridge || !canWrite(link)) return false;
-    const accepted = link.acceptedUpdateSequence;
-    if (!Number.isSafeInteger(accepted + 1)) return false;
-    const keys = [...pendingPlanningKeys];
-    pendingPlanningKeys.clear();
-    const stored = { ...EMPTY_CONTENT, planning: planningOf(link).toJSON() };
-    const edited = keys.map((key) => [key, bridge.edits.applyTo(key, stored.planning[key])] as const);
-    // Increase it first, because the provider reports the unsynced change during the write.
-    link.acceptedUpdateSequence = accepted + 1;
-    const written = writePlanning(link, edited);
-    if (!written.length) link.acceptedUpdateSequence = accepted;
-    const paths = written.map((key) => ['planning', key]);
-    bridge.writes.noteEdits(documentTypes(link.doc), paths, stored);
-    return written.length > 0;
+    if (!board.closed && pendingPlanningKeys.size && link) copyToProject(board, link);
   }
 
   function handleLinkEvent(link: ConnectionRecord, details: BoardCollaborationEventDetails): void {
@@ -146,7 +122,7 @@ export function createProjectLinks(parts: ConnectionParts) {
     if (details.type !== 'status') return;
     if (details.status === 'connected') {
       flushPlanning(board);
-      bridges.get(board)?.copying.schedule();
+      copies.get(board)?.schedule();
       announce(board);
     } else if (details.status === 'disconnected' && details.reason === 'collaboration-connection-pending') {
       parts.sendEvent(board, details, { token: false });
@@ -218,24 +194,40 @@ function projectDocumentOf(board: ConnectionRecord): Uint8Array {
 }
 
 function copyToBoard(board: ConnectionRecord, link: ConnectionRecord): void {
-  const planning = planningOf(link);
-  const keys = new Set([...planning.keys(), ...planningOf(board).keys()]).difference(board.pendingPlanningKeys);
-  const fields = [...keys].map((key) => [key, planning.get(key)] as const);
-  writePlanning(board, fields);
+  const keys = new Set([...planningOf(link).keys(), ...planningOf(board).keys()]);
+  copyPlanning(board, link, { to: board, keys: keys.difference(board.pendingPlanningKeys) });
 }
 
-/** Deletes fields without a value. Returns the names of the fields that have changed. */
-function writePlanning(to: ConnectionRecord, fields: readonly (readonly [key: string, value: unknown])[]): string[] {
-  const target = planningOf(to);
-  const changed = fields.filter(([key, value]) => !isSameValue(value, target.get(key)));
-  if (!changed.length) return [];
-  to.doc.transact(() => {
-    for (const [key, value] of changed) {
+function copyToProject(board: ConnectionRecord, link: ConnectionRecord): void {
+  const accepted = link.acceptedUpdateSequence;
+  if (!canWrite(link) || !Number.isSafeInteger(accepted + 1)) return;
+  const keys = new Set(board.pendingPlanningKeys);
+  board.pendingPlanningKeys.clear();
+  // Increase it first, because the provider reports the unsynced change during the write.
+  link.acceptedUpdateSequence = accepted + 1;
+  if (!copyPlanning(board, link, { to: link, keys })) link.acceptedUpdateSequence = accepted;
+}
+
+/** Joins the lists of both documents, and copies the other fields. Returns true if something was written. */
+function copyPlanning(
+  board: ConnectionRecord,
+  link: ConnectionRecord,
+  { to, keys }: { to: ConnectionRecord; keys: ReadonlySet<string> },
+): boolean {
+  const [source, target] = [planningOf(to === board ? link : board), planningOf(to)];
+  const boardLists = new Map(readPlanningLists(planningOf(board)));
+  const joined = readPlanningLists(planningOf(link)).map(
+    ([key, list]) => [key, joinPlanningLists(list, boardLists.get(key) ?? list)] as const,
+  );
+  const changed = [...keys].filter((key) => !isListField(key) && !isSameValue(source.get(key), target.get(key)));
+  return to.doc.transact(() => {
+    for (const key of changed) {
+      const value = source.get(key);
       if (value === undefined) target.delete(key);
       else target.set(key, structuredClone(value));
     }
+    return writePlanningLists(target, joined).length + changed.length > 0;
   }, ORIGINS.planning);
-  return changed.map(([key]) => key);
 }
 
 function planningOf({ doc }: ConnectionRecord): Y.Map<unknown> {

@@ -171,9 +171,6 @@ export function createProviderLifecycle(parts: ConnectionParts) {
       return;
     }
     if (!isReadyIn(record, generation) || record.transportReady) return;
-    // New tasks must reach the project together with the board. Otherwise, other computers would remove them from the board
-    // again, because the project doesn't have them.
-    if (record.projectLink && !record.projectLink.transportReady) return;
     if (!parts.isAccountContextCurrent(record)) {
       void parts.reconnectWithCurrentToken(record);
       return;
@@ -187,15 +184,9 @@ export function createProviderLifecycle(parts: ConnectionParts) {
       // The window discards its save state when it receives a new document, so send it again.
       parts.emitDurableSyncIfReady(record, generation, true);
       emitCurrentAwareness(record, parts.sendEvent);
-      resumeBoardOf(record);
     } catch (error) {
       end(record, codeOf(error) ?? 'board_collaboration_document_invalid');
     }
-  }
-
-  /** The board may have been waiting for its project link. */
-  function resumeBoardOf({ parent: board }: ConnectionRecord): void {
-    if (board?.provider?.synced && !board.closed) sync(board, board.providerGeneration);
   }
 
   function completeFirstSync(record: ConnectionRecord, attempt: Attempt): void {
@@ -267,7 +258,6 @@ export function createProviderLifecycle(parts: ConnectionParts) {
       const scope = record.authorizedScope ?? 'readonly';
       parts.attempts.settleAttempt(record, attempt, true, { documentId, state, participants, source, scope });
       parts.sendFirstSaveState(record, generation, wasStaged);
-      resumeBoardOf(record);
     } catch (error) {
       parts.attempts.settleAttempt(record, attempt, false, error);
     }

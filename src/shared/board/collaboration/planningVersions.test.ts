@@ -1,0 +1,55 @@
+import { expect, it, test } from 'vitest';
+import type { PlainRecord, PlainValue } from '../model.ts';
+import { editPlanningList, joinPlanningLists, type VersionedList } from './planningVersions.ts';
+
+const [a, b, c] = [
+  { id: 'a', days: 1 },
+  { id: 'b', days: 1 },
+  { id: 'c', days: 1 },
+] as const;
+const stored: VersionedList = { entries: [a, b], versions: null };
+const edited = (before: VersionedList, entries: PlainValue) => editPlanningList(before, entries, 1);
+
+test.each<[string, PlainRecord[], PlainRecord[], PlainRecord[]]>([
+  [
+    'different tasks',
+    [{ ...a, days: 2 }, b],
+    [a, { ...b, days: 3 }],
+    [
+      { ...a, days: 2 },
+      { ...b, days: 3 },
+    ],
+  ],
+  ['different fields', [{ ...a, days: 2 }, b], [{ ...a, color: 'red' }, b], [{ ...a, days: 2, color: 'red' }, b]],
+  ['a new task and a new order', [a, c, b], [b, a], [c, b, a]],
+  ['a deleted and a new task', [b], [a, b, c], [b, c]],
+  ['a deleted task that somebody else has edited', [b], [{ ...a, days: 2 }, b], [{ ...a, days: 2 }, b]],
+  ['a removed field', [{ id: 'a' }, b], [a, { ...b, days: 2 }], [{ id: 'a' }, { ...b, days: 2 }]],
+])('joins simultaneous edits: %s', (_case, mine, theirs, expected) => {
+  const [own, other] = [edited(stored, mine), editPlanningList(stored, theirs, 2)];
+  const joined = joinPlanningLists(own, other);
+  expect(joined.entries).toEqual(expected);
+  expect(joinPlanningLists(other, own)).toEqual(joined);
+  // Older copies that arrive again change nothing.
+  for (const copy of [own, other, stored]) expect(joinPlanningLists(joined, copy)).toEqual(joined);
+});
+
+it('accepts the edits of older versions of the program, which only change the entries', () => {
+  const before = edited(stored, [{ ...a, days: 2 }, b, c]);
+  const after = { ...before, entries: [{ ...a, days: 5 }, c, { id: 'd' }] };
+  expect(joinPlanningLists(after, before).entries).toEqual(after.entries);
+  const next = edited(after, [{ ...a, days: 6 }, c, { id: 'd' }]);
+  expect(joinPlanningLists(before, next).entries).toEqual(next.entries);
+  const restored = { ...next, entries: [...(next.entries as PlainRecord[]), b] };
+  expect(joinPlanningLists(next, restored).entries).toEqual(restored.entries);
+});
+
+it('keeps the order when many tasks are added at the same place', () => {
+  let list = stored;
+  for (let count = 0; count < 60; count += 1) {
+    const entries = (list.entries as PlainRecord[]).toSpliced(1, 0, { id: `task ${count}` });
+    const next = edited(list, entries);
+    expect(joinPlanningLists(list, next).entries).toEqual(entries);
+    list = next;
+  }
+});
