@@ -8,7 +8,17 @@ import { openPage } from '../platform/pages/navigation.ts';
 import type { Invitation } from '../project/access/invitations.ts';
 import { folderNameOf } from '../project/folderNames.ts';
 import { invitations, projects, syncSupabaseProjects } from '../project/index.ts';
-import { Avatar, addToast, Button, IconButton, ListState, Message, Popover, SkeletonRows } from '../ui/index.ts';
+import {
+  Avatar,
+  addToast,
+  Button,
+  CountBadge,
+  IconButton,
+  ListState,
+  Message,
+  Popover,
+  SkeletonRows,
+} from '../ui/index.ts';
 import { dayOf } from '../ui/timeAgo.ts';
 import styles from './Invitations.module.css';
 import { teamRefusalText } from './teams/teamChanges.ts';
@@ -29,11 +39,7 @@ export function Invitations() {
             aria-expanded={isOpen}
             onClick={() => setOpen(!isOpen)}
           />
-          {count > 0 && (
-            <span className={styles.count} aria-hidden>
-              {count > 9 ? '9+' : count}
-            </span>
-          )}
+          {count > 0 && <CountBadge>{count > 9 ? '9+' : count}</CountBadge>}
         </span>
       </Popover.Target>
       <Popover.Dropdown className={styles.inbox} aria-label={t('topBar.invitations')}>

@@ -15,6 +15,7 @@ export {
   Switch,
   Tabs,
 } from '@mantine/core';
+export { BackLink } from './BackLink.tsx';
 export { Button, IconButton, type IconButtonProps, TextButton, Tip } from './Button.tsx';
 export { confirm } from './confirm.tsx';
 export { Dialog } from './Dialog.tsx';
@@ -23,9 +24,10 @@ export { Form, FormFailure } from './Form.tsx';
 export { PasswordField, SearchField, TextArea, TextField } from './fields.tsx';
 export { useFocusInside } from './focusInside.ts';
 export { ListState, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';
-export { Avatar, type AvatarProps, Badge, ColorSwatch } from './marks.tsx';
+export { Avatar, type AvatarProps, Badge, ColorSwatch, CountBadge } from './marks.tsx';
 export { ActionMenu, ContextMenu, type MenuAction, type MenuAnchor, type MenuGroup, PointMenu } from './menus.tsx';
 export { moveFocusWithArrows } from './moveFocusWithArrows.ts';
+export { Opening } from './Opening.tsx';
 export { Progress } from './Progress.tsx';
 export { Shortcut } from './Shortcut.tsx';
 export { SidePanel } from './SidePanel.tsx';

@@ -40,6 +40,15 @@ export function Badge({ tone = 'neutral', children }: BadgeProps) {
   );
 }
 
+/** A number at the corner of a button. Name it in the label of the button, because screen readers skip it. */
+export function CountBadge({ isFailure = false, children }: { isFailure?: boolean; children: ReactNode }) {
+  return (
+    <span className={styles.count} data-failure={isFailure || undefined} aria-hidden>
+      {children}
+    </span>
+  );
+}
+
 export interface ColorSwatchProps {
   color: string;
   /** The name of the color, or its value. */

@@ -3,7 +3,7 @@
  * board from which it was opened.
  */
 import { useMediaQuery } from '@mantine/hooks';
-import { ChevronLeft, Redo2, Undo2 } from 'lucide-react';
+import { Redo2, Undo2 } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -21,7 +21,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { leaveBoard, showBoardTab } from '../../project/tabs.ts';
-import { IconButton, Tip } from '../../ui/index.ts';
+import { BackLink, IconButton, Opening } from '../../ui/index.ts';
 import { OpeningFailure } from '../board/OpeningFailure.tsx';
 import { SaveConflict } from '../board/SaveConflict.tsx';
 import { SaveState } from '../board/SaveState.tsx';
@@ -30,7 +30,7 @@ import { stepPlanHistory } from './planHistory.ts';
 
 export default function PlanningPage({ params }: PageProps) {
   const { id = '' } = params;
-  const { t } = useTranslation(['common', 'project', 'canvas', 'pages']);
+  useTranslation(['common', 'project', 'canvas', 'pages']);
   // All boards of a project share one schedule, so open any of them.
   const opening = useOpenBoard(id);
   const isListed = useStore(projects.store, (state) => findBoard(state.projects, id) !== null);
@@ -39,7 +39,7 @@ export default function PlanningPage({ params }: PageProps) {
   }, [id, isListed]);
   useEffect(() => () => leaveBoard(id), [id]);
 
-  if (opening.status === 'opening') return <div className={styles.page} role="status" aria-label={t('list.loading')} />;
+  if (opening.status === 'opening') return <Opening />;
   if (opening.status === 'failed') return <OpeningFailure failure={opening} />;
   return <Planning key={opening.session.canvasId} session={opening.session} params={params} />;
 }
@@ -76,11 +76,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
   };
   const bar = (tools: ReactNode) => (
     <header className={styles.bar}>
-      <Tip label={back.label}>
-        <a className={styles.back} href={back.href} aria-label={back.label}>
-          <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
-        </a>
-      </Tip>
+      <BackLink {...back} />
       <h1 title={name}>{name}</h1>
       <SegmentedChoice
         label={t('planning.view')}

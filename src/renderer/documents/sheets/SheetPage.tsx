@@ -1,9 +1,9 @@
-import { ChevronLeft, Download, Ellipsis, FilePlus2, Printer, Sheet, Trash2 } from 'lucide-react';
+import { Download, Ellipsis, FilePlus2, Printer, Sheet, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
-import type { ProjectId } from '../../../shared/ids.ts';
+import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../shared/limits.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../platform/downloads/usePrintShortcut.ts';
 import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
@@ -11,7 +11,8 @@ import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
-import { ActionMenu, Button, IconButton, Message, Tip } from '../../ui/index.ts';
+import { ActionMenu, Button, IconButton, Message, Opening } from '../../ui/index.ts';
+import { DocumentBackLink } from '../items/DocumentBackLink.tsx';
 import { linkBack } from '../items/linkBack.ts';
 import type { EditLeaseStatus } from '../items/session/documentKind.ts';
 import { DocumentBanners } from '../items/status/DocumentBanners.tsx';
@@ -33,7 +34,7 @@ import { SHEET_ERRORS } from './state/sheetKind.ts';
 
 const SheetEditor = loadOnDemand(
   () => importWithRetry(() => import('./editor/SheetEditor.tsx'), { label: 'sheet editor' }),
-  Loading,
+  () => <Opening />,
 );
 
 /** In these states, the sheet can be edited. The first edit acquires the lease. */
@@ -99,7 +100,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
   return (
     <div className={styles.page}>
       <header className={styles.bar}>
-        <BackLink boardId={id} canvas={canvas ?? null} />
+        <DocumentBackLink boardId={id} canvas={canvas ?? null} />
         <TitleField
           title={title}
           disabled={!isEditable || state.detailLoading}
@@ -138,7 +139,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
         )}
       </div>
       {state.detailLoading ? (
-        <Loading />
+        <Opening />
       ) : (
         <SheetEditor
           key={sheetId}
@@ -149,23 +150,6 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
         />
       )}
     </div>
-  );
-}
-
-function Loading() {
-  const { t } = useTranslation();
-  return <div className={styles.loading} role="status" aria-label={t('list.loading')} />;
-}
-
-function BackLink({ boardId, canvas }: { boardId: ProjectId; canvas: string | null }) {
-  const { t } = useTranslation('pages');
-  const label = t(canvas ? 'backToBoard' : 'backToProject');
-  return (
-    <Tip label={label}>
-      <a className={styles.back} href={linkBack(boardId, canvas)} aria-label={label}>
-        <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
-      </a>
-    </Tip>
   );
 }
 
@@ -185,7 +169,7 @@ function TitleField({ title, disabled, onDone }: { title: string; disabled: bool
       defaultValue={shown}
       placeholder={t('untitled')}
       aria-label={t('titleField')}
-      maxLength={200}
+      maxLength={MAX_DOCUMENT_TITLE_LENGTH}
       readOnly={disabled}
       onChange={({ currentTarget }) => sheets.session.changeTitle(currentTarget.value.trim())}
       onKeyDown={(event) => {

@@ -7,13 +7,12 @@ import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
-import { Button, Message } from '../../ui/index.ts';
+import { Button, Message, Opening } from '../../ui/index.ts';
 import { OpenItemChrome } from '../items/chrome/OpenItemChrome.tsx';
+import { DocumentBackLink } from '../items/DocumentBackLink.tsx';
 import { touchRecentItem } from '../items/recentItems.ts';
 import { describeSlideError } from './errorTexts.ts';
-import { BackLink } from './panels/BackLink.tsx';
 import SlideWorkspace from './panels/SlideWorkspace.tsx';
-import styles from './SlidesPage.module.css';
 import { drawingSpaceOf } from './session/drawingCalls.ts';
 import { createSlideSession, type SlideSession } from './session/slideSession.ts';
 
@@ -53,12 +52,8 @@ export default function SlidesPage({ params: { id = '', document: documentId = '
     );
   }
   return (
-    <OpenItemChrome chrome={{ before: <BackLink boardId={id} canvas={canvas ?? null} /> }} name={t('title')}>
-      {session ? (
-        <OpenedSlides key={session.id} session={session} boardId={id} canvas={canvas ?? null} />
-      ) : (
-        <div className={styles.waiting} role="status" aria-label={t('opening')} />
-      )}
+    <OpenItemChrome chrome={{ before: <DocumentBackLink boardId={id} canvas={canvas ?? null} /> }} name={t('title')}>
+      {session ? <OpenedSlides key={session.id} session={session} boardId={id} canvas={canvas ?? null} /> : <Opening />}
     </OpenItemChrome>
   );
 }
@@ -87,6 +82,6 @@ function OpenedSlides({
       </Message>
     );
   }
-  if (!document) return <div className={styles.waiting} role="status" aria-label={t('opening')} />;
+  if (!document) return <Opening />;
   return <SlideWorkspace session={session} boardId={boardId} canvas={canvas} />;
 }

@@ -1,10 +1,10 @@
-import { ChevronLeft, Download, FilePlus2, FolderOpen, Save } from 'lucide-react';
+import { Download, FilePlus2, FolderOpen, Save } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { chooseFiles } from '../../bridge/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
-import { Button, Dialog, Tip } from '../../ui/index.ts';
+import { BackLink, Button, Dialog, Tip } from '../../ui/index.ts';
 import '../ai/resultDestination.ts';
 import { followDocumentRuns } from '../ai/documentRuns.ts';
 import type { ImageDocSession } from '../document/session.ts';
@@ -79,7 +79,7 @@ export function OpenedDocument(props: OpenedDocumentProps) {
         isReadOnly={isReadOnly}
         start={
           <>
-            <BackLink to={back} session={session} isStoredPicture={isStoredPicture} isReadOnly={isReadOnly} />
+            <LeaveLink to={back} session={session} isStoredPicture={isStoredPicture} isReadOnly={isReadOnly} />
             <span className={styles.title} title={title}>
               {title}
             </span>
@@ -107,7 +107,7 @@ function useIsUntouched(session: ImageDocSession, isStoredPicture: boolean): boo
   return isStoredPicture && !isEdited && status === 'unsaved' && errorCode === null;
 }
 
-interface BackLinkProps {
+interface LeaveLinkProps {
   to: string;
   session: ImageDocSession;
   isStoredPicture: boolean;
@@ -115,7 +115,7 @@ interface BackLinkProps {
 }
 
 /** The changes are already saved on this computer, but the board only shows the last save. */
-function BackLink({ to, session, isStoredPicture, isReadOnly }: BackLinkProps) {
+function LeaveLink({ to, session, isStoredPicture, isReadOnly }: LeaveLinkProps) {
   const { t } = useTranslation('imageEditor');
   const { status } = useStore(session.state);
   const isUntouched = useIsUntouched(session, isStoredPicture);
@@ -123,20 +123,15 @@ function BackLink({ to, session, isStoredPicture, isReadOnly }: BackLinkProps) {
   const leave = () => location.assign(to);
   return (
     <>
-      <Tip label={t('backToBoard')}>
-        <a
-          className={styles.back}
-          href={to}
-          aria-label={t('backToBoard')}
-          onClick={(event) => {
-            if (status !== 'unsaved' || isReadOnly || isUntouched) return;
-            event.preventDefault();
-            setAsking(true);
-          }}
-        >
-          <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
-        </a>
-      </Tip>
+      <BackLink
+        href={to}
+        label={t('backToBoard')}
+        onClick={(event) => {
+          if (status !== 'unsaved' || isReadOnly || isUntouched) return;
+          event.preventDefault();
+          setAsking(true);
+        }}
+      />
       <Dialog
         open={isAsking}
         onClose={() => setAsking(false)}

@@ -18,7 +18,17 @@ import { sizeText } from '../../board/files/documentNode.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { type DownloadActivity, dismissDownload, downloadActivity } from '../../platform/downloads/downloadActivity.ts';
-import { addToast, Button, IconButton, Message, Popover, Progress, SkeletonRows, useEscape } from '../../ui/index.ts';
+import {
+  addToast,
+  Button,
+  CountBadge,
+  IconButton,
+  Message,
+  Popover,
+  Progress,
+  SkeletonRows,
+  useEscape,
+} from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
 import { downloadErrorText, libraryErrorText } from './libraryCalls.ts';
 import styles from './TransferButton.module.css';
@@ -59,11 +69,7 @@ function TransferMenu({ uploads, downloads, saved }: Rows) {
             aria-expanded={isOpen}
             onClick={() => setOpen(!isOpen)}
           />
-          {(active > 0 || hasFailed) && (
-            <span className={styles.count} data-failed={hasFailed || undefined} aria-hidden>
-              {active || '!'}
-            </span>
-          )}
+          {(active > 0 || hasFailed) && <CountBadge isFailure={hasFailed}>{active || '!'}</CountBadge>}
         </span>
       </Popover.Target>
       <Popover.Dropdown className={styles.menu} aria-label={t('transfers.title')}>

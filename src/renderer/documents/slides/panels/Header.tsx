@@ -7,9 +7,9 @@ import { InlineName } from '../../../ui/InlineName.tsx';
 import { ActionMenu, addToast, IconButton } from '../../../ui/index.ts';
 import { EditorToolbar } from '../../items/chrome/EditorToolbar.tsx';
 import { useOwnBar } from '../../items/chrome/OpenItemChrome.tsx';
+import { DocumentBackLink } from '../../items/DocumentBackLink.tsx';
 import { describeSlideError } from '../errorTexts.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
-import { BackLink } from './BackLink.tsx';
 import { ServerMark, StatusPill } from './StatusPill.tsx';
 import styles from './Workspace.module.css';
 
@@ -43,7 +43,7 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, o
   ];
   return (
     <header className={styles.header}>
-      <BackLink boardId={boardId} canvas={canvas} />
+      <DocumentBackLink boardId={boardId} canvas={canvas} />
       <DocumentName canEdit={canEdit} />
       <StatusPill />
       <ServerMark />
