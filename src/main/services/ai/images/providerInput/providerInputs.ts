@@ -2,7 +2,8 @@
 
 import { prepareDetailEditProviderImages } from '../../../../../shared/ai/providerImagePreparation.ts';
 import type { ProviderInputRequest } from '../../../../../shared/channels/ai.ts';
-import { recordOf } from '../../../../../shared/records/looseValues.ts';
+import { codedError, codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { dataUrlOf } from '../../../file/assets/assetFolder.ts';
 import type { ImageEditContext } from '../imageEditContext.ts';
 import { desktopImageEngine } from './desktopImageEngine.ts';
@@ -21,8 +22,10 @@ export async function prepareProviderInputs(context: ImageEditContext, isGpt: bo
  * coordinates in it.
  */
 export async function handleDetailEditPrepareProviderInput(request: ProviderInputRequest) {
-  const prepared = await prepareDetailEditProviderImages(recordOf(request), desktopImageEngine);
-  const bundle = await padGptImage25DetailEditBundle(prepared, recordOf(recordOf(request).requestPolicy));
+  const bundle = await prepareBundle(recordOf(request)).catch((cause) => {
+    // A page would only receive the Korean message, but it has texts in both languages for the code.
+    throw codedError(codeOf(cause) ?? messageOf(cause), { cause });
+  });
   return {
     ...bundle,
     sourceData: Buffer.from(bundle.sourceData).toString('base64'),
@@ -31,4 +34,9 @@ export async function handleDetailEditPrepareProviderInput(request: ProviderInpu
       return data instanceof Uint8Array ? { ...image, data: dataUrlOf(data, String(mime)) } : image;
     }),
   };
+}
+
+async function prepareBundle(request: LooseRecord) {
+  const prepared = await prepareDetailEditProviderImages(request, desktopImageEngine);
+  return padGptImage25DetailEditBundle(prepared, recordOf(request.requestPolicy));
 }
