@@ -63,6 +63,17 @@ describe('CSV files', () => {
   });
 });
 
+test.each([
+  ['quoted amounts', 'Item,Price\nOak,"1,250,000"\nElm," ₩12,500 "\nAsh,"-1,250.50"', [1250000, 12500, -1250.5]],
+  ['semicolons', 'Estimate\n\nItem;Price\n"Oak; oiled";12,500\nElm, raw;500', [12500, 500]],
+  ['decimal commas', 'Item;Price\nOak;12,5\nElm;1.250,50\nAsh;1.250', [12.5, 1250.5, 1250]],
+  ['tabs', 'Item\tPrice\nOak, oiled\t12,500\nElm\t1.5', [12500, 1.5]],
+  ['numbers that are no amounts', 'Item,Code\nOak,02-123-4567\nElm,007\nAsh,"12,34"', ['02-123-4567', '007', '12,34']],
+])('reads CSV files with %s', (_, text, values) => {
+  const rows = Object.values(csvToWorkbook(Buffer.from(text), 'x').sheets.sheet1?.cellData ?? {});
+  expect(rows.flatMap((row) => row[1]?.v ?? []).slice(1)).toEqual(values);
+});
+
 test('converts a CSV file in a separate process, which also renders its preview', async () => {
   const path = join(makeTestFolder('tarvexbrd-csv-'), '비용.CSV');
   await writeFile(path, '품목,금액\n의자,1200');

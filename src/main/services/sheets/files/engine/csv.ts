@@ -1,9 +1,9 @@
 /** Converts CSV files in any common encoding to a workbook with one sheet. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { MAX_CSV_BYTES } from '../../../../../shared/limits.ts';
 import type { CellSnapshot, WorkbookSnapshot } from '../../../../../shared/office/workbookSnapshot.ts';
 import { decodeKoreanText } from './koreanEncoding.ts';
 
-export const MAX_CSV_BYTES = 32 * 1024 * 1024;
 const MAX_ROWS = 1_048_576;
 const MAX_COLUMNS = 16_384;
 const MAX_CELL_CHARS = 32_767;
@@ -13,11 +13,21 @@ const BYTE_ORDER_MARKS = [
   ['utf-16le', [0xff, 0xfe]],
   ['utf-16be', [0xfe, 0xff]],
 ] as const;
-/** Everything else that looks like a number, for example 007 or 1e3, is kept as text. */
-const PLAIN_NUMBER = /^-?(?:0|[1-9]\d{0,14})(?:\.\d{1,15})?$/;
+/**
+ * Numbers with or without separators for thousands, as spreadsheet programs write them. Everything else, for example 007,
+ * 02-123-4567 or 1e3, is kept as text.
+ */
+const NUMBER = /^(-?)([₩￦$€]?)(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.\d{1,15})?)$/;
+const DECIMALS = /^[-₩￦$€]*(?:0([.,])\d+|[\d.,]*\d([.,])(?:\d{1,2}|\d{4,}))$/;
+const THOUSANDS = /^[-₩￦$€]*[1-9]\d{0,2}([.,])\d{3}(?:\1\d{3})*$/;
+
+/** Ordered by preference, because commas are also used in amounts and texts. */
+const SEPARATORS = ['\t', ';', ','] as const;
+/** The number of characters that are enough to detect the separator. */
+const SAMPLE_CHARS = 10_000;
+type DecimalMark = '.' | ',';
 
 const QUOTE = 34;
-const COMMA = 44;
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
 
@@ -26,8 +36,13 @@ export function csvToWorkbook(bytes: Uint8Array, title: string): WorkbookSnapsho
   const text = decodeCsv(bytes);
   if (text.includes('\0')) throw codedError('office_unsupported_file', { reason: 'type' });
   const cellData: Record<string, Record<string, CellSnapshot>> = {};
-  parseCsv(text).forEach((record, row) => {
-    const cells = record.flatMap((field, column) => (field === '' ? [] : [[column, csvCell(field)] as const]));
+  const separator = separatorOf(text);
+  const records = parseCsv(text, separator);
+  const decimalMark = separator === ',' ? '.' : decimalMarkOf(records);
+  records.forEach((record, row) => {
+    const cells = record.flatMap((field, column) =>
+      field === '' ? [] : [[column, csvCell(field, decimalMark)] as const],
+    );
     if (cells.length > 0) cellData[row] = Object.fromEntries(cells);
   });
   return { sheetOrder: ['sheet1'], sheets: { sheet1: { name: sheetName(title), cellData } }, styles: {} };
@@ -44,8 +59,26 @@ export function decodeCsv(bytes: Uint8Array): string {
   }
 }
 
-/** Parses RFC 4180, but accepts incorrect quotes and line endings. */
-export function parseCsv(text: string): string[][] {
+/** Returns the separator that gives the most rows the same number of columns. */
+function separatorOf(text: string): string {
+  const sample = text.slice(0, SAMPLE_CHARS);
+  const countEqualRows = (separator: string) => {
+    const tableRows = parseCsv(sample, separator).filter(({ length }) => length > 1);
+    return Math.max(
+      0,
+      ...Map.groupBy(tableRows, ({ length }) => length)
+        .values()
+        .map(({ length }) => length),
+    );
+  };
+  const counts = SEPARATORS.map(countEqualRows);
+  const most = Math.max(...counts);
+  return most > 0 ? (SEPARATORS[counts.indexOf(most)] ?? ',') : ',';
+}
+
+/** Parses RFC 4180 with any separator, but accepts incorrect quotes and line endings. */
+export function parseCsv(text: string, separator = ','): string[][] {
+  const separatorCode = separator.charCodeAt(0);
   const records: string[][] = [];
   let record: string[] = [];
   let field = '';
@@ -80,7 +113,7 @@ export function parseCsv(text: string): string[][] {
       if (field !== '' || start !== at) continue;
       isQuoted = true;
       start = at + 1;
-    } else if (code === COMMA) {
+    } else if (code === separatorCode) {
       endField(at);
       start = at + 1;
     } else if (code === LINE_FEED || code === CARRIAGE_RETURN) {
@@ -93,8 +126,30 @@ export function parseCsv(text: string): string[][] {
   return records;
 }
 
-function csvCell(field: string): CellSnapshot {
-  return PLAIN_NUMBER.test(field) ? { v: Number(field) } : { v: field, t: 1 };
+/** Returns the decimal mark that most numbers use. Where commas separate no columns, they can be decimal marks. */
+function decimalMarkOf(records: readonly string[][]): DecimalMark {
+  let commas = 0;
+  for (const field of records.flat()) {
+    const number = field.trim();
+    const [, first, last] = DECIMALS.exec(number) ?? [];
+    const thousands = THOUSANDS.exec(number)?.[1];
+    if (first === ',' || last === ',' || thousands === '.') commas += 1;
+    else if (first || last || thousands) commas -= 1;
+  }
+  return commas > 0 ? ',' : '.';
+}
+
+function csvCell(field: string, decimalMark: DecimalMark): CellSnapshot {
+  const given = field.trim();
+  const amount = decimalMark === ',' ? given.replace(/[.,]/g, (mark) => (mark === ',' ? '.' : ',')) : given;
+  const [, sign, currency, innerSign, digits = ''] = NUMBER.exec(amount) ?? [];
+  if (!digits || (sign && innerSign)) return { v: field, t: 1 };
+  const v = Number(`${sign || innerSign}${digits.replaceAll(',', '')}`);
+  if (!currency && !digits.includes(',')) return { v };
+  const decimals = digits.split('.')[1];
+  // Shows the amount as it was written.
+  const pattern = `${currency && `"${currency}"`}#,##0${decimals ? `.${'0'.repeat(decimals.length)}` : ''}`;
+  return { v, s: { n: { pattern } } };
 }
 
 /** Excel reserves the name "History", and repairs files that use it. */
