@@ -57,6 +57,14 @@ describe('zenity', () => {
     expect(opened).toEqual(expect.arrayContaining(['--filename=/a', '--file-filter=All | *']));
   });
 
+  it('names the file types in the language of the program', async () => {
+    const run = vi.fn(async () => ({ exitCode: 0, output: '' }));
+    const filters = ['PDF File', 'PNG Image', 'All Files'].map((name) => ({ name, extensions: ['pdf'] }));
+    await createDialogs({ fallback, program: zenity, run, locale: 'ko-KR' }).save({ filters });
+    const named = ['PDF 파일', 'PNG 이미지', '모든 파일'].map((name) => expect.stringContaining(`=${name} |`));
+    expect(run).toHaveBeenCalledWith('zenity', expect.arrayContaining(named), expect.anything());
+  });
+
   it('proposes a valid name for a file with a long Korean title', async () => {
     const { dialogs, run } = answering({ exitCode: 0, output: '/a/b.pdf\n' });
     await dialogs.save({ defaultPath: `${'가'.repeat(120)}.pdf` });

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, join, parse, resolve, sep } from 'node:path';
 import type { AppWindow, Dialogs, MessageBox, Off } from '../../contract.ts';
 import { type RunProgram, runProgram } from '../program.ts';
-import type { DialogPlan, DialogProgram } from './dialogProgram.ts';
+import type { DialogPlan, DialogProgram, OpenOptions, SaveOptions } from './dialogProgram.ts';
 import { macPanels } from './macPanels.ts';
 import { dialogTexts } from './pageDialogs.ts';
 import { windowsForms } from './windowsForms.ts';
@@ -53,10 +53,16 @@ export function createDialogs({
   }
 
   /** Without a title, some systems show the name of the program that draws the dialog. */
-  function placed<Options extends { title?: string; defaultPath?: string }>(title: string, options: Options): Options {
+  function placed<Options extends OpenOptions & SaveOptions>(title: string, options: Options): Options {
     const defaultPath = withValidName(resolve(lastFolder, options.defaultPath ?? ''));
     const isFolder = statSync(defaultPath, { throwIfNoEntry: false })?.isDirectory();
-    return { title, ...options, defaultPath: isFolder ? join(defaultPath, sep) : defaultPath };
+    const filters = options.filters?.map(({ name, extensions }) => ({ name: texts.fileType(name), extensions }));
+    return {
+      title,
+      ...options,
+      ...(filters && { filters }),
+      defaultPath: isFolder ? join(defaultPath, sep) : defaultPath,
+    };
   }
 
   function remember(path: string | null | undefined) {

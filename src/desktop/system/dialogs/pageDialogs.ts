@@ -8,6 +8,18 @@ import type { OpenOptions, SaveOptions } from './dialogProgram.ts';
 
 const SCHEME = 'tarvexbrd-dialog';
 
+/** Callers name file types in English, for example "PDF File" or "All Files". */
+const KOREAN_FILE_WORDS: Readonly<Record<string, string>> = {
+  'All Files': '모든 파일',
+  Image: '이미지',
+  File: '파일',
+  Archive: '압축 파일',
+  Backup: '백업',
+  Project: '프로젝트',
+  Plugin: '플러그인',
+};
+const koreanFileWord = (word: string) => KOREAN_FILE_WORDS[word] ?? word;
+
 const TEXTS = {
   en: {
     up: 'Up',
@@ -18,6 +30,7 @@ const TEXTS = {
     name: 'Name',
     replace: 'Replace',
     exists: (name: string) => `"${name}" already exists. Replace it?`,
+    fileType: (name: string) => name,
   },
   ko: {
     up: '위로',
@@ -28,6 +41,7 @@ const TEXTS = {
     name: '이름',
     replace: '바꾸기',
     exists: (name: string) => `"${name}" 파일이 이미 있습니다. 바꿀까요?`,
+    fileType: (name: string) => name.replace(/All Files|Image|File|Archive|Backup|Project|Plugin/g, koreanFileWord),
   },
 };
 
