@@ -9,7 +9,7 @@ const estimate: English<typeof korean> = {
   issuedOn: 'Date',
   validUntil: 'Valid until',
   recipient: 'Bill to',
-  honorific: '(client)',
+  addressee: '{{name}}',
   supplier: 'From',
   party: {
     name: 'Company',

@@ -6,7 +6,8 @@ const estimate = {
   issuedOn: '견적일',
   validUntil: '유효기간',
   recipient: '받는 분',
-  honorific: '귀하',
+  /** English has no word that follows the name. */
+  addressee: '{{name}} 귀하',
   supplier: '공급자',
   party: {
     name: '상호',

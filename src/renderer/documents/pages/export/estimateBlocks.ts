@@ -49,6 +49,8 @@ function blocksOf(data: EstimateDocument, isForm: boolean): PageBlock[] {
     formatEstimateWon(total),
     `(${textOf(data.vat ? 'estimate:withVat' : 'estimate:withoutVat')})`,
   ];
+  const { name } = data.recipient;
+  const addressee = name && textOf('estimate:addressee', { name });
   return [
     { type: 'heading', props: { level: 2 }, content: [run(textOf('estimate:title'))] },
     ...labeled([
@@ -58,7 +60,7 @@ function blocksOf(data: EstimateDocument, isForm: boolean): PageBlock[] {
     ]),
     tableOf([
       [cell(textOf('estimate:recipient'), { bold: true }), cell(textOf('estimate:supplier'), { bold: true })],
-      [cell(partyText(data.recipient, textOf('estimate:honorific'))), cell(partyText(data.supplier))],
+      [cell(partyText({ ...data.recipient, name: addressee })), cell(partyText(data.supplier))],
     ]),
     ...(data.seal ? [{ type: 'image', props: { url: data.seal, previewWidth: SEAL_WIDTH } }] : []),
     paragraph(sum.join(' '), { bold: true }),
@@ -109,15 +111,13 @@ function itemsTable(data: EstimateDocument, isForm: boolean): PageBlock {
   return tableOf([header, ...rows, ...totals], WIDTHS.slice(isForm ? 0 : 1));
 }
 
-function partyText(party: Partial<EstimateSupplier>, honorific = ''): string {
+function partyText(party: Partial<EstimateSupplier>): string {
   const { name, ceo, regNo, address, phone, email, bizType, bizItem } = party;
-  const lines = [[name, name && honorific], [ceo, formatEstimateRegNo(regNo)], [address], [phone, email]];
-  return [...lines.map((parts, line) => join(parts, line === 0 ? ' ' : ' · ')), join([bizType, bizItem], ' · ')]
-    .filter(Boolean)
-    .join('\n');
+  const lines = [[name], [ceo, formatEstimateRegNo(regNo)], [address], [phone, email]];
+  return [...lines, [bizType, bizItem]].map(join).filter(Boolean).join('\n');
 }
 
-const join = (parts: (string | undefined)[], separator: string) => parts.filter(Boolean).join(separator);
+const join = (parts: (string | undefined)[]) => parts.filter(Boolean).join(' · ');
 
 function labeled(lines: [name: TextKey, value: string][]): PageBlock[] {
   return lines.filter(([, value]) => value).map(([name, value]) => paragraph(`${textOf(name)}: ${value}`));

@@ -106,7 +106,7 @@ function Recipient({ model }: { model: EstimateSheetModel }) {
       <h3>{t('recipient')}</h3>
       <p className={styles.partyName}>
         <Field model={model} {...field('name')} />
-        {(model.live || model.data.recipient.name) && <span>{t('honorific')}</span>}
+        {(model.live || model.data.recipient.name) && <span>{t('addressee', { name: '' })}</span>}
       </p>
       <p>
         <EstimateFieldPair model={model} first={field('ceo')} second={field('regNo')} />
