@@ -41,7 +41,9 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
   const [title, setTitle] = useState(project.title ?? '');
   /** The slug of the page that will be updated, or `NEW_ADDRESS`. */
   const [target, setTarget] = useState(own[0]?.slug ?? NEW_ADDRESS);
-  const [slug, setSlug] = useState(() => suggestSlug(project.title ?? ''));
+  /** The address of tours whose names have no usable characters, as Korean names. */
+  const [neutralSlug] = useState(() => `tour-${crypto.randomUUID().slice(0, 6)}`);
+  const [slug, setSlug] = useState(() => slugFrom(project.title ?? '') ?? neutralSlug);
   const [chosenMonths, setMonths] = useState<number | null>(null);
   const [hasTyped, setTyped] = useState(false);
   const isNew = target === NEW_ADDRESS;
@@ -72,7 +74,16 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
         <span>{t('destination')}</span>
         <strong>{teamName === null ? t('ownPages') : t('teamPages', { name: teamName })}</strong>
       </p>
-      <TextField label={t('tourName')} hint={t('tourNameHint')} maxLength={120} value={title} onChange={setTitle} />
+      <TextField
+        label={t('tourName')}
+        hint={t('tourNameHint')}
+        maxLength={120}
+        value={title}
+        onChange={(value) => {
+          setTitle(value);
+          if (!hasTyped) setSlug(slugFrom(value) ?? neutralSlug);
+        }}
+      />
       {own.length > 0 && (
         <Radio.Group label={t('address')} value={target} onChange={setTarget}>
           {own.map((page) => (
@@ -161,11 +172,9 @@ function useSlugProblem(tourId: TourId, slug: string | null): SlugProblem {
   return code ?? (taken?.slug === slug ? taken.code : null);
 }
 
-/** Returns a random slug if the title has no usable characters, as with Korean titles. */
-function suggestSlug(title: string): string {
+function slugFrom(title: string): string | null {
   const slug = normalizeSlug(title).slice(0, VR_PUBLISH_SLUG_MAX_LENGTH).replace(/-$/, '');
-  if (slug.length >= VR_PUBLISH_SLUG_MIN_LENGTH && validateSlug(slug).ok) return slug;
-  return `tour-${crypto.randomUUID().slice(0, 6)}`;
+  return slug.length >= VR_PUBLISH_SLUG_MIN_LENGTH && validateSlug(slug).ok ? slug : null;
 }
 
 /** "loft" becomes "loft-2", and "loft-2" becomes "loft-3". */
