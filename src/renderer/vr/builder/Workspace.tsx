@@ -1,5 +1,5 @@
 import { ChevronLeft, Play, Redo2, Undo2 } from 'lucide-react';
-import { Suspense, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, Suspense, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VrHotspotDesignKind } from '../../../shared/vr/model.ts';
 import { memberOf } from '../../../shared/vr/values.ts';
@@ -7,6 +7,7 @@ import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { Button, IconButton } from '../../ui/index.ts';
+import { followWorkArea } from '../../ui/workArea.ts';
 import { VrAssetsProvider } from '../viewer/assets.tsx';
 import type { PanoramaController } from '../viewer/panorama/panoramaController.ts';
 import { startSceneOfType } from '../viewer/viewerTour.ts';
@@ -144,11 +145,11 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
             <div className={styles.scenes}>
               <SceneList />
             </div>
-            <main className={styles.stage}>
+            <StageArea>
               <Suspense fallback={null}>
                 <Stage onPanorama={onPanorama} />
               </Suspense>
-            </main>
+            </StageArea>
             <SettingsPanel />
           </div>
         </div>
@@ -159,6 +160,16 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
         )}
       </WorkspaceContext>
     </VrAssetsProvider>
+  );
+}
+
+function StageArea({ children }: { children: ReactNode }) {
+  const area = useRef<HTMLElement>(null);
+  useEffect(() => (area.current ? followWorkArea(area.current) : undefined), []);
+  return (
+    <main ref={area} className={styles.stage} tabIndex={-1}>
+      {children}
+    </main>
   );
 }
 
