@@ -104,6 +104,13 @@ it.each<[readonly number[], number, number, readonly number[]]>([
   expect(resized.map((size) => Number(size.toFixed(9)))).toEqual(expected);
 });
 
+it('widens the table when a column border is dragged, instead of squeezing the next column', () => {
+  const drag = (delta: number) =>
+    run(labelled(1, 2), { row: 0, column: 0 }, { action: 'resize-column', payload: { border: 1, delta } });
+  expect(drag(0.5)?.model.columnWidths).toEqual([2, 1]);
+  expect(drag(-3)?.model.columnWidths).toEqual([0.05, 1]);
+});
+
 it('enlarges the table for pasted cells and keeps existing ones in place', () => {
   const grown = growTableForPaste(labelled(3, 3), { row: 2, column: 2 }, { rows: 2, columns: 2 });
   expect([grown.rows, grown.columns, grown.rowHeights]).toEqual([4, 4, [1, 1, 1, 1]]);

@@ -124,12 +124,15 @@ export function growTableForPaste(
   return normalizeTable({ ...table, rows, columns, cells });
 }
 
+/** A dragged row or column can't become smaller than this part of the table. */
+const SMALLEST_SHARE = 0.025;
+
 /** Moves the border between two rows or columns. All other sizes and the total stay the same. */
 export function resizeAdjacentTracks(
   sizes: readonly number[],
   border: number,
   delta: number,
-  smallestShare = 0.025,
+  smallestShare = SMALLEST_SHARE,
 ): readonly number[] {
   const track = Math.trunc(border);
   if (!(track >= 1 && track < sizes.length) || !Number.isFinite(delta)) return sizes;
@@ -140,6 +143,14 @@ export function resizeAdjacentTracks(
   const floor = Math.min(smallest, 0.49 * (before + after));
   const move = Math.min(Math.max(delta * total, floor - before), after - floor);
   return usable.with(track - 1, before + move).with(track, after - move);
+}
+
+/** Resizes only the column before the border. The others keep their widths, so the table becomes wider or narrower. */
+function resizeTrack(sizes: readonly number[], border: number, delta: number): number[] | null {
+  const before = sizes[border - 1];
+  if (before === undefined || !Number.isFinite(delta)) return null;
+  const total = sizes.reduce((sum, size) => sum + size, 0);
+  return sizes.with(border - 1, Math.max(before + delta * total, Math.min(before, total * SMALLEST_SHARE)));
 }
 
 function changeTable(
@@ -182,11 +193,13 @@ function changeTable(
       return withSelection(changeCells(model, selection, command.payload), selection);
     case 'paste-cells':
       return pasteCells(model, selection, command.payload);
-    case 'resize-row':
+    case 'resize-row': {
+      const rowHeights = resizeAdjacentTracks(model.rowHeights, command.payload.border, command.payload.delta);
+      return rowHeights === model.rowHeights ? null : { model: { ...model, rowHeights: [...rowHeights] }, selection };
+    }
     case 'resize-column': {
-      const sizes = command.action === 'resize-row' ? 'rowHeights' : 'columnWidths';
-      const next = resizeAdjacentTracks(model[sizes], command.payload.border, command.payload.delta);
-      return next === model[sizes] ? null : { model: { ...model, [sizes]: [...next] }, selection };
+      const columnWidths = resizeTrack(model.columnWidths, command.payload.border, command.payload.delta);
+      return columnWidths && { model: { ...model, columnWidths }, selection };
     }
     case 'next':
     case 'previous':

@@ -14,7 +14,8 @@ import { tableOfNode } from './tableOfNode.ts';
 let stepCount = 0;
 
 /**
- * Applies a command. When rows or columns are added or deleted, the node is resized so that the others keep their size.
+ * Applies a command. When a column is resized, or rows or columns are added or deleted, the node is resized so that the
+ * others keep their size.
  */
 export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: TableCommand): boolean {
   const { scene, cells } = canvas.state.getState();
@@ -26,7 +27,7 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
   if (command.action === 'edit' && cells?.selection.mode !== 'editing') stepCount += 1;
   // Commands that only move the selection don't change the board.
   if (!isSameValue(next.model, table)) {
-    const style = grownSize(item, table, next.model);
+    const style = command.action === 'resize-row' ? null : grownSize(item, table, next.model);
     const set: PlainRecord = { data: { table: next.model }, ...(style && { style: { ...style } }) };
     const merge = mergeKeyOf(nodeId, next.selection, command);
     canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], { merge });
@@ -68,12 +69,12 @@ export function selectedTableCells(canvas: BoardCanvasCore): TableModel | null {
 }
 
 function grownSize({ width, height }: Size, before: TableModel, after: TableModel): Size | null {
-  if (before.rows === after.rows && before.columns === after.columns) return null;
   const growth = (was: readonly number[], is: readonly number[]) => sumOf(is) / sumOf(was);
-  return {
-    width: Math.round(width * growth(before.columnWidths, after.columnWidths)),
-    height: Math.round(height * growth(before.rowHeights, after.rowHeights)),
-  };
+  const [wider, higher] = [
+    growth(before.columnWidths, after.columnWidths),
+    growth(before.rowHeights, after.rowHeights),
+  ];
+  return wider === 1 && higher === 1 ? null : { width: width * wider, height: Math.round(height * higher) };
 }
 
 function sumOf(sizes: readonly number[]): number {
