@@ -1,10 +1,11 @@
 import { MantineProvider } from '@mantine/core';
 import { Notifications } from '@mantine/notifications';
-import { type ReactNode, useLayoutEffect } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect } from 'react';
 import { useBoardTheme } from './appearance.ts';
 import { ConfirmDialog } from './confirm.tsx';
 import { mantineTheme } from './mantineTheme.ts';
 import toastStyles from './toasts.module.css';
+import { followWindowFocus } from './toasts.tsx';
 import './base.css';
 import './tokens.css';
 import './mantine.css';
@@ -15,6 +16,7 @@ export function UiProvider({ children }: { children: ReactNode }) {
   useLayoutEffect(() => {
     document.documentElement.dataset.theme = theme;
   }, [theme]);
+  useEffect(followWindowFocus, []);
 
   return (
     <MantineProvider theme={mantineTheme} forceColorScheme={theme} withCssVariables={false}>

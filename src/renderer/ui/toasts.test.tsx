@@ -4,7 +4,7 @@ import { Notifications, notifications } from '@mantine/notifications';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { addToast } from './toasts.tsx';
+import { addToast, followWindowFocus } from './toasts.tsx';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -12,10 +12,13 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 function wait(seconds: number): void {
   for (let second = 0; second < seconds; second += 1) act(() => vi.advanceTimersByTime(1_000));
 }
+let isFocused = true;
 const isShown = (text: string) => document.body.textContent?.includes(text);
 
 beforeAll(() => {
   vi.useFakeTimers();
+  document.hasFocus = () => isFocused;
+  followWindowFocus();
   window.matchMedia = () => ({ matches: false, addEventListener() {}, removeEventListener() {} }) as never;
   document.body.innerHTML = '<main></main>';
   const root = createRoot(document.querySelector('main') as Element);
@@ -56,4 +59,22 @@ test('shows a message although four questions wait for the user, and then the qu
   wait(20);
   expect(isShown('failed')).toBe(false);
   expect(questions.every(isShown)).toBe(true);
+});
+
+test('keeps toasts until the user looks at the window again', () => {
+  const focus = (next: boolean) => {
+    isFocused = next;
+    act(() => void dispatchEvent(new Event(next ? 'focus' : 'blur')));
+  };
+  act(() => void addToast({ message: 'copied' }));
+  wait(2);
+  focus(false);
+  act(() => void addToast({ type: 'success', message: 'PDF saved' }));
+  wait(60);
+  expect(['copied', 'PDF saved'].every(isShown)).toBe(true);
+  focus(true);
+  wait(4);
+  expect(isShown('PDF saved')).toBe(true);
+  wait(4);
+  expect(['copied', 'PDF saved'].some(isShown)).toBe(false);
 });

@@ -29,7 +29,9 @@ const DEFAULT_DURATION_MS = 5_000;
 /** Errors stay longer, so that users have time to read them. */
 const ERROR_DURATION_MS = 9_000;
 
-const shown = new Map<string, Toast>();
+type Notification = Parameters<typeof notifications.show>[0];
+
+const shown = new Map<string, { toast: Toast; notification: Notification }>();
 /** The number of toasts that were shown so far. */
 let count = 0;
 
@@ -46,7 +48,7 @@ export function addToast(toast: Toast): string {
     role: type === 'error' ? 'alert' : 'status',
     // The timer of a replaced toast only restarts if the duration differs. Otherwise, the new text could disappear at
     // once.
-    autoClose: duration > 0 ? duration + (count % 100) : false,
+    autoClose: duration > 0 ? duration + (count % 100) : (false as const),
     // Only some toasts fit on the screen. Those that wait for the user must not hide all others until they are closed.
     priority: duration > 0 ? 1 : 0,
     icon: <Icon size={18} strokeWidth={1.6} aria-hidden />,
@@ -74,7 +76,7 @@ export function addToast(toast: Toast): string {
                 onClick={() => {
                   onClick();
                   // The action may have replaced this toast, for example with its progress.
-                  if (shown.get(id) === toast) dismissToast(id);
+                  if (shown.get(id)?.toast === toast) dismissToast(id);
                 }}
               >
                 {label}
@@ -86,11 +88,31 @@ export function addToast(toast: Toast): string {
     ),
   };
   const replaced = shown.get(id);
-  shown.set(id, toast);
-  if (replaced) notifications.update(notification);
-  else notifications.show(notification);
-  replaced?.onClose?.();
+  shown.set(id, { toast, notification });
+  const next = isLookedAt() ? notification : { ...notification, autoClose: false as const };
+  if (replaced) notifications.update(next);
+  else notifications.show(next);
+  replaced?.toast.onClose?.();
   return id;
+}
+
+const isLookedAt = () => document.hasFocus();
+
+/**
+ * Stops the timers of all toasts while the user works in another window, and starts them again afterwards. Otherwise the
+ * user would miss that a long export has finished.
+ */
+export function followWindowFocus(): () => void {
+  const update = () => {
+    for (const { notification } of shown.values())
+      notifications.update(isLookedAt() ? notification : { ...notification, autoClose: false });
+  };
+  addEventListener('focus', update);
+  addEventListener('blur', update);
+  return () => {
+    removeEventListener('focus', update);
+    removeEventListener('blur', update);
+  };
 }
 
 export function dismissToast(id: string): void {
