@@ -1,7 +1,8 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { createImageEditorDraftStore } from './imageEditorDraftStore.ts';
 
 let rootDir: string;
@@ -62,6 +63,32 @@ it.each([
   expect(await nameIn(open())).toBe(expected);
   expect(await write(open(), 3)).toMatchObject({ ok: true });
   expect(await nameIn(open())).toBe('copy 3');
+});
+
+it('keeps a saved draft if any of its files is unreadable for a moment', async () => {
+  const openFile = fs.promises.open;
+  const opening = vi.spyOn(fs.promises, 'open');
+  onTestFinished(() => opening.mockRestore());
+  const save = (draftSeq: number, name: string) =>
+    write(open(), draftSeq, { surfaces: { 'layer:canvas': name }, files: [file(name, 'pixels')] });
+  let hasFailed = true;
+  for (let failing = 1; hasFailed; failing += 1) {
+    await open().discard({ ...account, docId: 'doc' });
+    await save(1, 'a.png');
+    let opened = 0;
+    opening.mockImplementation(async (...given) => {
+      opened += 1;
+      if (opened === failing) throw codedError('EMFILE');
+      return openFile(...given);
+    });
+    const isSaved = await save(2, 'b.png').then(
+      ({ ok }) => ok,
+      () => false,
+    );
+    hasFailed = opened >= failing;
+    opening.mockImplementation(openFile);
+    expect(await nameIn(open()), `failed at file ${failing}`).toMatch(isSaved ? 'copy 2' : /^copy [12]$/);
+  }
 });
 
 it('requires all files of a draft, and removes unused ones', async () => {

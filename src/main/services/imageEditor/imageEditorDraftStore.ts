@@ -22,6 +22,7 @@ import {
 } from '../../../shared/imageEditor/draft.ts';
 import { isRecord, parsedJson, recordOf } from '../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
+import { isDamage } from '../../utils/damagedFiles.ts';
 import { durableFiles } from '../../utils/durableFiles.ts';
 import { drawingAccountStorageKey } from '../drawing/drawingAccountScope.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
@@ -102,7 +103,8 @@ export function createImageEditorDraftStore({ rootDir, accountScopeProvider }: D
     await durableFiles.flushFolder(folder);
     if ((await readRecord(current, docId))?.draftSeq !== draftSeq)
       return refusal('image_editor_draft_commit_verify_failed');
-    await prune(folder, docId);
+    // Ignore errors: the next write removes the unused files.
+    await prune(folder, docId).catch(() => {});
     return { ok: true as const, draftSeq, savedAt };
   }
 
@@ -141,7 +143,9 @@ export function createImageEditorDraftStore({ rootDir, accountScopeProvider }: D
       const rows: ImageEditorDraftSummary[] = [];
       let totalBytes = 0;
       for (const docId of await files.readDir(folder).catch(() => [])) {
-        const copy = isImageDocId(docId) ? await bestCopy(files.join(folder, docId), docId) : null;
+        if (!isImageDocId(docId)) continue;
+        // One unreadable draft must not hide the others.
+        const copy = await bestCopy(files.join(folder, docId), docId).catch(() => null);
         if (!copy) continue;
         totalBytes += copy.bytes;
         if (!boardId || copy.draft.boardId === boardId) rows.push(summaryOf(copy));
@@ -232,8 +236,15 @@ async function sizeOfFile(path: string): Promise<number | null> {
   return status?.isFile() && status.size > 0 && status.size <= MAX_FILE_BYTES ? status.size : null;
 }
 
+/**
+ * Returns null if the record is missing or damaged. Throws if it can't be read at the moment: its files would count as
+ * unused and be deleted.
+ */
 async function readRecord(path: string, docId: string): Promise<ImageEditorDraft | null> {
-  const bytes = await durableFiles.read(path, { unsafe: UNSAFE, maxBytes: MAX_JSON_BYTES }).catch(() => null);
+  const bytes = await durableFiles.read(path, { unsafe: UNSAFE, maxBytes: MAX_JSON_BYTES }).catch((error) => {
+    if (!isDamage(error)) throw error;
+    return null;
+  });
   return bytes && validateDraft(parsedJson(bytes.toString('utf8')), docId);
 }
 
