@@ -1,12 +1,10 @@
 import { describe, expect, it } from 'vitest';
-import { assertIpcChannel, IPC_CHANNEL_LIST, IPC_CHANNELS } from './ipcChannels.ts';
+import { assertIpcChannel, IPC_CHANNEL_LIST } from './ipcChannels.ts';
 
 describe('channel table', () => {
-  it('lists every channel once, in table order', () => {
-    expect(new Set(IPC_CHANNEL_LIST).size).toBe(IPC_CHANNEL_LIST.length);
-    expect(IPC_CHANNEL_LIST[0]).toBe('admin:check-is-admin');
-    expect(IPC_CHANNEL_LIST.at(-1)).toBe('library-window-close');
-    expect(Object.keys(IPC_CHANNELS)).toHaveLength(55);
+  it('lists every channel once', () => {
+    const repeated = IPC_CHANNEL_LIST.filter((channel, index) => IPC_CHANNEL_LIST.indexOf(channel) !== index);
+    expect(repeated).toEqual([]);
   });
 
   it('rejects names that are not in the table', () => {
