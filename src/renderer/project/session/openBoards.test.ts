@@ -15,7 +15,7 @@ import { createBoardRows } from '../saving/boardRows.ts';
 import { fingerprintOf } from '../saving/bodyFingerprints.ts';
 import { saveBody } from '../saving/bodySave.ts';
 import { createTestLocalBodies, labelsOf, textBoard } from '../saving/testRow.ts';
-import { canvasLists, forgetCanvases } from '../state/canvasLists.ts';
+import { canvasLists } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
 import { type BoardStorage, createRowStorage } from './boardSession.ts';
@@ -25,7 +25,7 @@ vi.mock('../live/liveStorage.ts', () => ({ openLiveStorage: vi.fn() }));
 vi.mock('../saving/bodySave.ts', { spy: true });
 
 beforeEach(() => {
-  forgetCanvases();
+  canvasLists.setState({}, true);
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
 });
 afterEach(() => {

@@ -11,7 +11,3 @@ export const canvasLists = createStore<CanvasLists>(() => ({}));
 export function noteCanvases(boardId: ProjectId, canvases: readonly BoardCanvasEntry[]): void {
   canvasLists.setState({ [boardId]: canvases.toSorted((a, b) => a.position - b.position) });
 }
-
-export function forgetCanvases(): void {
-  canvasLists.setState({}, true);
-}
