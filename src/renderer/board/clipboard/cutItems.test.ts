@@ -51,6 +51,12 @@ test.each<[string, (board: OpenBoard, clip: BoardClip) => unknown, string[], str
   ['another item changes', (board) => patch(board, 'other'), ['other'], null],
   ['the keys are pressed again', pressAgain, ['other'], null],
   ['an item changes, because the clipboard lacks the change', (board) => patch(board, 'cut'), ALL, 'board_cut_changed'],
+  [
+    'an item changes and is cut again',
+    (board, clip) => patch(board, 'cut') && pressAgain(board, clip),
+    ['other'],
+    null,
+  ],
   ['something else is copied', () => dispatchEvent(new Event('copy')), ALL, 'board_cut_replaced'],
   ['the board becomes read-only', (board) => board.setAccess('read-only'), ALL, 'board_read_only'],
 ])('handles a slow cut if %s', async (_case, change, left, code) => {
@@ -77,6 +83,16 @@ function pressAgain(board: OpenBoard, clip: BoardClip): void {
   dispatchEvent(new Event('cut'));
   void cutItems(board, clip);
 }
+
+test('cuts the items of a copied board, which have the same ids, during a slow cut', async () => {
+  const [source, copy] = [open(), open()];
+  const files = Promise.withResolvers<void>();
+  const first = cutItems(source.board, source.clip, () => files.promise);
+  await cutItems(copy.board, copy.clip);
+  files.resolve();
+  await first;
+  expect([source.ids(), copy.ids()]).toEqual([['other'], ['other']]);
+});
 
 test('a pasted node keeps its id only if neither board has it', async () => {
   const { board, clip } = open();

@@ -16,7 +16,10 @@ type CutItems = Pick<BoardContent, 'nodes' | 'edges' | 'flowStrokes'>;
 
 /** A cut that still copies the files of other users. Its items are on the clipboard, but also on the board. */
 interface PendingCut {
+  board: OpenBoard;
   clip: BoardClip;
+  /** The items as they were when they were copied. */
+  copied: Pick<CutItems, 'nodes' | 'flowStrokes'>;
   /** True if the user has copied something else, so that the clipboard no longer contains the items. */
   isReplaced: boolean;
   done: Promise<void>;
@@ -34,30 +37,38 @@ onAccountCleanup(forgetCut);
  * the items or the clipboard have changed in the meantime: the items then stay on the board.
  */
 export function cutItems(board: OpenBoard, clip: BoardClip, keepFiles = keepSharedFiles): Promise<void> {
-  // Users press the keys again if nothing seems to happen.
-  if (pendingCut && isSameValue(idsIn(pendingCut.clip), idsIn(clip))) {
-    pendingCut.isReplaced = false;
+  const copied = itemsOf(board, clip);
+  // Users press the keys again if nothing seems to happen. The clipboard then has the newest version of the items. A copied
+  // board can have items with the same ids.
+  if (pendingCut?.board === board && isSameValue(idsIn(pendingCut.clip), idsIn(clip))) {
+    Object.assign(pendingCut, { clip, copied, isReplaced: false });
     return pendingCut.done;
   }
-  const cut: PendingCut = { clip, isReplaced: false, done: Promise.resolve() };
+  const cut: PendingCut = { board, clip, copied, isReplaced: false, done: Promise.resolve() };
   const ending = new AbortController();
   const replace = () => {
     cut.isReplaced = true;
   };
   // The current event has already passed the window, so these listeners only receive later ones.
   for (const type of ['copy', 'cut']) addEventListener(type, replace, { capture: true, signal: ending.signal });
-  const before = itemsOf(board, clip);
   pendingCut = cut;
-  cut.done = keepFiles(clip)
+  cut.done = keepFilesOf(cut, keepFiles)
     .then(() => {
       if (cut.isReplaced) throw codedError('board_cut_replaced');
-      removeUnchanged(board, clip, before);
+      removeUnchanged(board, cut.clip, cut.copied);
     })
     .finally(() => {
       ending.abort();
       if (pendingCut === cut) pendingCut = null;
     });
   return cut.done;
+}
+
+async function keepFilesOf(cut: PendingCut, keepFiles: typeof keepSharedFiles): Promise<void> {
+  const { clip } = cut;
+  await keepFiles(clip);
+  // The items were cut again meanwhile, and may have other images now.
+  if (cut.clip !== clip) await keepFilesOf(cut, keepFiles);
 }
 
 /** A paste has to wait for this. Otherwise, the items and their documents would be copied instead of moved. */
