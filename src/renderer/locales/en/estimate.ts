@@ -63,7 +63,7 @@ const estimate: English<typeof korean> = {
     save: 'Save as my company',
     saved: 'Your next estimates will start with these details.',
     none: 'No company saved yet. Fill in the sender, then save it.',
-    failed: 'Something went wrong. Check your internet connection and try again.',
+    failed: 'Something went wrong. Try again in a moment.',
   },
   recent: { title: 'Recent clients', none: 'No recent clients', forget: 'Remove {{name}} from the list' },
 };

@@ -17,7 +17,7 @@ const gallery: English<typeof korean> = {
     select_change: 'Select and change',
     img_create: 'Created from text',
   },
-  failed: 'Couldn’t load the gallery. Check your internet connection.',
+  failed: 'Couldn’t load the gallery. Try again in a moment.',
   empty: 'Nothing has been published yet',
   emptyDetail: 'Choose a result from your history and publish the first one.',
   choose: 'Choose from history',
@@ -32,7 +32,7 @@ const gallery: English<typeof korean> = {
   source: 'Source',
   result: 'Result',
   own: {
-    failed: 'Couldn’t load your submissions. Check your internet connection.',
+    failed: 'Couldn’t load your submissions. Try again in a moment.',
     empty: 'No submissions yet',
     emptyDetail: 'Choose a result from your history to publish it.',
     statuses: {
@@ -74,7 +74,7 @@ const gallery: English<typeof korean> = {
     sent: 'Submitted. It appears in the gallery after a review.',
     seeOwn: 'Show my submissions',
     changed: 'The result has changed in the meantime. Check it and publish again.',
-    failed: 'Couldn’t publish this. Check your internet connection and try again.',
+    failed: 'Couldn’t publish this. Try again in a moment.',
     tooLong_one: 'At most {{count}} character.',
     tooLong_other: 'At most {{count}} characters.',
   },

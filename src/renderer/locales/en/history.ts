@@ -39,7 +39,7 @@ const history: English<typeof korean> = {
   removeTitle_other: 'Delete {{count}} results from your history?',
   removeMessage: 'Images on your boards stay there.',
   removeConfirm: 'Delete',
-  notRemoved: 'Couldn’t delete this. Check your internet connection and try again.',
+  notRemoved: 'Couldn’t delete this. Try again in a moment.',
   previous: 'Previous result',
   next: 'Next result',
   edit: 'Edit settings',

@@ -93,7 +93,7 @@ const tools: English<typeof korean> = {
         resolved: 'This thread is resolved. Reopen it to reply.',
         readOnly: 'You can’t comment on this board.',
         forbidden: 'You can only delete your own comments.',
-        failed: 'Couldn’t send this. Check your internet connection and try again.',
+        failed: 'Couldn’t send this. Try again in a moment.',
       },
     },
   },

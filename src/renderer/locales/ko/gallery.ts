@@ -14,7 +14,7 @@ const gallery = {
     select_change: '선택해서 바꾸기',
     img_create: '이미지 만들기',
   },
-  failed: '갤러리를 불러오지 못했어요. 인터넷 연결을 확인해 주세요.',
+  failed: '갤러리를 불러오지 못했어요. 잠시 뒤 다시 시도해 주세요.',
   empty: '아직 공개된 작품이 없어요',
   emptyDetail: '기록에서 마음에 드는 결과를 선택해 첫 작품을 올려 보세요.',
   choose: '기록에서 선택',
@@ -29,7 +29,7 @@ const gallery = {
   source: '원본',
   result: '결과',
   own: {
-    failed: '올린 작품을 불러오지 못했어요. 인터넷 연결을 확인해 주세요.',
+    failed: '올린 작품을 불러오지 못했어요. 잠시 뒤 다시 시도해 주세요.',
     empty: '아직 올린 작품이 없어요',
     emptyDetail: '기록에서 결과를 선택해 갤러리에 올릴 수 있어요.',
     statuses: {
@@ -70,7 +70,7 @@ const gallery = {
     sent: '작품을 올렸어요. 검토가 끝나면 공개돼요.',
     seeOwn: '내가 올린 작품 보기',
     changed: '그사이 결과가 바뀌었어요. 내용을 확인하고 다시 올려 주세요.',
-    failed: '올리지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+    failed: '올리지 못했어요. 잠시 뒤 다시 시도해 주세요.',
     tooLong_other: '{{count}}자까지 쓸 수 있어요.',
   },
   reasons: {

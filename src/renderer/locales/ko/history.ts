@@ -32,7 +32,7 @@ const history = {
   removeTitle_other: '결과 {{count}}개를 기록에서 삭제할까요?',
   removeMessage: '보드에 있는 이미지는 그대로 남아요.',
   removeConfirm: '삭제',
-  notRemoved: '삭제하지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+  notRemoved: '삭제하지 못했어요. 잠시 뒤 다시 시도해 주세요.',
   previous: '이전 결과',
   next: '다음 결과',
   edit: '설정 편집',
