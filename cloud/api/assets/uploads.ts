@@ -3,6 +3,7 @@
  * exists.
  */
 import { z } from 'zod';
+import { MAX_ASSET_BYTES } from '../../../src/shared/limits.ts';
 import type { RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { requireWriteLease } from '../writeLease/leases.ts';
@@ -17,14 +18,13 @@ interface UploadRow {
   asset_object_id: string | null;
 }
 
-const MAX_BYTES = 20 * 1024 * 1024;
 /** Clients reject URLs with any other lifetime. */
 const UPLOAD_SECONDS = 300;
 
 const beginBody = z.strictObject({
   requestId: z.uuid(),
   checksumSha256: assetId,
-  sizeBytes: z.int().min(1).max(MAX_BYTES),
+  sizeBytes: z.int().min(1).max(MAX_ASSET_BYTES),
   mimeType: z
     .string()
     .regex(/^[\w.+-]+\/[\w.+-]+$/)

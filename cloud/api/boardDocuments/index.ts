@@ -2,11 +2,8 @@
 import { z } from 'zod';
 import { extToMime } from '../../../src/shared/assets/assetMimeUtils.ts';
 import { DOCUMENT_OPERATION_KEY_PATTERN } from '../../../src/shared/assets/assetReadPhysicalKey.ts';
-import {
-  documentKindOf,
-  hasDocumentSignature,
-  MAX_BOARD_DOCUMENT_BYTES,
-} from '../../../src/shared/board/assets/boardDocuments.ts';
+import { documentKindOf, hasDocumentSignature } from '../../../src/shared/board/assets/boardDocuments.ts';
+import { MAX_BOARD_DOCUMENT_BYTES } from '../../../src/shared/limits.ts';
 import type { Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
 import { findOnBoard } from '../assets/boards.ts';
 import { assetId, boardId, findStoredAsset, upsertAsset } from '../assets/objects.ts';

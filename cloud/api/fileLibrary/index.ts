@@ -1,13 +1,8 @@
 /** Routes of the file library: multipart uploads, signed URLs for reading, and the lists with their changes. */
 import { z } from 'zod';
 import { libraryFileFormat } from '../../../src/shared/fileLibrary/boardFileLibraryFilePolicy.ts';
-import {
-  isCardPicture,
-  MAX_LIBRARY_FILE_BYTES,
-  PART_BYTES,
-  PREVIEW_MAX_BYTES,
-  partOf,
-} from '../../../src/shared/fileLibrary/transferParts.ts';
+import { isCardPicture, PART_BYTES, PREVIEW_MAX_BYTES, partOf } from '../../../src/shared/fileLibrary/transferParts.ts';
+import { MAX_LIBRARY_FILE_BYTES } from '../../../src/shared/limits.ts';
 import { sha256Hex, uuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';

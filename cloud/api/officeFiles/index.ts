@@ -1,6 +1,11 @@
 /** Routes that transfer office files or create versions of them. Lists, names and leases are database procedures. */
 import { z } from 'zod';
-import { OFFICE_FILE_ID, OFFICE_FILE_KINDS, OFFICE_MAX_BYTES } from '../../../src/shared/office/officeFiles.ts';
+import {
+  MAX_DOCUMENT_TITLE_LENGTH,
+  MAX_OFFICE_FILE_BYTES,
+  MAX_OFFICE_PREVIEW_BYTES,
+} from '../../../src/shared/limits.ts';
+import { OFFICE_FILE_ID, OFFICE_FILE_KINDS } from '../../../src/shared/office/officeFiles.ts';
 import { sha256Hex } from '../../../src/shared/records/shapes.ts';
 import type { RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
@@ -18,18 +23,14 @@ import {
 
 const fileId = z.string().regex(OFFICE_FILE_ID);
 const boardId = z.string().min(1).max(128);
-const title = z.string().trim().min(1).max(200);
+const title = z.string().trim().min(1).max(MAX_DOCUMENT_TITLE_LENGTH);
 const version = {
   fileId,
   kind: z.enum(OFFICE_FILE_KINDS),
   sha256: sha256Hex,
-  sizeBytes: z.int().min(1).max(OFFICE_MAX_BYTES),
+  sizeBytes: z.int().min(1).max(MAX_OFFICE_FILE_BYTES),
   previewSha256: sha256Hex.optional(),
-  previewBytes: z
-    .int()
-    .min(1)
-    .max(2 * 1024 * 1024)
-    .optional(),
+  previewBytes: z.int().min(1).max(MAX_OFFICE_PREVIEW_BYTES).optional(),
 };
 const newFile = z.strictObject({ ...version, boardId, title });
 const newVersion = z.strictObject({

@@ -7,12 +7,12 @@ import {
   type MaterialFilters,
 } from '../../../src/shared/library/online/materialAttributes.ts';
 import {
-  MAX_FAVORITES,
   MAX_FILTER_IDS,
   MAX_IMPORTED_FAVORITES,
   MAX_LIBRARY_PAGE_SIZE,
   ONLINE_SORTS,
 } from '../../../src/shared/library/online/onlineRecords.ts';
+import { MAX_FAVORITES } from '../../../src/shared/limits.ts';
 import { uuid, wholeNumber } from '../../../src/shared/records/shapes.ts';
 import { slicesOf } from '../../../src/shared/records/slices.ts';
 import type { Cloud, RouteFamily } from '../../contract.ts';

@@ -4,9 +4,9 @@
  */
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { MAX_TOUR_CLOUD_FILE_BYTES } from '../../../src/shared/limits.ts';
 import { sha256Hex } from '../../../src/shared/records/shapes.ts';
 import {
-  MAX_SOURCE_ASSET_BYTES,
   MAX_SOURCE_ASSETS_PER_READ,
   SOURCE_ASSET_ID,
   SOURCE_FILE_EXTENSION,
@@ -39,7 +39,7 @@ export const assetRequest = z.discriminatedUnion('action', [
     ...upload,
     checksumSha256: sha256Hex,
     fileExt: z.string().regex(SOURCE_FILE_EXTENSION),
-    sizeBytes: z.int().min(1).max(MAX_SOURCE_ASSET_BYTES),
+    sizeBytes: z.int().min(1).max(MAX_TOUR_CLOUD_FILE_BYTES),
   }),
   z.strictObject({ action: z.literal('confirm'), ...upload }),
 ]);

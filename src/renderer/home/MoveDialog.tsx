@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { isProjectReadOnly } from '../../shared/board/access/boardAccessMode.ts';
+import { MAX_FOLDER_NAME_LENGTH } from '../../shared/limits.ts';
 import { moveProject, moveProjectToNewFolder } from '../project/commands/projectCommands.ts';
 import { folderNameOf } from '../project/folderNames.ts';
 import { projects } from '../project/index.ts';
@@ -84,7 +85,7 @@ function NewFolder({ onName }: { onName: (name: string) => void }) {
       <TextField
         aria-label={t('tools:project.folderName')}
         placeholder={t('tools:project.folderName')}
-        maxLength={120}
+        maxLength={MAX_FOLDER_NAME_LENGTH}
         value={name}
         onChange={setName}
         autoFocus

@@ -4,6 +4,7 @@
  */
 import i18n, { type BackendModule, type ParseKeys, type ResourceKey, type ResourceNamespaceMap } from 'i18next';
 import { initReactI18next } from 'react-i18next';
+import * as limits from '../../shared/limits.ts';
 
 export type TextNamespace = keyof ResourceNamespaceMap;
 
@@ -46,10 +47,18 @@ export async function startTexts(language: LanguageSetting, namespaces: TextName
       fallbackLng: false,
       ns: ['common', ...namespaces],
       defaultNS: 'common',
-      interpolation: { escapeValue: false },
+      interpolation: { escapeValue: false, defaultVariables: limits },
     });
+  i18n.services.formatter?.add('size', (bytes, language) => sizeLimitText(bytes, language ?? 'ko'));
   document.documentElement.lang = language.value();
   language.subscribe(() => void follow());
+}
+
+/** Returns "20 MB" or "2 GB". */
+function sizeLimitText(bytes: number, language: string): string {
+  const [unit, size] = bytes < 1e9 ? (['megabyte', 1024 ** 2] as const) : (['gigabyte', 1024 ** 3] as const);
+  const format = new Intl.NumberFormat(language, { style: 'unit', unit, maximumFractionDigits: 0 });
+  return format.format(bytes / size);
 }
 
 /**

@@ -1,4 +1,7 @@
+// @vitest-environment jsdom
 import { expect, test } from 'vitest';
+import * as limits from '../../shared/limits.ts';
+import { i18n, startTexts } from './index.ts';
 
 type Texts = { [key: string]: string | Texts };
 
@@ -10,7 +13,7 @@ function flat(texts: Texts, prefix = ''): [key: string, text: string][] {
     typeof text === 'string' ? [[prefix + key, text] as [string, string]] : flat(text, `${prefix}${key}.`),
   );
 }
-const slots = (text: string) => [...text.matchAll(/\{\{(\w+)\}\}/g)].map(([, name]) => name).sort();
+const slots = (text: string) => [...text.matchAll(/\{\{(\w+)(?:, \w+)?\}\}/g)].map(([, name = '']) => name).sort();
 
 const korean = Object.keys(files).filter((path) => path.startsWith('./ko/'));
 
@@ -21,6 +24,20 @@ test.each(korean)('%s and its English twin say something everywhere, with the sa
     for (const twin of [english.get(key), ...singular]) {
       expect([key, text.trim() !== '', (twin ?? '').trim() !== '']).toEqual([key, true, true]);
       expect([key, slots(twin ?? '')]).toEqual([key, slots(text)]);
+      // Names in capital letters are limits, which are the same for all texts.
+      expect(slots(text).filter((slot) => /^[A-Z]/.test(slot) && !(slot in limits))).toEqual([]);
     }
   }
+});
+
+test('shows limits in the form of the language', async () => {
+  let language = 'en';
+  let follow = () => {};
+  await startTexts({ value: () => language, subscribe: (listener) => (follow = listener) }, ['library', 'fileLibrary']);
+  expect(i18n.t('fileLibrary:errors.tooLarge')).toBe('The file is too large. The limit is 2 GB.');
+  const changed = new Promise((resolve) => i18n.on('languageChanged', resolve));
+  language = 'ko';
+  follow();
+  await changed;
+  expect(i18n.t('fileLibrary:errors.tooLarge')).toBe('파일이 너무 커요. 2GB까지 업로드할 수 있어요.');
 });

@@ -2,6 +2,7 @@
 
 import { codedError } from '../errors/codedError.ts';
 import type { ProjectId } from '../ids.ts';
+import { MAX_SLIDES } from '../limits.ts';
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import {
   type DrawingBackground,
@@ -30,7 +31,6 @@ import {
 } from './reviewSummary.ts';
 
 export const DRAWING_MULTI_PAGE_SCHEMA_VERSION = 4;
-export const MAX_PAGE_COUNT = 500;
 
 const MAX_TITLE_LENGTH = 120;
 const MAX_NAME_LENGTH = 256;
@@ -138,7 +138,7 @@ export function masterSummary(master: DrawingMasterPage): DrawingMasterSummary {
 }
 
 function normalizePageList(pages: unknown): DrawingPageSummary[] {
-  if (!Array.isArray(pages) || pages.length === 0 || pages.length > MAX_PAGE_COUNT) {
+  if (!Array.isArray(pages) || pages.length === 0 || pages.length > MAX_SLIDES) {
     throw codedError('drawing_document_pages_invalid');
   }
   const summaries = pages

@@ -1,6 +1,7 @@
 /** The list of images in a document. Objects on its pages refer to them by id. */
 
 import { codedError } from '../errors/codedError.ts';
+import { MAX_SLIDES_IMAGES } from '../limits.ts';
 import { recordOf, textOf } from '../records/looseValues.ts';
 import { assertOverlayMediaId } from './drawingIds.ts';
 import { normalizePositiveInteger } from './drawingValues.ts';
@@ -22,12 +23,7 @@ export interface DrawingOverlayMediaEntry {
   height: number;
 }
 
-export const MAX_MULTI_PAGE_MEDIA_ITEMS = 1000;
-
-export function normalizeMultiPageMedia(
-  media: unknown,
-  maxItems = MAX_MULTI_PAGE_MEDIA_ITEMS,
-): DrawingOverlayMediaEntry[] {
+export function normalizeMultiPageMedia(media: unknown, maxItems = MAX_SLIDES_IMAGES): DrawingOverlayMediaEntry[] {
   if (!Array.isArray(media) || media.length > maxItems) throw codedError('drawing_document_media_limit_exceeded');
   const seen = new Set<string>();
   return media.map((value) => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { MAX_IMPORTED_IMAGE_BYTES } from '../limits.ts';
 import {
   assertOverlayMediaReferences,
   collectNestedOverlayMediaIds,
@@ -9,7 +10,7 @@ import {
   normalizeOverlayJson,
 } from './drawingDocumentRepository.ts';
 import { normalizeLegacyDocument } from './legacyDrawingDocument.ts';
-import { decodeSourceBuffer, MAX_SOURCE_BYTES } from './sourcePictures.ts';
+import { decodeSourceBuffer } from './sourcePictures.ts';
 
 const empty = { schemaVersion: 1, objects: [], background: null };
 const ID = `media_${'ab'.repeat(16)}`;
@@ -75,8 +76,8 @@ test('the type of an image is detected from its content', () => {
 
 test.each([
   ['drawing_document_source_empty', null],
-  ['drawing_document_source_signature_invalid', new Uint8Array(MAX_SOURCE_BYTES)],
-  ['drawing_document_source_too_large', new Uint8Array(MAX_SOURCE_BYTES + 1)],
+  ['drawing_document_source_signature_invalid', new Uint8Array(MAX_IMPORTED_IMAGE_BYTES)],
+  ['drawing_document_source_too_large', new Uint8Array(MAX_IMPORTED_IMAGE_BYTES + 1)],
 ])('returns %s for invalid bytes', (code, bytes) => {
   expect(() => decodeSourceBuffer(bytes)).toThrow(code);
 });

@@ -1,9 +1,9 @@
 /** Detects the type of images that are added to a drawing document. Their declared type is ignored. */
 import { hasImageMagicForMime } from '../assets/imageSignatures.ts';
 import { codedError } from '../errors/codedError.ts';
+import { MAX_IMPORTED_IMAGE_BYTES } from '../limits.ts';
 import { MAX_PAGE_EDGE } from './drawingValues.ts';
 
-export const MAX_SOURCE_BYTES = 256 * 1024 * 1024;
 export const MAX_SOURCE_PIXELS = 40_000_000;
 export const MAX_CANVAS_EDGE = MAX_PAGE_EDGE;
 
@@ -34,5 +34,5 @@ export function sourceExtension(mimeType: SourceMime): SourceExtension {
 
 export function assertSourceSize(length: number): void {
   if (length === 0) throw codedError('drawing_document_source_empty');
-  if (length > MAX_SOURCE_BYTES) throw codedError('drawing_document_source_too_large');
+  if (length > MAX_IMPORTED_IMAGE_BYTES) throw codedError('drawing_document_source_too_large');
 }

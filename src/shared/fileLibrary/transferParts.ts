@@ -1,7 +1,5 @@
 /** How large files are split into parts for the upload. The server and the program use the same rules. */
 export const PART_BYTES = 8_388_608;
-/** Decimal gigabytes, so slightly less than 2 GiB. */
-export const MAX_LIBRARY_FILE_BYTES = 2_000_000_000;
 /** The limit for the WebP preview image of a photo. */
 export const PREVIEW_MAX_BYTES = 131_072;
 

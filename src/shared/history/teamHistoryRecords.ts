@@ -10,6 +10,7 @@ import { ALWAYS_AUDIO_VIDEO_MODELS, normalizeTeamVideoOptions } from '../ai/team
 import { teamVideoModelLabel } from '../ai/teamVideoRecipe.ts';
 import { TEXTURE_FEATURE_VARIANTS } from '../ai/textureVariants.ts';
 import { codedError } from '../errors/codedError.ts';
+import { MAX_ASSET_BYTES, MAX_TEAM_VIDEO_BYTES } from '../limits.ts';
 import { deepFreeze } from '../records/exactRecord.ts';
 import { isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
 import { anyCaseUuid, anyValue, sha256Hex, wholeNumber } from '../records/shapes.ts';
@@ -17,8 +18,6 @@ import { organizationId, teamBoardId, teamFolderId, teamProjectId } from '../tea
 import { normalizeTeamTileRecipe } from '../tiles/teamTileRecipe.ts';
 import type { TeamHistoryDetailItem, TeamHistoryItem, TeamHistoryRecipe } from './teamHistory.ts';
 
-const MAX_VIDEO_BYTES = 256 * 1024 * 1024;
-const MAX_TILE_BYTES = 20 * 1024 * 1024;
 export const TEAM_TEXTURE_MODEL = 'fal-ai/zivodo/material/extract';
 export const TEAM_GEMINI_MODELS = ['gemini-3.1-flash-image', 'gemini-3-pro-image'] as const;
 
@@ -275,7 +274,7 @@ function isConsistent({ recipe, result: made, ...entry }: TeamHistoryDetailItem)
         type === 'VIDEO' &&
         fileExt === 'mp4' &&
         mimeType === 'video/mp4' &&
-        sizeBytes <= MAX_VIDEO_BYTES
+        sizeBytes <= MAX_TEAM_VIDEO_BYTES
       );
     case 'tile_manager':
       return (
@@ -285,7 +284,7 @@ function isConsistent({ recipe, result: made, ...entry }: TeamHistoryDetailItem)
         status === 'success' &&
         fileExt === 'png' &&
         mimeType === 'image/png' &&
-        sizeBytes <= MAX_TILE_BYTES
+        sizeBytes <= MAX_ASSET_BYTES
       );
     default:
       return true;

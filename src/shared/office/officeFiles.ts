@@ -7,7 +7,6 @@ export type OfficeFileKind = (typeof OFFICE_FILE_KINDS)[number];
 
 export const OFFICE_FILE_ID = /^office_[0-9a-f]{24}$/;
 export const OFFICE_BOARD_ID = /^[A-Za-z0-9_-]{1,120}$/;
-export const OFFICE_MAX_BYTES = 50 * 1024 * 1024;
 /** The maximum length of a name, title or other text from a window. */
 export const OFFICE_MAX_NAME = 255;
 

@@ -1,6 +1,3 @@
-/** The maximum size of a workbook on the server, measured like the server does. */
-export const SNAPSHOT_MAX_BYTES = 2 * 1024 * 1024;
-
 /**
  * Returns the length of the value as PostgreSQL prints it, which adds a space after every ":" and "," between values.
  */

@@ -1,12 +1,12 @@
 /** Rules for the values of the second team upload protocol. The error code is that of the first rule that failed. */
 import { isPlainRecord } from '../board/content/plainValues.ts';
+import { MAX_ASSET_BYTES } from '../limits.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 import { isUuid } from '../records/shapes.ts';
 import { isOrganizationId } from '../teams/teamValues.ts';
 import type { TeamImageExtension, TeamImageMimeType } from './uploadV2Messages.ts';
 
 export const TEAM_ASSET_PROTOCOL_VERSION = 2;
-export const MAX_TEAM_IMAGE_BYTES = 20 * 1024 * 1024;
 /** The minimum width and height of an image card on the board. */
 export const MIN_IMAGE_SIDE = 48;
 
@@ -88,7 +88,7 @@ export function isTeamImageMimeType(value: unknown): value is TeamImageMimeType 
 }
 
 export function isImageSize(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 1 && Number(value) <= MAX_TEAM_IMAGE_BYTES;
+  return Number.isSafeInteger(value) && Number(value) >= 1 && Number(value) <= MAX_ASSET_BYTES;
 }
 
 export function isRevision(value: unknown): value is number {

@@ -3,12 +3,12 @@
  * images.
  */
 import { z } from 'zod';
+import { MAX_ASSET_BYTES } from '../limits.ts';
 import { readExact } from '../records/exactRecord.ts';
 import { anyValue, isUuid, sha256Hex } from '../records/shapes.ts';
 import type { TileManagerRequest } from './tileManagerRequest.ts';
 import { normalizeTileManagerSettings, type TileManagerSettings } from './tileManagerSettings.ts';
 
-const MAX_RESULT_BYTES = 20 * 1024 * 1024;
 const RESULT_SIDES: readonly unknown[] = [1024, 2048];
 const MAX_HISTORY_ID_LENGTH = 160;
 
@@ -57,7 +57,7 @@ export async function validateTeamTileResult(
   { result, settings, output }: Pick<TileManagerRequest, 'result' | 'settings' | 'output'>,
   openPicture: OpenPicture,
 ): Promise<void> {
-  if (result.mime !== 'image/png' || result.bytes.length > MAX_RESULT_BYTES) throw resultInvalid();
+  if (result.mime !== 'image/png' || result.bytes.length > MAX_ASSET_BYTES) throw resultInvalid();
   const picture = openPicture(result.bytes, { limitInputPixels: 2048 * 2048, failOn: 'warning' });
   const { format, width, height, pages = 1 } = await picture.metadata();
   const isAsRequested =

@@ -8,7 +8,6 @@ export const VR_SOURCE_ROUTES: Readonly<Record<VrSourceFamily, string>> = Object
   personal: '/api/vr/personal/source',
 });
 
-export const MAX_SOURCE_ASSET_BYTES = 512 * 1024 * 1024;
 /** The maximum number of files whose addresses can be requested at once. */
 export const MAX_SOURCE_ASSETS_PER_READ = 32;
 export const SOURCE_PROJECT_ID = /^vr_project_[\w-]+$/;

@@ -2,6 +2,7 @@
  * Version 1 of the upload protocol for team boards. It also accepts documents, and files for AI requests and drawings.
  */
 import { z } from 'zod';
+import { MAX_ASSET_BYTES, MAX_BOARD_DOCUMENT_BYTES } from '../../../../src/shared/limits.ts';
 import { plainText, sha256Hex, uuid } from '../../../../src/shared/records/shapes.ts';
 import { boardNodeRefId } from '../../../../src/shared/teamAssets/uploadV2Terminals.ts';
 import type { RouteFamily } from '../../../contract.ts';
@@ -9,7 +10,6 @@ import { Refusal, requireBody } from '../../refusal.ts';
 import { readRights } from './objects.ts';
 import { beginUpload, findUpload, type TeamUpload, transferOf, UPLOAD_SECONDS, verifyUpload } from './uploads.ts';
 
-const MIB = 1024 * 1024;
 const MIME_BY_EXT: Readonly<Record<string, string>> = {
   png: 'image/png',
   jpg: 'image/jpeg',
@@ -37,7 +37,9 @@ const beginBody = z
     ]),
   })
   .refine(({ mimeType, fileExt }) => MIME_BY_EXT[fileExt] === mimeType)
-  .refine(({ sizeBytes, fileExt }) => sizeBytes <= (DOCUMENTS.includes(fileExt) ? 50 : 20) * MIB)
+  .refine(
+    ({ sizeBytes, fileExt }) => sizeBytes <= (DOCUMENTS.includes(fileExt) ? MAX_BOARD_DOCUMENT_BYTES : MAX_ASSET_BYTES),
+  )
   .refine(
     ({ reference, boardId }) =>
       reference.refType !== 'board_node' || reference.refId === boardNodeRefId(boardId, reference.nodeId),

@@ -1,5 +1,6 @@
 /** Routes for teams: members, folders and projects, and external editors of single projects. */
 import { z } from 'zod';
+import { MAX_BOARD_NAME_LENGTH } from '../../../../src/shared/limits.ts';
 import { uuid, wholeNumber } from '../../../../src/shared/records/shapes.ts';
 import {
   assignableTeamRole,
@@ -44,7 +45,7 @@ const name = z.string().transform((text) => {
 });
 const canvasId = z.string().regex(/^cv1?_[A-Za-z0-9_-]{1,160}$/);
 const newCanvasId = z.string().regex(/^cv_[A-Za-z0-9_-]{8,77}$/);
-const canvasName = z.string().trim().min(1).max(80);
+const canvasName = z.string().trim().min(1).max(MAX_BOARD_NAME_LENGTH);
 
 const inTeam = { organizationId };
 const inProject = { ...inTeam, requestId: uuid, projectId: teamProjectId };

@@ -1,13 +1,11 @@
 /** The name that collaborators see. Row-level security allows users to change only their own name. */
 
 import type { AuthCalls } from '../../../shared/channels/auth.ts';
+import { MAX_DISPLAY_NAME_LENGTH } from '../../../shared/limits.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 
 type DisplayNameAnswer = AuthCalls['auth:get-display-name']['answer'];
-
-/** The limit of the database column, in UTF-16 code units. */
-export const DISPLAY_NAME_MAX_LENGTH = 120;
 
 export async function handleGetDisplayName(): Promise<DisplayNameAnswer> {
   const context = await getUserScopedDataContext();
@@ -43,6 +41,6 @@ export function normalizeDisplayName(value: unknown): { valid: true; displayName
   if (value === null || value === undefined) return { valid: true, displayName: null };
   if (typeof value !== 'string') return { valid: false };
   const name = value.replace(/\s+/g, ' ').trim();
-  if (name.length > DISPLAY_NAME_MAX_LENGTH || /[\u0000-\u001f\u007f]/.test(name)) return { valid: false };
+  if (name.length > MAX_DISPLAY_NAME_LENGTH || /[\u0000-\u001f\u007f]/.test(name)) return { valid: false };
   return { valid: true, displayName: name || null };
 }

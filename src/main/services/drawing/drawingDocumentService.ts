@@ -2,6 +2,7 @@
 import type { ChannelEvent, Desktop, Page } from '../../../desktop/contract.ts';
 import type { DrawingDocumentCalls } from '../../../shared/channels/drawingDocument.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { MAX_IMPORTED_IMAGE_BYTES } from '../../../shared/limits.ts';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { bytesOf } from '../../utils/byteSlices.ts';
@@ -24,8 +25,6 @@ type Operations = {
 };
 
 const PICTURES = [{ name: 'Images', extensions: ['png', 'jpg', 'jpeg', 'webp'] }];
-/** The repository would refuse larger files, and reading one could use up the memory. */
-const MAX_PICTURE_BYTES = 256 * 1024 * 1024;
 
 const NO_DRAFTS = { ok: false, error: 'markup_server_unavailable' } as const;
 
@@ -120,7 +119,7 @@ export function createDrawingDocumentService(platform: Platform) {
     if (!file) return null;
     const status = await files.stat(file);
     if (!status.isFile()) throw codedError('drawing_document_source_invalid');
-    if (status.size > MAX_PICTURE_BYTES) throw codedError('drawing_document_source_safety_limit_exceeded');
+    if (status.size > MAX_IMPORTED_IMAGE_BYTES) throw codedError('drawing_document_source_safety_limit_exceeded');
     return files.readFile(file);
   }
 }

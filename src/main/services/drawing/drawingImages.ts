@@ -1,14 +1,15 @@
 /** Converts the images of drawing documents to one format and names each file after its content. */
 import type { DrawingOverlayMediaEntry } from '../../../shared/drawing/overlayMedia.ts';
-import { type DecodedPicture, decodeSourceBuffer, MAX_SOURCE_BYTES } from '../../../shared/drawing/sourcePictures.ts';
+import { type DecodedPicture, decodeSourceBuffer } from '../../../shared/drawing/sourcePictures.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import { MAX_IMPORTED_IMAGE_BYTES } from '../../../shared/limits.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import { imageWork, loadImageLibrary } from '../file/assets/images/imageLibrary.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import { drawingDocumentAssetPath } from './drawingPaths.ts';
 import { validateDecodedImage } from './validateDecodedImage.ts';
 
-export const MAX_DRAWING_IMAGE_INPUT_BYTES = MAX_SOURCE_BYTES;
+export const MAX_DRAWING_IMAGE_INPUT_BYTES = MAX_IMPORTED_IMAGE_BYTES;
 export const MAX_DRAWING_IMAGE_INPUT_PIXELS = 160_000_000;
 export const DRAWING_IMAGE_LONG_EDGE = 4096;
 

@@ -2,17 +2,13 @@
 import { assertOverlayMediaReferences } from '../../../shared/drawing/drawingDocumentRepository.ts';
 import { createPageId, normalizeImportBatchId } from '../../../shared/drawing/drawingIds.ts';
 import { createSourceImageDescriptor } from '../../../shared/drawing/drawingImageObject.ts';
-import {
-  type DrawingManifest,
-  type DrawingPageSummary,
-  MAX_PAGE_COUNT,
-  pageSummary,
-} from '../../../shared/drawing/drawingManifest.ts';
+import { type DrawingManifest, type DrawingPageSummary, pageSummary } from '../../../shared/drawing/drawingManifest.ts';
 import { type DrawingPage, normalizePage } from '../../../shared/drawing/drawingPages.ts';
 import type { DrawingOverlayMediaEntry } from '../../../shared/drawing/overlayMedia.ts';
 import { createPageCoordinateFrame } from '../../../shared/drawing/pageSetup.ts';
 import { normalizeDrawingTextLayer } from '../../../shared/drawing/textLayer.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { MAX_SLIDES } from '../../../shared/limits.ts';
 import { type LooseRecord, listOf } from '../../../shared/records/looseValues.ts';
 import { bytesOf } from '../../utils/byteSlices.ts';
 import { normalizeDrawingImageBuffer } from './drawingImages.ts';
@@ -41,7 +37,7 @@ export function createDrawingMultiPageImportOperations(
         const picture = await normalizeDrawingImageBuffer(bytesOf(input.sourceBuffer));
         const importBatchId = requiredBatchId(input.importBatchId);
         const newMedia = !manifest.overlayMedia.some(({ id }) => id === picture.media.id);
-        if (manifest.pages.length >= MAX_PAGE_COUNT) throw codedError('drawing_document_page_limit_exceeded');
+        if (manifest.pages.length >= MAX_SLIDES) throw codedError('drawing_document_page_limit_exceeded');
         if (newMedia) assertMediaLimit(manifest.overlayMedia);
         const overlayMedia = newMedia ? [...manifest.overlayMedia, picture.media] : manifest.overlayMedia;
         const page = importedPage(manifest, picture.media, { ...input, importBatchId });

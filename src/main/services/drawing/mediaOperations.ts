@@ -2,8 +2,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { collectNestedOverlayMediaIds } from '../../../shared/drawing/drawingDocumentRepository.ts';
 import { DRAWING_MASTER_PAGE_ID } from '../../../shared/drawing/drawingPages.ts';
-import { type DrawingOverlayMediaEntry, MAX_MULTI_PAGE_MEDIA_ITEMS } from '../../../shared/drawing/overlayMedia.ts';
+import type { DrawingOverlayMediaEntry } from '../../../shared/drawing/overlayMedia.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { MAX_SLIDES_IMAGES } from '../../../shared/limits.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import type { DrawingFiles } from './drawingFiles.ts';
 import { type NormalizedImage, normalizeDrawingImageBuffer } from './drawingImages.ts';
@@ -73,7 +74,7 @@ export function createDrawingMultiPageMediaOperations(kit: RepositoryKit) {
 }
 
 export function assertMediaLimit(overlayMedia: readonly DrawingOverlayMediaEntry[]): void {
-  if (overlayMedia.length >= MAX_MULTI_PAGE_MEDIA_ITEMS) throw codedError('drawing_document_media_limit_exceeded');
+  if (overlayMedia.length >= MAX_SLIDES_IMAGES) throw codedError('drawing_document_media_limit_exceeded');
 }
 
 /** Writes the image file if it is missing or damaged. */

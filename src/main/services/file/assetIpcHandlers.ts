@@ -4,6 +4,7 @@ import type { AssetSaveRequest } from '../../../shared/channels/asset.ts';
 import type { AssetLocalFirstStartResult } from '../../../shared/channels/assetLocalFirst.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { MAX_ASSET_BYTES } from '../../../shared/limits.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { registerTeamAssetHandlers } from '../teamAssets/index.ts';
 import { assetStorePorts } from './assets/assetStorePorts.ts';
@@ -22,7 +23,6 @@ import { scheduleAbortedBoardImportAssetsForCurrentAccount } from './assets/save
 import { releaseDraftNormalizedReferences } from './assets/save/draftReferences.ts';
 import { cloneSharedAssetToAccount } from './assets/save/sharedAssetClone.ts';
 import { awaitUpload } from './assets/upload/assetBackgroundUploads.ts';
-import { MAX_ASSET_UPLOAD_BYTES } from './assets/upload/assetUploadContract.ts';
 import { readChosenFile } from './localFileAccess.ts';
 import type { AssetLocalFirstUploadCoordinator } from './localFirst/assetLocalFirstUploadCoordinator.ts';
 import { captureAssetLocalFirstRoute, createLocalFirstPageWatch } from './localFirst/localFirstRoutes.ts';
@@ -108,7 +108,7 @@ function registerLocalFirstHandlers(channels: AppChannels, coordinator: AssetLoc
     const start = ofAccount(request);
     const route = captureAssetLocalFirstRoute(event);
     watch(event.sender);
-    const bytes = 'filePath' in start ? await readChosenFile(start.filePath, MAX_ASSET_UPLOAD_BYTES) : start.bytes;
+    const bytes = 'filePath' in start ? await readChosenFile(start.filePath, MAX_ASSET_BYTES) : start.bytes;
     if (!isAssetSized(bytes)) throw codedError('asset_local_first_bytes_invalid');
     return coordinator.start({ ...start, bytes }, route);
   });
@@ -139,7 +139,7 @@ function ofAccount<Request extends { expectedUserId: string }>(request: Request)
 }
 
 function isAssetSized(bytes: unknown): boolean {
-  return bytes instanceof Uint8Array && bytes.length >= 1 && bytes.length <= MAX_ASSET_UPLOAD_BYTES;
+  return bytes instanceof Uint8Array && bytes.length >= 1 && bytes.length <= MAX_ASSET_BYTES;
 }
 
 /** The window needs either the bytes or the result of the upload. Throws if the answer contains neither. */

@@ -4,7 +4,8 @@ import { randomUUID } from 'node:crypto';
 import type { OfficeFileRecord, UnsyncedOfficeEdit } from '../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { OFFICE_MAX_BYTES, type OfficeFileKind, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
+import { MAX_OFFICE_FILE_BYTES } from '../../../shared/limits.ts';
+import { type OfficeFileKind, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import type { httpFetch } from '../../utils/http.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
@@ -86,7 +87,7 @@ export function createNewVersions({ api, fetchImpl, leases, readPreview }: NewVe
       if (!copy) throw codedError('office_file_edits_missing');
       const { path, baseVersion, boardId } = copy;
       const bytes = await files.readFile(path);
-      if (bytes.length > OFFICE_MAX_BYTES) throw codedError('office_file_too_large');
+      if (bytes.length > MAX_OFFICE_FILE_BYTES) throw codedError('office_file_too_large');
       const kind = requireEditableKind(files.basename(path), bytes);
       const file = await store({ kind, bytes, baseVersion }, boardId);
       await finishUnsyncedCopy(copy, await sha256Of(bytes), file.version);

@@ -1,8 +1,7 @@
 /** Reads the preview image for the card of an office file from the file itself. */
+import { MAX_OFFICE_PREVIEW_BYTES } from '../../../shared/limits.ts';
 import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
 import { listParts, readPart } from './zipParts.ts';
-
-export const PREVIEW_MAX_BYTES = 2 * 1024 * 1024;
 
 const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 const PICTURE_NAMES: Partial<Record<OfficeFileKind, RegExp>> = {
@@ -28,7 +27,7 @@ export async function readOfficeFilePreview(
     if (kind === 'xlsx') return pngOrNull((await sheetPreview?.(bytes)) ?? null);
     const name = PICTURE_NAMES[kind];
     const part = name && listParts(bytes)?.find((entry) => name.test(entry.name));
-    const picture = part && readPart(bytes, part, PREVIEW_MAX_BYTES);
+    const picture = part && readPart(bytes, part, MAX_OFFICE_PREVIEW_BYTES);
     if (!picture) return null;
     // Hangul also stores JPEG images under the name of a PNG file.
     return pngOrNull(isJpeg(picture) ? ((await jpegToPng?.(picture)) ?? null) : picture);
@@ -44,5 +43,5 @@ function isJpeg([first, second]: Uint8Array): boolean {
 
 function pngOrNull(picture: Uint8Array | null): Uint8Array | null {
   const isPng = picture && PNG.equals(picture.subarray(0, PNG.length));
-  return isPng && picture.length <= PREVIEW_MAX_BYTES ? picture : null;
+  return isPng && picture.length <= MAX_OFFICE_PREVIEW_BYTES ? picture : null;
 }

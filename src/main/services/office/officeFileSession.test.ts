@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { OFFICE_MAX_BYTES } from '../../../shared/office/officeFiles.ts';
+import { MAX_OFFICE_FILE_BYTES } from '../../../shared/limits.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import { createOfficeFileSession, POLL_MS, RENEW_MS } from './officeFileSession.ts';
 
@@ -240,7 +240,7 @@ test('never uploads a read-only copy, and keeps it only if it was changed', asyn
 
 test('reports a version that is too large once, and uploads the next smaller one', async () => {
   const file = await openFile();
-  file.save('x'.repeat(OFFICE_MAX_BYTES + 1));
+  file.save('x'.repeat(MAX_OFFICE_FILE_BYTES + 1));
   await file.pass(4 * POLL_MS);
   expect(file.states.filter((state) => 'error' in state)).toMatchObject([
     { error: 'office_file_too_large', stopped: null },

@@ -6,7 +6,8 @@
 import { randomUUID } from 'node:crypto';
 import type { OfficeFileRecord, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
-import { OFFICE_MAX_BYTES, type OfficeFileKind } from '../../../shared/office/officeFiles.ts';
+import { MAX_OFFICE_FILE_BYTES } from '../../../shared/limits.ts';
+import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import type { httpFetch } from '../../utils/http.ts';
@@ -155,7 +156,7 @@ export function createOfficeFileSession({
       if (bytes.length === 0) return;
       lookedAt = key;
       // The server refuses such a version each time, so wait until the user has saved a smaller one.
-      if (bytes.length > OFFICE_MAX_BYTES) return report({ error: 'office_file_too_large' });
+      if (bytes.length > MAX_OFFICE_FILE_BYTES) return report({ error: 'office_file_too_large' });
       const sha = await sha256Of(bytes);
       if (sha === savedSha) return;
       report({ saving: true });

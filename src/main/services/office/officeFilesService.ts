@@ -4,6 +4,7 @@ import type { ChannelEvent, Desktop, Page } from '../../../desktop/contract.ts';
 import type { OfficeFailure, OfficeFilesCalls } from '../../../shared/channels/officeFiles.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { MAX_OFFICE_PREVIEW_BYTES } from '../../../shared/limits.ts';
 import {
   cleanTitle,
   isOfficeFileId,
@@ -26,7 +27,7 @@ import { logCleanup, SWEEP_DELAY_MS, sweepLogLines, sweepOfficeProfiles } from '
 import { type ConvertLegacySheet, createOfficeFileIntake } from './intake/officeFileIntake.ts';
 import { createNewVersions } from './newVersions.ts';
 import { createOfficeApi, recordOfFile } from './officeFileApi.ts';
-import { PREVIEW_MAX_BYTES, type PreviewDrawers, readOfficeFilePreview } from './officeFilePreview.ts';
+import { type PreviewDrawers, readOfficeFilePreview } from './officeFilePreview.ts';
 import { officeFileRepository } from './officeFileRepository.ts';
 import { downloadCurrent } from './officeFileSession.ts';
 import { createOpenOfficeFiles } from './openOfficeFiles.ts';
@@ -297,7 +298,7 @@ export function createOfficeFilesService({
 async function fetchPicture(fetchImpl: typeof httpFetch, url: string): Promise<ArrayBuffer | null> {
   const response = await fetchImpl(url);
   const picture = response.ok ? await response.arrayBuffer() : null;
-  return picture && picture.byteLength <= PREVIEW_MAX_BYTES ? picture : null;
+  return picture && picture.byteLength <= MAX_OFFICE_PREVIEW_BYTES ? picture : null;
 }
 
 async function jpegToPng(jpeg: Uint8Array): Promise<Uint8Array> {

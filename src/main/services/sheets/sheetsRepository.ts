@@ -1,7 +1,8 @@
 /** The sheets of boards, which are stored only on the server. A save names the revision on which it is based. */
 import { randomUUID } from 'node:crypto';
 import type { SheetEditLease, SheetFailure, SheetRecord, SheetsCalls } from '../../../shared/channels/sheets.ts';
-import { jsonbTextBytes, SNAPSHOT_MAX_BYTES } from '../../../shared/office/snapshotSize.ts';
+import { MAX_SHEET_BYTES } from '../../../shared/limits.ts';
+import { jsonbTextBytes } from '../../../shared/office/snapshotSize.ts';
 import { isRecord, type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
 import {
   callProcedure,
@@ -199,7 +200,7 @@ export function createSheetsRepository(parts: LeaseParts = {}) {
 function refusalOfSnapshot(snapshot: unknown): SheetFailure | null {
   if (!isRecord(snapshot)) return refusal('sheet_snapshot_invalid');
   const bytes = jsonbTextBytes(snapshot);
-  return bytes > SNAPSHOT_MAX_BYTES ? { ...refusal('sheet_too_large'), bytes } : null;
+  return bytes > MAX_SHEET_BYTES ? { ...refusal('sheet_too_large'), bytes } : null;
 }
 
 function failureOf({ error, revision, bytes }: LooseRecord, failure: string): SheetFailure {

@@ -5,6 +5,7 @@ import type { AppWindow, ChannelEvent } from '../../../desktop/contract.ts';
 import type { TeamAssetCalls, TeamPendingCheckpoint } from '../../../shared/channels/teamAssets.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import { MAX_ASSET_BYTES } from '../../../shared/limits.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { isFromMainWindow } from '../../bridge/mainWindowSender.ts';
@@ -15,7 +16,6 @@ import { prepareAssetLocally } from '../file/assets/save/assetPreparation.ts';
 import { withCodeInMessage } from '../file/assets/save/assetSave.ts';
 import { captureRequiredAssetIpcAccountScope } from '../file/assets/save/assetWriteAccountGuard.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
-import { MAX_TEAM_FILE_BYTES } from './client/rules.ts';
 import type { TeamAssetDesktopClient } from './clientContract.ts';
 import type {
   TeamPendingImageInput,
@@ -139,7 +139,7 @@ export function registerTeamAssetChannels(channels: AppChannels, parts: TeamAsse
 /** Accepts from 1 byte to 20 MiB. */
 export function bytesFromPage(value: unknown): Uint8Array {
   const bytes = bytesOf(value);
-  if (!bytes?.length || bytes.length > MAX_TEAM_FILE_BYTES) throw codedError('asset_local_first_bytes_invalid');
+  if (!bytes?.length || bytes.length > MAX_ASSET_BYTES) throw codedError('asset_local_first_bytes_invalid');
   return bytes;
 }
 

@@ -5,11 +5,8 @@
 import type { User } from '@supabase/supabase-js';
 import { z } from 'zod';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
-import {
-  DISPLAY_NAME_MAX_LENGTH,
-  handleGetDisplayName,
-  handleUpdateDisplayName,
-} from '../../services/account/accountProfileService.ts';
+import { MAX_DISPLAY_NAME_LENGTH } from '../../../shared/limits.ts';
+import { handleGetDisplayName, handleUpdateDisplayName } from '../../services/account/accountProfileService.ts';
 import { getUserScopedDataContext } from '../userDataClient.ts';
 import {
   type AccountScope,
@@ -23,7 +20,7 @@ const SYNCED_PROVIDERS = { google: 'https://accounts.google.com', kakao: 'https:
 
 const syncReceipt = z.tuple([
   z.object({
-    display_name: z.string().min(1).max(DISPLAY_NAME_MAX_LENGTH),
+    display_name: z.string().min(1).max(MAX_DISPLAY_NAME_LENGTH),
     avatar_source_url: z.string().max(2048).nullable(),
   }),
 ]);

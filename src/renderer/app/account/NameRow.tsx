@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
+import { MAX_DISPLAY_NAME_LENGTH } from '../../../shared/limits.ts';
 import { saveProfileName, useAccountName } from '../../platform/session/accountName.ts';
 import { Button, Form, TextField } from '../../ui/index.ts';
 import { accountErrorText } from './describeAccountError.ts';
@@ -37,7 +38,7 @@ export function NameRow({ user }: { user: SessionUser }) {
       <Form id="account-name" onSubmit={() => void save()}>
         <TextField
           aria-label={t('name.label')}
-          maxLength={120}
+          maxLength={MAX_DISPLAY_NAME_LENGTH}
           value={name}
           hint={t('name.hint')}
           error={failure && accountErrorText(failure)}

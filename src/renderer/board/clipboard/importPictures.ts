@@ -2,6 +2,7 @@
 import { hasBlobUnstableAppearance } from '../../../shared/assets/imageAppearance.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { Size } from '../../../shared/board/model.ts';
+import { MAX_ASSET_BYTES } from '../../../shared/limits.ts';
 import { textOf } from '../../locales/index.ts';
 import { confirm, dismissToast } from '../../ui/index.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
@@ -13,7 +14,6 @@ export interface ReadPicture {
   fileName: string;
 }
 
-const MAX_BYTES = 20 * 1024 * 1024;
 /** The limit of decoded pixels that a window can draw. Even a small file can exceed it. */
 const MAX_PIXELS = 16_383 * 16_383;
 const MAX_PARALLEL = 4;
@@ -80,7 +80,7 @@ function asPicture(image: Blob, natural: Size | null, file: Blob): ReadPicture |
 }
 
 function isTooLarge({ size }: Blob): boolean {
-  return size > MAX_BYTES;
+  return size > MAX_ASSET_BYTES;
 }
 
 /**

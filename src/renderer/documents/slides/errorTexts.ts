@@ -2,7 +2,6 @@
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 
-export const MAX_PDF_MB = 256;
 /** The error of an invalid AI draft. Its message lists all problems. */
 export const DRAFT_INVALID = 'markup_draft_invalid';
 
@@ -11,5 +10,5 @@ export function describeSlideError(error: unknown): string {
   const code = typeof error === 'string' ? error : (codeOf(error) ?? messageOf(error));
   const key = `markup:errors.${code}`;
   const isKnown = /^[a-z_]+$/.test(code) && i18n.exists(key);
-  return String(i18n.t((isKnown ? key : 'markup:errors.unknown') as 'markup:errors.unknown', { limit: MAX_PDF_MB }));
+  return String(i18n.t((isKnown ? key : 'markup:errors.unknown') as 'markup:errors.unknown'));
 }

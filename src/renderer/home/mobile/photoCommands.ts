@@ -11,13 +11,7 @@ import type { PhotoTarget, PhotoUpload } from '../../project/photos/photoUploads
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
-import {
-  acceptsVideos,
-  admitUploads,
-  type UploadItem,
-  type UploadState,
-  VIDEO_MAX_MEBIBYTES,
-} from './uploadAdmission.ts';
+import { acceptsVideos, admitUploads, type UploadItem, type UploadState } from './uploadAdmission.ts';
 
 /** Some operating systems return no MIME type for these files. */
 const PICTURE_NAME = /\.(heic|heif|avif|tiff?)$/i;
@@ -50,7 +44,7 @@ export async function sendPhotos(target: PhotoTarget, files: readonly File[]): P
     items.some(({ id, kind }) => kind === 'video' && states.get(id) === state);
   const reasons = [
     blocked.too_large > 0 && i18n.t('phone:photos.tooLarge', { count: blocked.too_large }),
-    hasBlockedVideo('too_large') && i18n.t('phone:photos.videoLimit', { size: VIDEO_MAX_MEBIBYTES }),
+    hasBlockedVideo('too_large') && i18n.t('phone:photos.videoLimit'),
     blocked.not_supported > 0 && i18n.t('phone:photos.notSupported', { count: blocked.not_supported }),
     hasBlockedVideo('not_supported') && !acceptsVideos(targetKind) && i18n.t('phone:photos.videosElsewhere'),
   ].filter((reason) => reason !== false);

@@ -1,4 +1,5 @@
 /** Checks which of the selected files a project can accept. */
+import { MAX_ASSET_BYTES } from '../../../shared/limits.ts';
 
 export interface UploadItem {
   id?: string;
@@ -19,10 +20,7 @@ export interface UploadAdmission<Item> {
   states: ReadonlyMap<string, UploadState>;
 }
 
-const MEBIBYTE = 1024 * 1024;
-const IMAGE_MAX_BYTES = 50 * MEBIBYTE;
-/** The largest file that the asset store accepts. Images are made smaller, but videos are stored as they are. */
-export const VIDEO_MAX_MEBIBYTES = 20;
+const IMAGE_MAX_BYTES = 50 * 1024 ** 2;
 /** By the kind of the project. A user's own projects accept no videos, because their server keeps only photos. */
 const VIDEO_TYPES: Readonly<Record<string, readonly string[]>> = {
   shared: ['video/mp4', 'video/quicktime', 'video/webm'],
@@ -52,5 +50,6 @@ function stateOf({ kind, type, size, file, skipped }: UploadItem, targetKind: st
   if (skipped || !file) return 'not_supported';
   if (kind === 'image') return size > IMAGE_MAX_BYTES ? 'too_large' : 'ready';
   if (kind !== 'video' || !VIDEO_TYPES[targetKind]?.includes(type.toLowerCase())) return 'not_supported';
-  return size > VIDEO_MAX_MEBIBYTES * MEBIBYTE ? 'too_large' : 'ready';
+  // Images are made smaller, but videos are stored as they are.
+  return size > MAX_ASSET_BYTES ? 'too_large' : 'ready';
 }

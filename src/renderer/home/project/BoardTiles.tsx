@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { MAX_BOARD_NAME_LENGTH } from '../../../shared/limits.ts';
 import { pageLink } from '../../platform/pages/navigation.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { confirm, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
@@ -89,7 +90,7 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
               {renaming === board.id ? (
                 <InlineName
                   name={board.name}
-                  maxLength={80}
+                  maxLength={MAX_BOARD_NAME_LENGTH}
                   label={t('project:boards.newNameOf', { name: board.name })}
                   onDone={(name) => {
                     setRenaming(null);

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../shared/limits.ts';
 import { CopyItemDialog } from '../../documents/items/CopyItemDialog.tsx';
 import type { CopyTarget } from '../../documents/items/itemCopies.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
@@ -7,8 +8,6 @@ import { ListState, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/
 import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
 import { DocumentCard, type DocumentCardProps, PageCards, SkeletonPageCards } from '../PageCard.tsx';
 import { SectionNote } from '../SectionHome.tsx';
-
-const MAX_NAME = 200;
 
 interface Row {
   id: string;
@@ -45,7 +44,9 @@ export function DocumentList<Document extends Row>(props: DocumentListProps<Docu
       setRenaming(null);
       if (given && given !== name) onRename(document, given);
     };
-    return <InlineName name={name} maxLength={MAX_NAME} label={texts.newNameOf(name)} onDone={onDone} />;
+    return (
+      <InlineName name={name} maxLength={MAX_DOCUMENT_TITLE_LENGTH} label={texts.newNameOf(name)} onDone={onDone} />
+    );
   }
 
   function groupsOf(document: Document): MenuGroup[] {

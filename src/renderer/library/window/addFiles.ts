@@ -4,6 +4,7 @@ import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { DOCUMENT_NODE_TYPE, LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
+import { MAX_LOCAL_LIBRARY_FILE_BYTES } from '../../../shared/limits.ts';
 import { currentExpectedUserId, pathForFile, sendToMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { withStableAppearance } from '../../project/pictures/prepareImage.ts';
@@ -18,8 +19,6 @@ export const ADDED_FILES = Object.values(LIBRARY_KINDS)
 
 const AT_ONCE = 3;
 const ADDING = 'library-adding';
-/** The window reads the whole file to find out whether the library already contains it. */
-const MOST_BYTES = 500 * 1024 * 1024;
 const MOST_NAMES = 3;
 const NODE_TYPES = { image: 'referenceNode', document: DOCUMENT_NODE_TYPE, video: 'mediaNode', model_3d: 'mediaNode' };
 
@@ -79,7 +78,7 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
   const kinds = Object.keys(LIBRARY_KINDS) as LibraryAssetType[];
   const kind = kinds.find((name) => LIBRARY_KINDS[name].extensions.includes(fileExt));
   if (!kind) return 'unsupported';
-  if (file.size > MOST_BYTES) return 'tooLarge';
+  if (file.size > MAX_LOCAL_LIBRARY_FILE_BYTES) return 'tooLarge';
   const srcAssetPath = pathForFile(file);
   if (!srcAssetPath) return 'unreadable';
   // The board converts these photos when they are placed there, so the library must show them in the same way.

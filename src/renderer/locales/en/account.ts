@@ -119,7 +119,7 @@ const account: English<typeof korean> = {
   },
   errors: {
     notSaved: 'Couldn’t save your changes. Try again.',
-    nameInvalid: 'Names can have up to 120 characters and no line breaks.',
+    nameInvalid: 'Names can have up to {{MAX_DISPLAY_NAME_LENGTH}} characters and no line breaks.',
     accountChanged: 'You’re signed in to a different account now. Try again.',
     signInAgain: 'Sign in again.',
     offline: 'Can’t reach the server. Check your internet connection.',

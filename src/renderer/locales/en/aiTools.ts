@@ -57,7 +57,7 @@ const aiTools: English<typeof korean> = {
     notFound: 'No images found',
     more: 'Show more',
     notAPicture: 'This file can’t be read as an image. Choose a JPG, PNG, WebP or similar file.',
-    tooLarge: 'This image is too large. Choose one below 100 MB.',
+    tooLarge: 'This image is too large. Choose one below {{MAX_AI_SOURCE_BYTES, size}}.',
     notUploaded: 'Couldn’t upload the image. Check your internet connection and try again.',
     missing: 'Couldn’t load the image. Choose another one.',
   },

@@ -234,7 +234,7 @@ const common: English<typeof korean> = {
   trashList: {
     emptied: 'Trash emptied.',
     empty: 'Trash is empty',
-    emptyDetail: 'Deleted projects stay here for 30 days.',
+    emptyDetail: 'Deleted projects stay here for {{DAYS_IN_TRASH}} days.',
     otherItems: 'To restore a board, page, sheet or slides, open the project they were in.',
     restore: 'Restore',
     restored: 'Project restored.',

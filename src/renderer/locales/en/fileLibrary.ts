@@ -101,8 +101,10 @@ const fileLibrary: English<typeof korean> = {
     images_other: '{{count}} images weren’t uploaded. Drop them on the board instead.',
     unsupported_one: '{{count}} file wasn’t uploaded: its format isn’t supported.',
     unsupported_other: '{{count}} files weren’t uploaded: their format isn’t supported.',
-    skipped_one: '{{count}} item wasn’t uploaded: it’s a folder, empty or larger than 2 GB.',
-    skipped_other: '{{count}} items weren’t uploaded: they’re folders, empty or larger than 2 GB.',
+    skipped_one:
+      '{{count}} item wasn’t uploaded: it’s a folder, empty or larger than {{MAX_LIBRARY_FILE_BYTES, size}}.',
+    skipped_other:
+      '{{count}} items weren’t uploaded: they’re folders, empty or larger than {{MAX_LIBRARY_FILE_BYTES, size}}.',
     full_one:
       '{{count}} file wasn’t uploaded because the transfer list is full: “{{name}}”. Clear the finished ones, then upload it again.',
     full_other:
@@ -147,13 +149,13 @@ const fileLibrary: English<typeof korean> = {
     interrupted: 'The transfer was interrupted. Try again.',
     sourceGone: 'Couldn’t find the original file. Choose it again.',
     sourceLocked: 'Couldn’t read the original file. Close it in other programs and try again.',
-    sourceInvalid: 'The original file is empty or larger than 2 GB. Choose it again.',
+    sourceInvalid: 'The original file is empty or larger than {{MAX_LIBRARY_FILE_BYTES, size}}. Choose it again.',
     folderUnusable: 'Couldn’t save to this folder. Download the file again and choose another folder.',
     projectGone: 'The project was deleted, or you no longer have access to it.',
     diskFull: 'This computer’s disk is full. Free up some space and try again.',
     format: 'This file format isn’t supported.',
     name: 'The file name is too long or contains characters that aren’t allowed.',
-    tooLarge: 'The file is too large. The limit is 2 GB.',
+    tooLarge: 'The file is too large. The limit is {{MAX_LIBRARY_FILE_BYTES, size}}.',
     tooLargeHere: 'The file is too large to open here. Open it in another program.',
     denied: 'You don’t have permission to add or change files in this project.',
     damaged: 'The file was damaged during the transfer. Try again.',

@@ -26,7 +26,8 @@ const library: English<typeof korean> = {
   notAdded: {
     unsupported:
       'The library only takes images (JPG, PNG, WebP, AVIF, GIF, BMP, TIFF), videos (MP4, WebM, MOV), 3D models (GLB, FBX, OBJ) and documents (PDF, PPT, DWG): {{names}}',
-    tooLarge: 'Files over 500 MB can’t be added. Upload large files to the files of a project: {{names}}',
+    tooLarge:
+      'Files over {{MAX_LOCAL_LIBRARY_FILE_BYTES, size}} can’t be added. Upload large files to the files of a project: {{names}}',
     unreadable: 'This file can’t be read: {{names}}',
     failed: 'Couldn’t add these files. Try again: {{names}}',
   },
@@ -78,7 +79,8 @@ const library: English<typeof korean> = {
     board_read_only: 'You can’t edit the open board right now. Open another one.',
     team_board_media: 'Only images, documents, and MP4 or MOV videos can be added to team boards.',
     library_file_missing: 'Couldn’t add this to the board because its file is no longer on this computer.',
-    asset_upload_single_file_limit_exceeded: 'Videos and 3D models over 20 MB can’t be added to a board.',
+    asset_upload_single_file_limit_exceeded:
+      'Videos and 3D models over {{MAX_ASSET_BYTES, size}} can’t be added to a board.',
     board_import_timeout: 'The board hasn’t responded yet. Check whether the item was added.',
     board_import_target_unavailable: 'Another board was opened meanwhile, so the item wasn’t added.',
     network_unavailable: 'Couldn’t download the image. Check your internet connection and try again.',
@@ -181,7 +183,7 @@ const library: English<typeof korean> = {
     },
     keep: 'Add to my library',
     favoriteFailures: {
-      favorites_limit_reached: 'You can have up to 200 favorites.',
+      favorites_limit_reached: 'You can have up to {{MAX_FAVORITES}} favorites.',
       favorites_item_unavailable: 'This material is no longer available.',
       other: 'Couldn’t change your favorites. Check your internet connection and try again.',
     },

@@ -58,7 +58,7 @@ const officeFiles: English<typeof korean> = {
   showFolder: 'Show folder',
   moved: {
     title: 'Files moved to other projects',
-    hint: 'Files that you cut here and pasted in another project can be restored for 30 days.',
+    hint: 'Files that you cut here and pasted in another project can be restored for {{DAYS_IN_TRASH}} days.',
     empty: 'No moved files',
     restored: 'Restored “{{name}}”.',
     restoreFailed: 'Couldn’t restore “{{name}}”',
@@ -99,7 +99,8 @@ const officeFiles: English<typeof korean> = {
   otherFile: '“{{name}}” is only saved on this computer',
   notUploaded: '“{{name}}” isn’t uploaded yet',
   notUploadedDetail: 'What you saved is on this computer. It’ll be uploaded once you’re online.',
-  tooLargeDetail: 'It’s larger than 50 MB. Make it smaller and save it again. What you saved is on this computer.',
+  tooLargeDetail:
+    'It’s larger than {{MAX_OFFICE_FILE_BYTES, size}}. Make it smaller and save it again. What you saved is on this computer.',
   stopped: '“{{name}}” is no longer saved to the project',
   stoppedDetail: 'What you save stays on this computer. You’ll see where when you close the file.',
   errors: {
@@ -116,7 +117,7 @@ const officeFiles: English<typeof korean> = {
     office_unsupported_file_damaged: 'This file is damaged and can’t be opened.',
     office_unsupported_file_encrypted: 'This file is password-protected. Remove the password, then add the file again.',
     office_unsupported_file_macros: 'This file has macro sheets. Save it without them, then add it again.',
-    office_file_too_large: 'This file is empty or larger than 50 MB.',
+    office_file_too_large: 'This file is empty or larger than {{MAX_OFFICE_FILE_BYTES, size}}.',
     office_sheet_convert_failed: 'Couldn’t convert the file to Excel.',
     office_not_built:
       'No program on this computer can open the file. Install LibreOffice or Hangul, or download the file.',

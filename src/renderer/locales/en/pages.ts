@@ -21,7 +21,7 @@ const pages: English<typeof korean> = {
   placeOnBoard: 'Add to board',
   remove: 'Delete',
   removeQuestion: 'Delete the page “{{name}}”?',
-  removeDetail: 'You can restore it within 30 days.',
+  removeDetail: 'You can restore it within {{DAYS_IN_TRASH}} days.',
   changeFailed: 'Couldn’t save this change',
   changeFailedDetail: 'Check your internet connection and try again.',
   leftUnsaved: 'This page isn’t saved online yet. Your changes stay on this computer until you open it again.',

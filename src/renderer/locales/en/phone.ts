@@ -20,7 +20,7 @@ const phone: English<typeof korean> = {
     tooLarge_other: 'Left out {{count}} files that are too large.',
     notSupported_one: 'Left out {{count}} file that isn’t supported.',
     notSupported_other: 'Left out {{count}} files that aren’t supported.',
-    videoLimit: 'Videos can have up to {{size}} MB.',
+    videoLimit: 'Videos can have up to {{MAX_ASSET_BYTES, size}}.',
     videosElsewhere: 'Videos can be sent only to team projects and projects that others share with you.',
     boardInUse: 'Another board of this project is still being saved. Try again in a moment.',
     arrived_one: 'Added {{count}} photo from your phone.',

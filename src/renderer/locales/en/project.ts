@@ -15,7 +15,7 @@ const project: English<typeof korean> = {
     overview: 'Project overview',
     renameProject: 'Rename project',
     choose: 'Boards in this project',
-    full: 'A project can have up to 20 boards.',
+    full: 'A project can have up to {{MAX_BOARDS_PER_PROJECT}} boards.',
     menu: 'Options for the board {{name}}',
     newNameOf: 'New name for the board {{name}}',
     duplicate: 'Duplicate board',
@@ -31,7 +31,7 @@ const project: English<typeof korean> = {
     backward: 'Move right',
     remove: 'Delete board',
     removeQuestion: 'Delete the board “{{name}}”?',
-    removeDetail: 'You can restore it within 30 days.',
+    removeDetail: 'You can restore it within {{DAYS_IN_TRASH}} days.',
     removed: 'Board deleted.',
     trash: {
       title: 'Deleted boards',
@@ -94,7 +94,7 @@ const project: English<typeof korean> = {
     open: 'Open board',
     deleted: 'This board isn’t on the server',
     deletedDetail:
-      'It may have been deleted, and can be restored within 30 days. What you see is only on this computer.',
+      'It may have been deleted, and can be restored within {{DAYS_IN_TRASH}} days. What you see is only on this computer.',
     keepBoth: 'Save as a new project',
     keepMine: 'Overwrite',
     takeTheirs: 'Use the other version',

@@ -90,7 +90,7 @@ const team: English<typeof korean> = {
     exists: 'This person already has access.',
     notAllowed: 'You don’t have permission to do this.',
     changed: 'Something changed in the meantime. Check again.',
-    name: 'Team names can have up to 120 characters.',
+    name: 'Team names can have up to {{MAX_TEAM_NAME_LENGTH}} characters.',
     noAccount: 'Couldn’t find this account. Invite them by email address instead.',
     busy: 'Another change is still running. Try again in a moment.',
     other: 'Couldn’t do this. Check your internet connection and try again.',

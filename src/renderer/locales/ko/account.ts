@@ -114,7 +114,7 @@ const account = {
   },
   errors: {
     notSaved: '저장하지 못했어요. 다시 시도해 주세요.',
-    nameInvalid: '이름은 120자까지, 줄바꿈 없이 쓸 수 있어요.',
+    nameInvalid: '이름은 {{MAX_DISPLAY_NAME_LENGTH}}자까지, 줄바꿈 없이 쓸 수 있어요.',
     accountChanged: '그사이 로그인한 계정이 바뀌었어요. 다시 시도해 주세요.',
     signInAgain: '다시 로그인해 주세요.',
     offline: '서버에 연결하지 못했어요. 인터넷 연결을 확인해 주세요.',

@@ -54,7 +54,7 @@ const aiTools = {
     notFound: '찾는 이미지가 없어요',
     more: '더 보기',
     notAPicture: '이미지로 읽을 수 없는 파일이에요. JPG, PNG, WebP 같은 파일을 선택해 주세요.',
-    tooLarge: '이미지가 너무 커요. 100MB보다 작은 이미지를 선택해 주세요.',
+    tooLarge: '이미지가 너무 커요. {{MAX_AI_SOURCE_BYTES, size}}보다 작은 이미지를 선택해 주세요.',
     notUploaded: '이미지를 업로드하지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
     missing: '이미지를 불러오지 못했어요. 다른 이미지를 선택해 주세요.',
   },

@@ -185,7 +185,7 @@ const canvas = {
     retry: '다시 시도',
   },
   largePictures: {
-    title_other: '20MB보다 큰 이미지가 {{count}}개 있어요',
+    title_other: '{{MAX_ASSET_BYTES, size}}보다 큰 이미지가 {{count}}개 있어요',
     message: '그대로는 보드에 넣을 수 없어요. 작은 버전도 보드에서는 똑같이 보이고, 원본 파일은 바뀌지 않아요.',
     shrink: '작은 버전으로 넣기',
     leaveOut: '빼고 넣기',
@@ -240,7 +240,7 @@ const canvas = {
     uploadInProgress: '이미 업로드 중인 파일이에요.',
     importFailed: '문서를 업로드하지 못했어요. 잠시 뒤 다시 시도해 주세요.',
     notItsKind: '파일 내용이 파일 형식과 달라요.',
-    fileInvalid: '빈 파일이거나 50MB보다 커요.',
+    fileInvalid: '빈 파일이거나 {{MAX_BOARD_DOCUMENT_BYTES, size}}보다 커요.',
     fileGone: '파일을 찾을 수 없어요. 옮겼다면 다시 추가해 주세요.',
     notForTeams: '팀 보드에는 PDF와 PowerPoint 문서만 추가할 수 있어요.',
     teamStorageFull: '팀의 저장 공간이 가득 차서 문서를 업로드할 수 없어요.',

@@ -224,7 +224,7 @@ const common = {
   trashList: {
     emptied: '휴지통을 비웠어요.',
     empty: '휴지통이 비어 있어요',
-    emptyDetail: '삭제한 프로젝트는 30일 동안 보관돼요.',
+    emptyDetail: '삭제한 프로젝트는 {{DAYS_IN_TRASH}}일 동안 보관돼요.',
     otherItems: '삭제한 보드, 페이지, 시트, 슬라이드는 해당 프로젝트 화면에서 복원할 수 있어요.',
     restore: '복원',
     restored: '복원했어요.',

@@ -22,7 +22,8 @@ const library = {
   notAdded: {
     unsupported:
       '라이브러리에는 이미지(JPG, PNG, WebP, AVIF, GIF, BMP, TIFF), 동영상(MP4, WebM, MOV), 3D 모델(GLB, FBX, OBJ)과 문서(PDF, PPT, DWG)만 담을 수 있어요: {{names}}',
-    tooLarge: '500MB보다 큰 파일은 담을 수 없어요. 큰 파일은 프로젝트의 ‘파일’에 올려 주세요: {{names}}',
+    tooLarge:
+      '{{MAX_LOCAL_LIBRARY_FILE_BYTES, size}}보다 큰 파일은 담을 수 없어요. 큰 파일은 프로젝트의 ‘파일’에 올려 주세요: {{names}}',
     unreadable: '읽을 수 없는 파일이에요: {{names}}',
     failed: '담지 못했어요. 다시 시도해 주세요: {{names}}',
   },
@@ -71,7 +72,8 @@ const library = {
     board_read_only: '열려 있는 보드에는 놓을 수 없어요. 다른 보드를 열어 주세요.',
     team_board_media: '팀 보드에는 이미지, 문서와 MP4·MOV 동영상만 놓을 수 있어요.',
     library_file_missing: '이 컴퓨터에서 파일을 찾을 수 없어서 보드에 놓지 못했어요.',
-    asset_upload_single_file_limit_exceeded: '20MB가 넘는 동영상과 3D 모델은 보드에 놓을 수 없어요.',
+    asset_upload_single_file_limit_exceeded:
+      '{{MAX_ASSET_BYTES, size}}가 넘는 동영상과 3D 모델은 보드에 놓을 수 없어요.',
     board_import_timeout: '보드가 아직 응답하지 않아요. 항목이 추가됐는지 확인해 주세요.',
     board_import_target_unavailable: '그사이 다른 보드가 열려서 놓지 못했어요.',
     network_unavailable: '인터넷에 연결할 수 없어서 이미지를 가져오지 못했어요. 연결을 확인하고 다시 시도해 주세요.',
@@ -175,7 +177,7 @@ const library = {
     },
     keep: '내 라이브러리에 담기',
     favoriteFailures: {
-      favorites_limit_reached: '즐겨찾기는 200개까지 담을 수 있어요.',
+      favorites_limit_reached: '즐겨찾기는 {{MAX_FAVORITES}}개까지 담을 수 있어요.',
       favorites_item_unavailable: '더 이상 제공되지 않는 자재예요.',
       other: '즐겨찾기를 바꾸지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
     },

@@ -55,7 +55,7 @@ const officeFiles = {
   showFolder: '폴더 열기',
   moved: {
     title: '다른 프로젝트로 옮긴 파일',
-    hint: '여기서 잘라내 다른 프로젝트에 붙여넣은 파일은 30일 동안 복원할 수 있어요.',
+    hint: '여기서 잘라내 다른 프로젝트에 붙여넣은 파일은 {{DAYS_IN_TRASH}}일 동안 복원할 수 있어요.',
     empty: '옮긴 파일이 없어요',
     restored: '‘{{name}}’ 파일을 복원했어요.',
     restoreFailed: '‘{{name}}’ 파일을 복원하지 못했어요',
@@ -95,7 +95,8 @@ const officeFiles = {
   otherFile: '‘{{name}}’ 파일은 이 컴퓨터에만 저장돼 있어요',
   notUploaded: '‘{{name}}’ 파일을 아직 업로드하지 못했어요',
   notUploadedDetail: '저장한 내용은 이 컴퓨터에 있어요. 연결되면 자동으로 업로드해요.',
-  tooLargeDetail: '파일이 50MB보다 커요. 크기를 줄여 다시 저장해 주세요. 저장한 내용은 이 컴퓨터에 있어요.',
+  tooLargeDetail:
+    '파일이 {{MAX_OFFICE_FILE_BYTES, size}}보다 커요. 크기를 줄여 다시 저장해 주세요. 저장한 내용은 이 컴퓨터에 있어요.',
   stopped: '‘{{name}}’ 파일이 더 이상 프로젝트에 저장되지 않아요',
   stoppedDetail: '저장한 내용은 이 컴퓨터에 남고, 파일을 닫으면 위치를 알려 드려요.',
   errors: {
@@ -112,7 +113,7 @@ const officeFiles = {
     office_unsupported_file_damaged: '파일이 손상되어 읽을 수 없어요.',
     office_unsupported_file_encrypted: '암호가 걸린 파일이에요. 암호를 푼 다음 다시 추가해 주세요.',
     office_unsupported_file_macros: '매크로 시트가 있어요. 매크로 시트를 빼고 저장한 다음 다시 추가해 주세요.',
-    office_file_too_large: '빈 파일이거나 50MB보다 큰 파일이에요.',
+    office_file_too_large: '빈 파일이거나 {{MAX_OFFICE_FILE_BYTES, size}}보다 큰 파일이에요.',
     office_sheet_convert_failed: 'Excel 파일로 변환하지 못했어요.',
     office_not_built:
       '이 파일을 열 수 있는 프로그램이 없어요. LibreOffice나 한글을 설치하거나, 파일을 다운로드해 주세요.',

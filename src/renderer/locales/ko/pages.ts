@@ -18,7 +18,7 @@ const pages = {
   placeOnBoard: '보드에 놓기',
   remove: '삭제',
   removeQuestion: '‘{{name}}’ 페이지를 삭제할까요?',
-  removeDetail: '30일 안에 복원할 수 있어요.',
+  removeDetail: '{{DAYS_IN_TRASH}}일 안에 복원할 수 있어요.',
   changeFailed: '변경하지 못했어요',
   changeFailedDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
   leftUnsaved: '페이지가 아직 온라인에 저장되지 않았어요. 다시 열 때까지 내용은 이 컴퓨터에 남아 있어요.',

@@ -12,7 +12,7 @@ const project = {
     overview: '프로젝트 화면',
     renameProject: '프로젝트 이름 바꾸기',
     choose: '이 프로젝트의 보드',
-    full: '프로젝트 하나에 보드는 20개까지 만들 수 있어요.',
+    full: '프로젝트 하나에 보드는 {{MAX_BOARDS_PER_PROJECT}}개까지 만들 수 있어요.',
     menu: '{{name}} 보드 메뉴',
     newNameOf: '{{name}} 보드의 새 이름',
     duplicate: '보드 복제',
@@ -28,7 +28,7 @@ const project = {
     backward: '오른쪽으로 이동',
     remove: '보드 삭제',
     removeQuestion: '‘{{name}}’ 보드를 삭제할까요?',
-    removeDetail: '30일 안에 복원할 수 있어요.',
+    removeDetail: '{{DAYS_IN_TRASH}}일 안에 복원할 수 있어요.',
     removed: '보드를 삭제했어요.',
     trash: {
       title: '삭제한 보드',
@@ -87,7 +87,8 @@ const project = {
     deletedAway: '보드가 서버에 없어요. 내 변경 내용을 어떻게 할지 선택해 주세요.',
     open: '보드 열기',
     deleted: '이 보드가 서버에 없어요',
-    deletedDetail: '다른 곳에서 삭제했다면 30일 안에 복원할 수 있어요. 지금 보이는 내용은 이 컴퓨터에만 있어요.',
+    deletedDetail:
+      '다른 곳에서 삭제했다면 {{DAYS_IN_TRASH}}일 안에 복원할 수 있어요. 지금 보이는 내용은 이 컴퓨터에만 있어요.',
     keepBoth: '새 프로젝트로 저장',
     keepMine: '덮어쓰기',
     takeTheirs: '다른 버전 사용',

@@ -12,7 +12,7 @@ const sheets = {
   placeOnBoard: '보드에 놓기',
   remove: '삭제',
   removeQuestion: '‘{{name}}’ 시트를 삭제할까요?',
-  removeDetail: '30일 안에 복원할 수 있어요.',
+  removeDetail: '{{DAYS_IN_TRASH}}일 안에 복원할 수 있어요.',
   tool: '시트',
   choose: '보드에 놓을 시트',
   gone: '이 시트는 더 이상 없어요',
@@ -27,7 +27,8 @@ const sheets = {
   leftUnsaved: '시트가 아직 온라인에 저장되지 않았어요. 다시 열 때까지 내용은 이 컴퓨터에 남아 있어요.',
   leftUnkept: '시트가 저장되지 않았고 이 컴퓨터에 저장 공간도 없어요. 앱을 종료하기 전에 다시 열어 주세요.',
   tooLarge: '시트가 너무 커서 저장할 수 없어요',
-  tooLargeDetail: '시트 하나는 2MB까지 저장할 수 있어요. 내용을 줄이거나 Excel 파일로 저장해 주세요.',
+  tooLargeDetail:
+    '시트 하나는 {{MAX_SHEET_BYTES, size}}까지 저장할 수 있어요. 내용을 줄이거나 Excel 파일로 저장해 주세요.',
   saveExcel: 'Excel 파일로 저장',
   addExcel: '프로젝트에 Excel 파일로 추가',
   excelAdded: '프로젝트에 Excel 파일을 추가했어요',

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import type { TeamOrganization } from '../../../shared/channels/teamOrganization.ts';
+import { MAX_TEAM_NAME_LENGTH } from '../../../shared/limits.ts';
 import { teams } from '../../project/index.ts';
 import { canManageTeam } from '../../project/teams/teamMembership.ts';
 import { addToast, Button, Dialog, Form, FormFailure, ListState, Message, Tabs, TextField } from '../../ui/index.ts';
@@ -12,8 +13,6 @@ import { TeamPeople } from './TeamPeople.tsx';
 import { TeamUsage } from './TeamUsage.tsx';
 import { changeTeam, createTeam } from './teamChanges.ts';
 import { closeTeamDialog, useTeamDialog } from './teamDialogState.ts';
-
-const MAX_NAME_LENGTH = 120;
 
 export function TeamDialog({ user }: { user: SessionUser }) {
   const shown = useTeamDialog((state) => state.shown);
@@ -41,7 +40,7 @@ function NewTeam() {
         <TextField
           label={t('create.name')}
           hint={t('create.hint')}
-          maxLength={MAX_NAME_LENGTH}
+          maxLength={MAX_TEAM_NAME_LENGTH}
           value={name}
           onChange={setName}
           data-autofocus
@@ -123,7 +122,7 @@ function TeamName({ team }: { team: TeamOrganization }) {
       <TextField
         className={styles.name}
         label={t('name')}
-        maxLength={MAX_NAME_LENGTH}
+        maxLength={MAX_TEAM_NAME_LENGTH}
         value={name}
         onChange={setName}
       />

@@ -5,7 +5,6 @@ import type { ProjectId } from '../../ids.ts';
 
 export type BoardDocumentKind = 'pdf' | 'ppt' | 'pptx' | 'dwg';
 
-export const MAX_BOARD_DOCUMENT_BYTES = 50 * 1024 * 1024;
 export const MAX_BOARD_DOCUMENT_REVISION = 2_147_483_647;
 
 /** Uploads a document for one node of a board. The server stores it under `operationKey`. */

@@ -6,8 +6,6 @@ import type { ProjectId } from '../../ids.ts';
 import { type LooseRecord, recordOf } from '../../records/looseValues.ts';
 
 export const BOARD_CANVAS_ID_SHAPE = /^cv_[A-Za-z0-9_-]{8,77}$/;
-export const BOARD_CANVAS_NAME_MAX = 80;
-export const BOARD_CANVAS_LIMIT = 20;
 
 export function primaryBoardCanvasId(boardId: ProjectId): string {
   return `cv1_${boardId}`;

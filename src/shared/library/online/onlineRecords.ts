@@ -74,7 +74,6 @@ export const MAX_LIBRARY_PAGE_SIZE = 80;
 export const MAX_FILTER_IDS = 200;
 /** The server refuses longer searches. */
 export const MAX_SEARCH_LENGTH = 160;
-export const MAX_FAVORITES = 200;
 export const MAX_IMPORTED_FAVORITES = 500;
 
 export interface ListOnlineItems {

@@ -1,8 +1,8 @@
 /** Validates files that are uploaded to the online material library. */
+import { MAX_ONLINE_LIBRARY_FILE_BYTES } from '../../limits.ts';
 
-const MAX_ONLINE_LIBRARY_UPLOAD_BYTES = 20 * 1024 * 1024;
 /** Slightly more than the largest file needs, because of the padding. */
-const MAX_ONLINE_LIBRARY_BASE64_CHARS = Math.ceil((MAX_ONLINE_LIBRARY_UPLOAD_BYTES * 4) / 3) + 16;
+const MAX_ONLINE_LIBRARY_BASE64_CHARS = Math.ceil((MAX_ONLINE_LIBRARY_FILE_BYTES * 4) / 3) + 16;
 
 const BINARY = 'application/octet-stream';
 /** The MIME types that are accepted for each extension. */
@@ -32,7 +32,8 @@ export function normalizeOnlineLibraryFileType(value: unknown): OnlineFileType {
 
 export function assertUploadBuffer(bytes: unknown, label: string): Uint8Array {
   if (!(bytes instanceof Uint8Array) || bytes.length === 0) throw new Error(`${label} is empty`);
-  if (bytes.length > MAX_ONLINE_LIBRARY_UPLOAD_BYTES) throw new Error(`${label} exceeds 20 MB`);
+  if (bytes.length > MAX_ONLINE_LIBRARY_FILE_BYTES)
+    throw new Error(`${label} exceeds ${MAX_ONLINE_LIBRARY_FILE_BYTES / 1024 ** 2} MB`);
   return bytes;
 }
 
@@ -41,7 +42,8 @@ export function decodeOnlineLibraryBase64(value: unknown, label = 'online librar
   if (typeof value !== 'string' || !value) throw new Error(`${label} base64 required`);
   const text = value.slice(value.indexOf(',') + 1);
   if (!text) throw new Error(`${label} is empty`);
-  if (text.length > MAX_ONLINE_LIBRARY_BASE64_CHARS) throw new Error(`${label} exceeds 20 MB`);
+  if (text.length > MAX_ONLINE_LIBRARY_BASE64_CHARS)
+    throw new Error(`${label} exceeds ${MAX_ONLINE_LIBRARY_FILE_BYTES / 1024 ** 2} MB`);
   const digits = text.replace(/={0,2}$/, '');
   if (/[^A-Za-z0-9+/]/.test(digits)) throw new Error(`${label} base64 is invalid`);
   // A single character at the end doesn't contain a complete byte.

@@ -3,13 +3,13 @@
  * order of fields must not change.
  */
 import { z } from 'zod';
+import { MAX_PUBLISHED_TOUR_BYTES, MAX_PUBLISHED_TOUR_FILES } from '../../limits.ts';
 import { sha256Hex, wholeNumber } from '../../records/shapes.ts';
 import { viewerVersion } from './publishShapes.ts';
 
 export const MANIFEST_VERSION = 1;
-export const MAX_OBJECT_COUNT = 256;
-export const MAX_TOTAL_BYTES = 2 * 1024 ** 3;
-export const MAX_VIDEO_BYTES = 1024 ** 3;
+/** The files and the config. */
+export const MAX_OBJECT_COUNT = MAX_PUBLISHED_TOUR_FILES + 1;
 export const MAX_MANIFEST_BYTES = 900 * 1024;
 export const MAX_CONFIG_BYTES = 1024 ** 2;
 
@@ -24,7 +24,7 @@ const packageObject = z.strictObject({
 export const packageManifest = z.strictObject({
   version: z.literal(MANIFEST_VERSION),
   objectCount: wholeNumber(1, MAX_OBJECT_COUNT),
-  totalBytes: wholeNumber(1, MAX_TOTAL_BYTES),
+  totalBytes: wholeNumber(1, MAX_PUBLISHED_TOUR_BYTES),
   objects: z.array(packageObject).min(1).max(MAX_OBJECT_COUNT),
   projectSummary: z.strictObject({ sceneCount: wholeNumber(), assetCount: wholeNumber(), viewerVersion }),
 });

@@ -12,9 +12,10 @@ import {
   USER_DOCUMENT_EXTENSIONS,
 } from '../../../../shared/assets/assetReadPhysicalKey.ts';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
-import { type BoardDocumentKind, MAX_BOARD_DOCUMENT_BYTES } from '../../../../shared/board/assets/boardDocuments.ts';
+import type { BoardDocumentKind } from '../../../../shared/board/assets/boardDocuments.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
+import { MAX_BOARD_DOCUMENT_BYTES } from '../../../../shared/limits.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { releaseCapability, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { httpFetch } from '../../../utils/http.ts';

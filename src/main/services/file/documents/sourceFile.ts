@@ -2,8 +2,9 @@
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
-import { DOCUMENT_SIGNATURE_BYTES, MAX_BOARD_DOCUMENT_BYTES } from '../../../../shared/board/assets/boardDocuments.ts';
+import { DOCUMENT_SIGNATURE_BYTES } from '../../../../shared/board/assets/boardDocuments.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { MAX_BOARD_DOCUMENT_BYTES } from '../../../../shared/limits.ts';
 import { type LocalFileStorage, localFileStorageService } from '../../storage/localFileStorageService.ts';
 
 export type SourceStorage = Pick<LocalFileStorage, 'lstat' | 'open' | 'basename'>;

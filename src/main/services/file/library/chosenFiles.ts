@@ -2,7 +2,7 @@
 import type { UploadAnswer } from '../../../../shared/channels/fileLibrary.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { libraryFileFormat } from '../../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
-import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
+import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/limits.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 type Place = 'library' | keyof Omit<UploadAnswer, 'ids' | 'full' | 'firstLeftOut'>;

@@ -3,7 +3,8 @@
  */
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { MAX_LIBRARY_FILE_BYTES, PART_BYTES, partCount, partOf } from '../../../../shared/fileLibrary/transferParts.ts';
+import { PART_BYTES, partCount, partOf } from '../../../../shared/fileLibrary/transferParts.ts';
+import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/limits.ts';
 import { sha256Hex } from '../../../../shared/records/shapes.ts';
 import {
   type AccountScope,

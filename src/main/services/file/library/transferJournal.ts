@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
+import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/limits.ts';
 import { isUuid, sha256Hex, uuid } from '../../../../shared/records/shapes.ts';
 import { durableFiles } from '../../../utils/durableFiles.ts';
 import { createWorkFolder, type EntryFormat } from '../../../utils/unfinishedWork.ts';

@@ -3,7 +3,8 @@ import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { MAX_LIBRARY_FILE_BYTES, PART_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
+import { PART_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
+import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/limits.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 /** Hashing one block takes about a millisecond, so the event loop is not blocked. */

@@ -11,6 +11,7 @@ import type {
   LocalFirstStart,
 } from '../../../../shared/channels/assetLocalFirst.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { MAX_ASSET_BYTES } from '../../../../shared/limits.ts';
 import {
   type AccountScope,
   type AuthSessionProvider,
@@ -22,7 +23,6 @@ import { prepareAssetLocally } from '../assets/save/assetPreparation.ts';
 import { scheduleCreatedAssetCleanupOrThrow } from '../assets/save/createdAssetCleanup.ts';
 import type { LocalAssetFacts } from '../assets/save/preparedAsset.ts';
 import { settleAssetUploadThroughServer, uploadAssetThroughServer } from '../assets/upload/assetServerUpload.ts';
-import { MAX_ASSET_UPLOAD_BYTES } from '../assets/upload/assetUploadContract.ts';
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import { type AssetLocalFirstOutboxRecord, LOCAL_FILE_UNAVAILABLE, OUTBOX_VERSION } from './localFirstOutboxRecord.ts';
 import { createLocalFirstRecovery } from './localFirstRecovery.ts';
@@ -249,7 +249,7 @@ export function createAssetLocalFirstUploadCoordinator({
 }
 
 function requireStartInput({ transferId, bytes, mimeType, expectedUserId }: StartRequest): void {
-  const isSized = bytes instanceof Uint8Array && bytes.length >= 1 && bytes.length <= MAX_ASSET_UPLOAD_BYTES;
+  const isSized = bytes instanceof Uint8Array && bytes.length >= 1 && bytes.length <= MAX_ASSET_BYTES;
   const isValid = isTransferId(transferId) && isSized && LOCAL_FIRST_IMAGE_MIMES.has(mimeType) && expectedUserId;
   if (!isValid) throw codedError('asset_local_first_input_invalid');
 }

@@ -5,9 +5,9 @@
 import { z } from 'zod';
 import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { MAX_ASSET_BYTES } from '../../../../shared/limits.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { canonicalTime, isUuid, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
-import { MAX_ASSET_UPLOAD_BYTES } from '../assets/upload/assetUploadContract.ts';
 import { fileExt, mimeType } from '../assets/upload/assetUploadShapes.ts';
 
 export const OUTBOX_VERSION = 1;
@@ -52,7 +52,7 @@ const recordShape = z
     localPath: z.string(),
     mimeType,
     fileExt,
-    sizeBytes: wholeNumber(1, MAX_ASSET_UPLOAD_BYTES),
+    sizeBytes: wholeNumber(1, MAX_ASSET_BYTES),
     writeId: uuid,
     beginRequestId: uuid,
     finalizeRequestId: uuid,

@@ -4,13 +4,13 @@ import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { adjustLayerPixels, type LayerAdjust } from '../../../../shared/layers/layerAdjust.ts';
 import type { LayerAlign } from '../../../../shared/layers/layerStack.ts';
+import { MAX_ASSET_BYTES } from '../../../../shared/limits.ts';
 import { type RowRange, warpToFrame } from './layerAlign.ts';
 import { MAX_FRAME_PIXELS, type RgbPicture, readGrayPixels, rgbAt, rgbOf } from './layerPictures.ts';
 import { isSize } from './layerSizeRule.ts';
 
 /** A larger PNG is replaced by a JPEG. */
 const PNG_LIMIT_BYTES = 15 * 1024 * 1024;
-const UPLOAD_LIMIT_BYTES = 20 * 1024 * 1024;
 /**
  * The image is processed in slices of rows, because a whole layer at full size would take several times as much memory.
  */
@@ -101,8 +101,8 @@ async function encode(
   const png = isPng ? await picture().png({ compressionLevel: 6 }).toBuffer() : null;
   if (png && png.length <= PNG_LIMIT_BYTES) return { buffer: png, mime: 'image/png' };
   const large = await jpeg(isPng ? 92 : 95);
-  if (large.buffer.length <= UPLOAD_LIMIT_BYTES) return large;
+  if (large.buffer.length <= MAX_ASSET_BYTES) return large;
   const smaller = await jpeg(85);
-  if (smaller.buffer.length <= UPLOAD_LIMIT_BYTES) return smaller;
+  if (smaller.buffer.length <= MAX_ASSET_BYTES) return smaller;
   throw codedError('layer_composite_too_large');
 }

@@ -11,7 +11,6 @@ import {
   onlineLibraryAttributes,
 } from '../../../../shared/library/online/materialAttributes.ts';
 import {
-  MAX_FAVORITES,
   MAX_IMPORTED_FAVORITES,
   type OnlineItemCounts,
   type OnlineLibraryFolder,
@@ -19,6 +18,7 @@ import {
   type OnlineLibraryListItem,
   type OnlineLibraryManifest,
 } from '../../../../shared/library/online/onlineRecords.ts';
+import { MAX_FAVORITES } from '../../../../shared/limits.ts';
 import { hasExactKeys, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { anyValue, isUuid, readableTime, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { type CatalogClientOptions, createCatalogRequest } from '../../presets/catalogRequest.ts';

@@ -12,9 +12,9 @@ import type {
 } from '../../../../shared/channels/officeFiles.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { MAX_OFFICE_FILE_BYTES } from '../../../../shared/limits.ts';
 import {
   OFFICE_BOARD_ID,
-  OFFICE_MAX_BYTES,
   OFFICE_MAX_NAME,
   type OfficeFileKind,
   safeTitle,
@@ -207,7 +207,7 @@ function isContent(content: Uint8Array | string | OfficeFailure): content is Uin
 }
 
 function isSize(bytes: number): boolean {
-  return bytes >= 1 && bytes <= OFFICE_MAX_BYTES;
+  return bytes >= 1 && bytes <= MAX_OFFICE_FILE_BYTES;
 }
 
 function refusal(error: string): OfficeFailure {

@@ -1,7 +1,7 @@
 /** Parses the server's answers about the canvases of a row, and creates ids for new ones. */
 import { randomBytes as systemRandomBytes } from 'node:crypto';
 import type { BoardCanvasEntry } from '../../../../shared/board/records.ts';
-import { BOARD_CANVAS_NAME_MAX } from '../../../../shared/board/rows/boardCanvasIds.ts';
+import { MAX_BOARD_NAME_LENGTH } from '../../../../shared/limits.ts';
 import { isRecord } from '../../../../shared/records/looseValues.ts';
 
 export type RandomBytes = (count: number) => Uint8Array;
@@ -20,7 +20,7 @@ export function newBoardCanvasId(randomBytes?: RandomBytes): string {
 
 export function canvasNameOf(value: unknown): string | null {
   const name = typeof value === 'string' ? value.trim() : '';
-  return name && name.length <= BOARD_CANVAS_NAME_MAX ? name : null;
+  return name && name.length <= MAX_BOARD_NAME_LENGTH ? name : null;
 }
 
 /** Returns null if any entry is invalid, because a page treats the list as complete. */

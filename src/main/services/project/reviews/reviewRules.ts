@@ -7,6 +7,7 @@ import type {
   BoardReviewThread,
 } from '../../../../shared/channels/boardReview.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { MAX_DISPLAY_NAME_LENGTH } from '../../../../shared/limits.ts';
 import { anyValue, sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { createShareRules, idRule, rule } from '../sharing/shareRules.ts';
 
@@ -14,7 +15,6 @@ export const MAX_THREADS = 100;
 export const MAX_COMMENTS = 500;
 const MAX_COORDINATE = 10_000_000;
 const MAX_COUNT = 2_147_483_647;
-const MAX_DISPLAY_NAME_LENGTH = 120;
 
 const SAFE_RPC_ERROR_CODES = [
   'authentication_required',

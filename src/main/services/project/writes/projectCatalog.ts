@@ -5,6 +5,7 @@ import type { ProjectCalls, ProjectCatalogReceipt } from '../../../../shared/cha
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { FolderId } from '../../../../shared/ids.ts';
+import { MAX_FOLDER_NAME_LENGTH } from '../../../../shared/limits.ts';
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectOperationTimer, timeProjectOperation } from '../projectOperationPerf.ts';
@@ -21,7 +22,6 @@ interface CatalogRequest {
   name: string;
 }
 
-const MAX_NAME_LENGTH = 120;
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 const RECEIPT_FIELDS = [
   'project_id',
@@ -82,7 +82,7 @@ export function normalizeCatalogInput(input: unknown): CatalogRequest {
   if (!projectId || !/^proj_[A-Za-z0-9_-]{1,155}$/.test(projectId)) {
     throw codedError('project_catalog_project_id_invalid');
   }
-  if (!name || name.length > MAX_NAME_LENGTH || CONTROL_CHARACTER.test(name)) {
+  if (!name || name.length > MAX_FOLDER_NAME_LENGTH || CONTROL_CHARACTER.test(name)) {
     throw codedError('project_catalog_name_invalid');
   }
   const fields = ['expectedUserId', 'projectId', 'name'];

@@ -4,9 +4,10 @@
  */
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
+import { MAX_ASSET_BYTES } from '../../../../shared/limits.ts';
 import { sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { createFileCache, type FileCacheLimits } from '../../../utils/fileCache.ts';
-import { MAX_TEAM_FILE_BYTES, teamText } from './rules.ts';
+import { teamText } from './rules.ts';
 
 export type TeamAssetByteCache = ReturnType<typeof createTeamAssetByteCache>;
 
@@ -19,7 +20,7 @@ type EntryScope = z.input<typeof entryScope>;
 const header = z.strictObject({
   version: z.literal(1),
   mimeType: z.enum(['image/png', 'image/jpeg', 'image/webp']),
-  sizeBytes: wholeNumber(1, MAX_TEAM_FILE_BYTES),
+  sizeBytes: wholeNumber(1, MAX_ASSET_BYTES),
 });
 
 const KIND = {
@@ -34,7 +35,7 @@ const KIND = {
 export function createTeamAssetByteCache({
   getRoot,
   maxBytes = DEFAULT_MAX_BYTES,
-  maxEntryBytes = MAX_TEAM_FILE_BYTES,
+  maxEntryBytes = MAX_ASSET_BYTES,
 }: Partial<FileCacheLimits> & Pick<FileCacheLimits, 'getRoot'>) {
   const cache = createFileCache(KIND, { getRoot, maxBytes, maxEntryBytes });
 

@@ -1,6 +1,7 @@
 /** Reads team assets. Every read is authorized again; the bytes then come from the disk cache or the object store. */
 import { z } from 'zod';
 import { hasImageMagicForMime } from '../../../../shared/assets/imageSignatures.ts';
+import { MAX_ASSET_BYTES, MAX_TEAM_VIDEO_BYTES } from '../../../../shared/limits.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { sha256Hex } from '../../../../shared/records/shapes.ts';
 import { MIME_BY_EXT } from '../../../../shared/teamAssets/uploadV2Values.ts';
@@ -8,17 +9,8 @@ import { sha256Of } from '../../../utils/contentHash.ts';
 import type { TeamAssetAuthorization, TeamAssetBytes, TeamAssetReadInput } from '../clientContract.ts';
 import type { TeamAssetByteCache } from './byteCache.ts';
 import { createReadAuthorizations, type TeamAssetReadGrant } from './readAuthorizations.ts';
-import {
-  type ClientParts,
-  clientError,
-  type FetchBytes,
-  guardAccount,
-  hasVideoMagic,
-  MAX_TEAM_FILE_BYTES,
-  teamText,
-} from './rules.ts';
+import { type ClientParts, clientError, type FetchBytes, guardAccount, hasVideoMagic, teamText } from './rules.ts';
 
-const VIDEO_MAX_BYTES = 256 * 1024 * 1024;
 const LIBRARY_MIME_BY_EXT: Readonly<Record<string, string>> = {
   ...MIME_BY_EXT,
   gif: 'image/gif',
@@ -67,7 +59,7 @@ export function createTeamAssetReads({ cache, ...parts }: ClientParts & { cache:
     const fetched = await fetchObject(
       parts.fetch,
       grant.url,
-      grant.fileExt === 'mp4' ? VIDEO_MAX_BYTES : MAX_TEAM_FILE_BYTES,
+      grant.fileExt === 'mp4' ? MAX_TEAM_VIDEO_BYTES : MAX_ASSET_BYTES,
     );
     account.assertCurrent();
     if (!(await isSound(fetched, grant))) throw clientError('team_asset_desktop_read_mismatch');
@@ -85,7 +77,7 @@ async function isSound({ buffer, mimeType }: ReadBytes, grant: TeamAssetReadGran
   if (fileExt === 'mp4') return mimeType === 'video/mp4' && hasVideoMagic(buffer);
   if (isLibraryFile && LIBRARY_MIME_BY_EXT[fileExt] !== mimeType) return false;
   const isKnown = isLibraryFile || Object.values(MIME_BY_EXT).some((known) => known === mimeType);
-  return isKnown && buffer.length <= MAX_TEAM_FILE_BYTES && hasImageMagicForMime(buffer, mimeType);
+  return isKnown && buffer.length <= MAX_ASSET_BYTES && hasImageMagicForMime(buffer, mimeType);
 }
 
 export async function fetchObject(fetch: FetchBytes, url: string, maxBytes: number): Promise<ReadBytes> {

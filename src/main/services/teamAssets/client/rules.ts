@@ -25,8 +25,6 @@ export interface ClientParts {
   env: Record<string, string | undefined>;
 }
 
-/** The limit for an image, an uploaded video, or a file in the file library. */
-export const MAX_TEAM_FILE_BYTES = 20 * 1024 * 1024;
 const PRECONDITION_FAILED = 412;
 
 /** Validates board and node ids. */

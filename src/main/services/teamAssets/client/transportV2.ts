@@ -1,5 +1,6 @@
 /** The steps of the second upload protocol. The caller decides their order. */
 import { createPermits } from '../../../../shared/async/permits.ts';
+import { MAX_ASSET_BYTES } from '../../../../shared/limits.ts';
 import { parseDesktopProtocolV2Flag } from '../../../../shared/teamAssets/desktopProtocolV2Flag.ts';
 import {
   validateHttpExchange,
@@ -22,7 +23,6 @@ import {
   type ClientParts,
   clientError,
   guardAccount,
-  MAX_TEAM_FILE_BYTES,
   putObject,
   resolveSignedHost,
   validateImageMagic,
@@ -133,7 +133,7 @@ export function createTeamAssetTransportV2({ requestJson, fetch, env }: ClientPa
       });
       const answer = validateHttpExchange.read(request, response, { trustedHostnames: [resolveSignedHost(env)] });
       if (!answer.success) throw clientError('team_asset_upload_v2_remote_rejected');
-      const { buffer, mimeType } = await fetchObject(fetch, answer.target.url, MAX_TEAM_FILE_BYTES);
+      const { buffer, mimeType } = await fetchObject(fetch, answer.target.url, MAX_ASSET_BYTES);
       account.assertCurrent();
       const isAsset = mimeType === answer.mimeType && buffer.length === answer.sizeBytes;
       if (!isAsset || (await sha256Of(buffer)) !== assetId) throw clientError('team_asset_desktop_read_mismatch');

@@ -2,6 +2,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import type { TeamAssetUploadReceipt } from '../../../../shared/channels/teamAssets.ts';
+import { MAX_ASSET_BYTES, MAX_BOARD_DOCUMENT_BYTES } from '../../../../shared/limits.ts';
 import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
 import { plainText, sha256Hex, uuid } from '../../../../shared/records/shapes.ts';
 import { checksumHexToBase64 } from '../../../../shared/teamAssets/uploadV2Targets.ts';
@@ -14,7 +15,6 @@ import {
   clientError,
   guardAccount,
   hasVideoMagic,
-  MAX_TEAM_FILE_BYTES,
   putObject,
   resolveSignedHost,
   signedPath,
@@ -28,7 +28,6 @@ export const TEAM_STATUS_ROUTE = '/api/team/assets/upload-session/status';
 
 /** Without a timeout, a transfer that hangs would leave its card in the loading state for ever. */
 const PUT_TIMEOUT_MS = 600_000;
-const MAX_DOCUMENT_BYTES = 50 * 1024 * 1024;
 /** The parts of a presentation are listed near the start of the file. */
 const PACKAGE_HEAD_BYTES = 64 * 1024;
 const PPTX = 'application/vnd.openxmlformats-officedocument.presentationml.presentation';
@@ -51,7 +50,7 @@ const image = (mimeType: string): MediaKind => ({
 const document = (mimeType: string, hasSignature: MediaKind['hasSignature']): MediaKind => ({
   mimeType,
   uses: ['node'],
-  maxBytes: MAX_DOCUMENT_BYTES,
+  maxBytes: MAX_BOARD_DOCUMENT_BYTES,
   hasSignature,
 });
 const startsWith = (bytes: Uint8Array, hex: string) =>
@@ -128,7 +127,7 @@ export function createTeamAssetUploads({ requestJson, fetch, env }: ClientParts)
     const { boardId, operationId, finalizeRequestId, bytes, mimeType, fileExt } = input;
     const media = MEDIA_BY_EXT.get(fileExt);
     const isTaken = media?.mimeType === mimeType && media.uses.includes(use) && bytes.length >= 1;
-    if (!isTaken || bytes.length > (media.maxBytes ?? MAX_TEAM_FILE_BYTES)) throw inputInvalid();
+    if (!isTaken || bytes.length > (media.maxBytes ?? MAX_ASSET_BYTES)) throw inputInvalid();
     if (!media.hasSignature(bytes)) throw clientError('team_asset_desktop_media_invalid');
     const account = guardAccount(input.expectedAccountScope);
     const assetId = await sha256Of(bytes);

@@ -6,18 +6,14 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { MAX_ASSET_BYTES } from '../../../../shared/limits.ts';
 import { deepFreeze, readExact } from '../../../../shared/records/exactRecord.ts';
 import { canonicalTime, isUuid, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import {
   type TeamImageCopyTemplate,
   validateTeamImageCopyTemplate,
 } from '../../../../shared/teamAssets/teamImageCopyTemplate.ts';
-import {
-  isSafeText,
-  isTeamImageMedia,
-  MAX_TEAM_IMAGE_BYTES,
-  MIN_IMAGE_SIDE,
-} from '../../../../shared/teamAssets/uploadV2Values.ts';
+import { isSafeText, isTeamImageMedia, MIN_IMAGE_SIDE } from '../../../../shared/teamAssets/uploadV2Values.ts';
 
 export type TeamPendingImageRecord = Readonly<z.output<typeof recordShape>>;
 export type TeamPendingImageHead = Readonly<z.output<typeof headShape>>;
@@ -63,7 +59,7 @@ const recordShape = z
     localPath: z.string(),
     mimeType: z.enum(['image/png', 'image/jpeg', 'image/webp']),
     fileExt: z.enum(['png', 'jpg', 'webp']),
-    sizeBytes: wholeNumber(1, MAX_TEAM_IMAGE_BYTES),
+    sizeBytes: wholeNumber(1, MAX_ASSET_BYTES),
     geometry: z.strictObject({ x: z.number(), y: z.number(), width: side, height: side }),
     /** Not normalized, because the order of its fields is part of the digest. */
     copyTemplate: z.custom<TeamImageCopyTemplate>().optional(),

@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto';
 import { hasImageMagicForMime } from '../../../../shared/assets/imageSignatures.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
-import { MAX_TEAM_IMAGE_BYTES } from '../../../../shared/teamAssets/uploadV2Values.ts';
+import { MAX_ASSET_BYTES } from '../../../../shared/limits.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
@@ -29,7 +29,7 @@ const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f
 const ENTRY_KINDS = [
   { kind: 'head', name: /^head\.json$/, maxBytes: MAX_HEAD_BYTES },
   { kind: 'record', name: /^record-[0-9a-f]{64}\.json$/, maxBytes: MAX_RECORD_BYTES },
-  { kind: 'source', name: /^source\.(?:png|jpg|webp)$/, maxBytes: MAX_TEAM_IMAGE_BYTES },
+  { kind: 'source', name: /^source\.(?:png|jpg|webp)$/, maxBytes: MAX_ASSET_BYTES },
   { kind: 'recordStaging', name: new RegExp(`^\\.record-${UUID}\\.tmp$`), maxBytes: MAX_RECORD_BYTES },
   { kind: 'headStaging', name: new RegExp(`^\\.head-${UUID}\\.tmp$`), maxBytes: MAX_HEAD_BYTES },
 ] as const;

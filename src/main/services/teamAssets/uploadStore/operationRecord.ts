@@ -7,6 +7,7 @@ import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { MAX_ASSET_BYTES } from '../../../../shared/limits.ts';
 import { deepFreeze } from '../../../../shared/records/exactRecord.ts';
 import { canonicalTime, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import type {
@@ -18,7 +19,6 @@ import { boardNodeRefId, validateTerminal } from '../../../../shared/teamAssets/
 import {
   isSafeText,
   isTeamImageMedia,
-  MAX_TEAM_IMAGE_BYTES,
   type TeamImageGeometry,
   validateGeometry,
 } from '../../../../shared/teamAssets/uploadV2Values.ts';
@@ -73,7 +73,7 @@ const recordShape = z
     assetId: sha256Hex,
     mimeType: z.enum(['image/png', 'image/jpeg', 'image/webp']),
     fileExt: z.enum(['png', 'jpg', 'webp']),
-    sizeBytes: wholeNumber(1, MAX_TEAM_IMAGE_BYTES),
+    sizeBytes: wholeNumber(1, MAX_ASSET_BYTES),
     uploadId: uuid.nullable(),
     organizationId: organizationId.nullable(),
     actualAuthorityKind: authorityKind.nullable(),

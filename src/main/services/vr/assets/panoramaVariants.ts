@@ -1,6 +1,7 @@
 /** The files that are made from an imported panorama: the original, two sizes for the viewer and a thumbnail. */
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
+import { MAX_TOUR_PANORAMA_MEGAPIXELS } from '../../../../shared/limits.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
 import {
@@ -20,9 +21,8 @@ export type PanoramaLeaves = Record<PanoramaRole, PanoramaLeaf>;
  * content.
  */
 export const PANORAMA_VARIANT_POLICY_VERSION = 1;
-export const PANORAMA_MAX_INPUT_BYTES = 1024 * 1024 * 1024;
 /** Enough for common 10K sources, but far less than what a small malicious file can unpack to. */
-export const PANORAMA_MAX_INPUT_PIXELS = 48 * 1024 * 1024;
+export const PANORAMA_MAX_INPUT_PIXELS = MAX_TOUR_PANORAMA_MEGAPIXELS * 1024 ** 2;
 
 export const ROLES = ['source', 'high', 'standard', 'thumbnail'] as const;
 export const FORMAT_POLICY = {

@@ -1,6 +1,7 @@
 /** Imports files for a tour. These functions don't change the tour: the builder adds the result to it and saves. */
 import type { VrFloorplanResize, VrImportedFloorplan, VrImportedMedia } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { MAX_TOUR_AUDIO_BYTES, MAX_TOUR_FLOORPLAN_BYTES, MAX_TOUR_VIDEO_BYTES } from '../../../../shared/limits.ts';
 import { isRecord, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import {
   VR_FLOORPLAN_MAX_EDGE,
@@ -29,7 +30,6 @@ import { preparePanoramaVariantGroup } from './vrPanoramaVariantService.ts';
 
 type MediaKind = keyof typeof MEDIA;
 
-const MEBIBYTE = 1024 * 1024;
 /** An A0 plan scanned at 600 dpi has about 558 million pixels. */
 const VR_MEDIA_MAX_INPUT_PIXELS = 600_000_000;
 
@@ -43,7 +43,7 @@ const MEDIA = {
   [VR_INFO_HOTSPOT_MEDIA_TYPE_VIDEO]: {
     extensions: ['mp4', 'webm', 'mov', 'm4v'],
     defaultName: 'info-media.mp4',
-    maxBytes: 200 * MEBIBYTE,
+    maxBytes: MAX_TOUR_VIDEO_BYTES,
     codes: {
       missing: 'vr_info_media_file_required',
       type: 'vr_info_video_type_unsupported',
@@ -53,7 +53,7 @@ const MEDIA = {
   [VR_ASSET_KIND_AUDIO]: {
     extensions: ['mp3', 'm4a', 'wav'],
     defaultName: 'sound.mp3',
-    maxBytes: 50 * MEBIBYTE,
+    maxBytes: MAX_TOUR_AUDIO_BYTES,
     codes: {
       missing: 'vr_audio_file_required',
       type: 'vr_audio_type_unsupported',
@@ -63,7 +63,7 @@ const MEDIA = {
   [VR_FLOORPLAN_MEDIA_KIND]: {
     extensions: ['jpg', 'jpeg', 'png', 'webp'],
     defaultName: 'floorplan.png',
-    maxBytes: 50 * MEBIBYTE,
+    maxBytes: MAX_TOUR_FLOORPLAN_BYTES,
     codes: {
       missing: 'vr_floorplan_file_required',
       type: 'vr_floorplan_type_unsupported',

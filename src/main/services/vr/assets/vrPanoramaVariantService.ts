@@ -6,6 +6,7 @@ import type { Sharp, SharpOptions } from 'sharp';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { pause } from '../../../../shared/async/pause.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { MAX_TOUR_PANORAMA_BYTES } from '../../../../shared/limits.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrImageRef } from '../../../../shared/vr/model.ts';
 import { sha256Of, sha256OfFile } from '../../../utils/contentHash.ts';
@@ -19,7 +20,6 @@ import {
   createLeaf,
   FORMAT_POLICY,
   groupOf,
-  PANORAMA_MAX_INPUT_BYTES,
   PANORAMA_MAX_INPUT_PIXELS,
   PANORAMA_VARIANT_POLICY_VERSION,
   type PanoramaLeaf,
@@ -84,7 +84,7 @@ async function buildPanoramaVariantGroup(input: PanoramaInput, fileName: string)
 /** Reads only the header. An image above the size limit is never decoded. */
 async function readSourceImage(input: PanoramaInput): Promise<SourceImage> {
   const bytes = typeof input === 'string' ? await sizeOfFile(input) : input.byteLength;
-  if (bytes < 1 || bytes > PANORAMA_MAX_INPUT_BYTES) throw codedError('vr_panorama_file_bytes_unsafe');
+  if (bytes < 1 || bytes > MAX_TOUR_PANORAMA_BYTES) throw codedError('vr_panorama_file_bytes_unsafe');
   const header = await (await openImage(input)).metadata().catch((cause: unknown) => {
     throw codedError('vr_panorama_type_unsupported', { cause });
   });

@@ -7,6 +7,7 @@ import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../../shared/ids.ts';
+import { MAX_PUBLISHED_TOUR_BYTES, MAX_PUBLISHED_TOUR_VIDEO_BYTES } from '../../../../shared/limits.ts';
 import { deepFreeze } from '../../../../shared/records/exactRecord.ts';
 import { isRecord } from '../../../../shared/records/looseValues.ts';
 import { buildVrExportManifest } from '../../../../shared/vr/exports/vrExportManifest.ts';
@@ -18,8 +19,6 @@ import {
   MAX_CONFIG_BYTES,
   MAX_MANIFEST_BYTES,
   MAX_OBJECT_COUNT,
-  MAX_TOTAL_BYTES,
-  MAX_VIDEO_BYTES,
   type VrPublishPackageManifest,
   type VrPublishPackageObject,
 } from '../../../../shared/vr/publishing/packageManifest.ts';
@@ -121,7 +120,11 @@ function manifestOf(
   const bytesOf = (some: readonly VrPublishPackageObject[]) => some.reduce((sum, { size }) => sum + size, 0);
   const totalBytes = bytesOf(objects);
   const videoBytes = bytesOf(objects.filter(({ mime }) => mime.startsWith('video/')));
-  if (objects.length > MAX_OBJECT_COUNT || totalBytes > MAX_TOTAL_BYTES || videoBytes > MAX_VIDEO_BYTES) {
+  if (
+    objects.length > MAX_OBJECT_COUNT ||
+    totalBytes > MAX_PUBLISHED_TOUR_BYTES ||
+    videoBytes > MAX_PUBLISHED_TOUR_VIDEO_BYTES
+  ) {
     throw packageError('limit_exceeded');
   }
   return deepFreeze({

@@ -1,8 +1,8 @@
 /** Uploads and downloads the files of a tour's cloud copy. */
 import { createHash, randomUUID } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { MAX_TOUR_CLOUD_FILE_BYTES } from '../../../../shared/limits.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
-import { MAX_SOURCE_ASSET_BYTES } from '../../../../shared/vr/cloudSources.ts';
 import { sha256OfFile } from '../../../utils/contentHash.ts';
 import { vrAssetOriginalWithExtension } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
@@ -102,7 +102,8 @@ export async function uploadOriginals({ client }: Pick<Family, 'client'>, upload
     const path = await findAssetOriginalPath(localId);
     if (!path) throw codedError('vr_asset_not_found', { assetId: localId });
     const { size: sizeBytes } = await files.stat(path);
-    if (sizeBytes > MAX_SOURCE_ASSET_BYTES) throw codedError('vr_team_source_asset_size_invalid', { assetId: localId });
+    if (sizeBytes > MAX_TOUR_CLOUD_FILE_BYTES)
+      throw codedError('vr_team_source_asset_size_invalid', { assetId: localId });
     const checksumSha256 = await sha256OfFile(path);
     // The same file always gets the same id, so an upload whose answer was lost is found again.
     const assetId = `vr_asset_${digestOf(localId, checksumSha256)}`;

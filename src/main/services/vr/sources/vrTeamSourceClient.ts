@@ -3,10 +3,10 @@ import { Readable } from 'node:stream';
 import { z } from 'zod';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { MAX_TOUR_CLOUD_FILE_BYTES } from '../../../../shared/limits.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { anyValue, readableTime, sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
 import {
-  MAX_SOURCE_ASSET_BYTES,
   SOURCE_ASSET_ID,
   SOURCE_FILE_EXTENSION,
   VR_SOURCE_ROUTES,
@@ -34,7 +34,7 @@ const PRECONDITION_FAILED = 412;
 const sourceAsset = z.object({
   assetId: z.string().regex(SOURCE_ASSET_ID),
   fileExt: z.string().regex(SOURCE_FILE_EXTENSION),
-  sizeBytes: wholeNumber(1, MAX_SOURCE_ASSET_BYTES),
+  sizeBytes: wholeNumber(1, MAX_TOUR_CLOUD_FILE_BYTES),
   checksumSha256: sha256Hex,
   url: z.string(),
 });

@@ -3,6 +3,7 @@
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { MAX_AI_SOURCE_BYTES } from '../../../../shared/limits.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { preparePictures, readPictures } from '../../../board/clipboard/importPictures.ts';
@@ -35,9 +36,6 @@ export const SOURCE_FAILURES: Readonly<Record<SourceFailure, TextKey>> = {
   missing: 'aiTools:source.missing',
 };
 
-/** Larger files would exceed the memory of the window, and no image model accepts them. */
-const MOST_BYTES = 100 * 1024 * 1024;
-
 /** Returns the picture as the board shows it. If it is rotated, a rotated copy is stored. */
 export async function sourceOfNode(place: ShownBoard, node: BoardNode): Promise<SourcePicture> {
   const assetId = await shownAssetId(place, node);
@@ -46,7 +44,7 @@ export async function sourceOfNode(place: ShownBoard, node: BoardNode): Promise<
 
 /** Stores a local file, so that the run can be repeated. */
 export async function sourceOfFile(file: File): Promise<SourcePicture> {
-  if (file.size > MOST_BYTES) throw sourceFailure('tooLarge');
+  if (file.size > MAX_AI_SOURCE_BYTES) throw sourceFailure('tooLarge');
   const read = await readPictures([file]);
   const picture = read.pictures[0] ?? (await preparePictures({ prepareImage }, read.others)).pictures[0];
   if (!picture) throw sourceFailure('notAPicture');

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../../shared/limits.ts';
 import type { ExcerptLine } from '../../../../shared/pages/pageExcerpt.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
@@ -78,7 +79,7 @@ function TitleField({ node: card }: { node: BoardNode }) {
       defaultValue={noteOf(card).title}
       placeholder={t('untitled')}
       aria-label={t('titleField')}
-      maxLength={200}
+      maxLength={MAX_DOCUMENT_TITLE_LENGTH}
       data-own-escape
       data-own-pointer
       // biome-ignore lint/a11y/noAutofocus: the user has just placed the card

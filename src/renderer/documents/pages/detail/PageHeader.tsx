@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../../shared/limits.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { listOf } from '../../../../shared/records/looseValues.ts';
 import { Popover } from '../../../ui/index.ts';
@@ -63,7 +64,7 @@ function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disa
       defaultValue={title}
       placeholder={t('untitled')}
       aria-label={t('titleField')}
-      maxLength={200}
+      maxLength={MAX_DOCUMENT_TITLE_LENGTH}
       readOnly={disabled}
       onChange={({ currentTarget }) => pages.detail.changeTitle(currentTarget.value.trim())}
       onKeyDown={(event) => {

@@ -1,8 +1,8 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { MAX_OFFICE_FILE_BYTES } from '../../../../shared/limits.ts';
 import type { ImportedDocument } from './documentPieces.ts';
 import type { ImportWorkerAnswer } from './importWorker.ts';
 
-const MAX_BYTES = 50 * 1024 ** 2;
 /** Real documents take a few seconds at most. */
 const TIME_LIMIT_MS = 60_000;
 
@@ -11,7 +11,7 @@ export function readDocument(file: File): Promise<ImportedDocument> {
   // The old binary formats are not supported.
   if (/\.hwp$/i.test(file.name)) return Promise.reject(codedError('page_import_hwp'));
   if (/\.(doc|dot|rtf|odt)$/i.test(file.name)) return Promise.reject(codedError('page_import_doc'));
-  if (file.size > MAX_BYTES) return Promise.reject(codedError('office_file_too_large'));
+  if (file.size > MAX_OFFICE_FILE_BYTES) return Promise.reject(codedError('office_file_too_large'));
   const worker = new Worker(new URL('./importWorker.ts', import.meta.url), { type: 'module' });
   const timer = setTimeout(() => reject(codedError('office_file_too_large')), TIME_LIMIT_MS);
   worker.onmessage = ({ data }: MessageEvent<ImportWorkerAnswer>) => {

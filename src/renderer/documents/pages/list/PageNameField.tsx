@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../../shared/limits.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { renamePage, titleOf } from '../pageCommands.ts';
 
@@ -9,7 +10,7 @@ export function PageNameField({ page, onDone }: { page: PageRecord; onDone: () =
   return (
     <InlineName
       name={title}
-      maxLength={200}
+      maxLength={MAX_DOCUMENT_TITLE_LENGTH}
       label={t('newNameOf', { name: title })}
       onDone={(name) => {
         onDone();

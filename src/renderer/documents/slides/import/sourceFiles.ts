@@ -4,11 +4,11 @@ import { inferPagePreset, type NamedPagePreset } from '../../../../shared/drawin
 import { ALLOWED_SOURCE_MIMES } from '../../../../shared/drawing/sourcePictures.ts';
 import type { DrawingTextLayer, DrawingTextRun } from '../../../../shared/drawing/textLayer.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { MAX_SLIDES_PDF_BYTES } from '../../../../shared/limits.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { openPdf, type PdfPages, pictureOf, renderPage } from '../../../board/files/pdfRenderer.ts';
 import { processPPT } from '../../../board/files/presentationImport.ts';
 import { withStableAppearance } from '../../../project/pictures/prepareImage.ts';
-import { MAX_PDF_MB } from '../errorTexts.ts';
 
 export interface SourcePage {
   key: string;
@@ -54,7 +54,7 @@ export async function openSources(files: readonly File[]): Promise<OpenedSources
       pages.push(await picturePage(file.name, image, address));
       continue;
     }
-    if (file.size > MAX_PDF_MB * 1024 * 1024) throw codedError('drawing_pdf_too_large');
+    if (file.size > MAX_SLIDES_PDF_BYTES) throw codedError('drawing_pdf_too_large');
     const document = await openPdf(new Uint8Array(await file.arrayBuffer()));
     documents.push(document);
     for (let number = 1; number <= document.numPages; number++) pages.push(await pdfPage(file, document, number));

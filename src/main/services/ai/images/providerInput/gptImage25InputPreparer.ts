@@ -5,6 +5,7 @@
 import { shouldPadWithSource } from '../../../../../shared/ai/detailEditProviderInputPolicy.ts';
 import type { ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
+import { MAX_ASSET_BYTES } from '../../../../../shared/limits.ts';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { imageWork } from '../../../file/assets/images/imageLibrary.ts';
 import type { ImageEditContext, ReferenceImage } from '../imageEditContext.ts';
@@ -36,8 +37,6 @@ type Fit =
  * 1.7 % too short.
  */
 const SC_AT_REQUEST_MAX_PIXELS = 1_800_000;
-/** The maximum size of one personal or team asset. */
-const UPLOAD_MAX_BYTES = 20 * 1024 * 1024;
 const MAX_REFERENCE_SIDE = 1024;
 const MIME_TYPES: Readonly<Record<string, string>> = { jpeg: 'image/jpeg', png: 'image/png', webp: 'image/webp' };
 const MESSAGE = '생성용 원본과 안내 이미지의 크기를 맞추지 못했습니다. 이미지를 다시 선택해 주세요.';
@@ -131,12 +130,12 @@ async function prepareImage(data: Uint8Array | null, fit: Fit): Promise<Prepared
   if (!mime || pages !== 1) throw refusal('gpt_image_25_source_invalid');
   const size = { width: autoOrient.width, height: autoOrient.height };
   const resize = resizeFor(size, fit);
-  if (!resize && orientation === 1 && data.length <= UPLOAD_MAX_BYTES) {
+  if (!resize && orientation === 1 && data.length <= MAX_ASSET_BYTES) {
     return { data, mime, ...size, bytes: data.length, changed: false };
   }
   const upright = picture.autoOrient();
   const png = await pngOf(resize ? upright.resize(resize) : upright);
-  const light = png.length <= UPLOAD_MAX_BYTES ? { data: png, mime: 'image/png' } : await compact(png, hasAlpha);
+  const light = png.length <= MAX_ASSET_BYTES ? { data: png, mime: 'image/png' } : await compact(png, hasAlpha);
   const { width, height } = await (await openPicture(light.data)).metadata();
   return { ...light, width, height, bytes: light.data.length, changed: true };
 }
@@ -164,7 +163,7 @@ async function compact(png: Uint8Array, hasAlpha: boolean): Promise<Picture> {
     ? picture.webp({ quality: 95, alphaQuality: 100, smartSubsample: true })
     : picture.flatten().jpeg({ quality: 95, mozjpeg: true, chromaSubsampling: '4:4:4' });
   const data = await imageWork.run(() => encoded.toBuffer());
-  if (data.length > UPLOAD_MAX_BYTES) throw refusal('gpt_image_25_input_too_large');
+  if (data.length > MAX_ASSET_BYTES) throw refusal('gpt_image_25_input_too_large');
   return { data, mime: isTransparent ? 'image/webp' : 'image/jpeg' };
 }
 

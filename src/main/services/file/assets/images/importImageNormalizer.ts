@@ -6,6 +6,7 @@
 import type { Metadata, Sharp, SharpOptions } from 'sharp';
 import type { ImportImageMode } from '../../../../../shared/assets/importImage.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { MAX_ASSET_BYTES, MAX_IMPORTED_IMAGE_BYTES } from '../../../../../shared/limits.ts';
 import { bytesOf } from '../../../../utils/byteSlices.ts';
 import { type ImageLibrary, INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from './imageLibrary.ts';
 
@@ -42,8 +43,6 @@ interface Source {
   encode(format: Format, box?: Box): Promise<Encoded>;
 }
 
-export const IMPORT_IMAGE_MAX_BYTES = 20 * 1024 * 1024;
-export const IMPORT_IMAGE_INPUT_MAX_BYTES = 256 * 1024 * 1024;
 const WEBP_MAX_DIMENSION = 16_383;
 const SVG_TARGET_LONG_SIDE = 2048;
 const DEFAULT_DENSITY = 72;
@@ -81,12 +80,12 @@ const OUTPUT = {
 
 export async function normalizeImportImage(
   input: unknown,
-  { mode, maxBytes = IMPORT_IMAGE_MAX_BYTES }: { mode: ImportImageMode; maxBytes?: number },
+  { mode, maxBytes = MAX_ASSET_BYTES }: { mode: ImportImageMode; maxBytes?: number },
 ): Promise<NormalizedImportImage> {
   if (mode !== 'convert' && mode !== 'shrink') throw codedError('import_image_mode_invalid');
   const bytes = bytesOf(input);
   if (!bytes?.length) throw codedError('import_image_source_invalid');
-  if (bytes.length > IMPORT_IMAGE_INPUT_MAX_BYTES) throw codedError('import_image_source_too_large');
+  if (bytes.length > MAX_IMPORTED_IMAGE_BYTES) throw codedError('import_image_source_too_large');
 
   const source = await openSource(bytes);
   const result = await fitIntoBytes(source, mode, maxBytes);

@@ -1,10 +1,10 @@
 /** Reads assets for windows. They receive the image or an error code, but no paths or URLs. */
 import { extToMime } from '../../../../../shared/assets/assetMimeUtils.ts';
+import { MAX_ASSET_BYTES } from '../../../../../shared/limits.ts';
 import { bytesOf } from '../../../../utils/byteSlices.ts';
 import { dataUrlOf } from '../assetFolder.ts';
 import { assetStorePorts } from '../assetStorePorts.ts';
 import { type ScaledDownImage, scaleDownImage, withBrowserColors } from '../images/scaleDownImage.ts';
-import { MAX_ASSET_UPLOAD_BYTES } from '../upload/assetUploadContract.ts';
 import { resolveAssetForRead } from './assetHealthRepairService.ts';
 import { authorizeSharedAssetForRead } from './assetReadAuthorizationService.ts';
 
@@ -79,7 +79,7 @@ export async function loadAssetTimed(input: AssetLoadInput, offerFile?: OfferFil
 /** Returns a copy of exactly the bytes in the value, or null if it is empty or larger than an asset can be. */
 export function exactArrayBufferFromValue(value: unknown): ArrayBuffer | null {
   const bytes = bytesOf(value);
-  if (!bytes || bytes.length < 1 || bytes.length > MAX_ASSET_UPLOAD_BYTES) return null;
+  if (!bytes || bytes.length < 1 || bytes.length > MAX_ASSET_BYTES) return null;
   return bytes.slice().buffer;
 }
 

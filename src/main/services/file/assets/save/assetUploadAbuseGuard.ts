@@ -1,5 +1,6 @@
 /** Limits the size of a single asset that a window may save. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { MAX_ASSET_BYTES } from '../../../../../shared/limits.ts';
 import { readBrandedEnv, readBrandedEnvFlag } from '../../../../utils/brandedEnv.ts';
 
 export interface AssetUploadGuardPolicy {
@@ -16,8 +17,6 @@ export interface AssetSaveSize {
   policy?: Partial<AssetUploadGuardPolicy>;
   env?: NodeJS.ProcessEnv;
 }
-
-const DEFAULT_MAX_BYTES = 20 * 1024 * 1024;
 
 export function assertAssetSaveSizeAllowed(asset: AssetSaveSize) {
   const { sizeBytes = 0, mimeType = null, skipSingleFileLimit = false } = asset;
@@ -37,9 +36,9 @@ export function assertAssetSaveSizeAllowed(asset: AssetSaveSize) {
 
 /** Reads the settings for every save, so that changes take effect immediately. */
 function readPolicy(env: NodeJS.ProcessEnv): AssetUploadGuardPolicy {
-  const limit = Number(readBrandedEnv(env, 'ASSET_UPLOAD_MAX_BYTES') ?? DEFAULT_MAX_BYTES);
+  const limit = Number(readBrandedEnv(env, 'ASSET_UPLOAD_MAX_BYTES') ?? MAX_ASSET_BYTES);
   return {
     enabled: readBrandedEnvFlag(env, 'ASSET_UPLOAD_GUARD_ENABLED', true),
-    maxSingleAssetBytes: Number.isFinite(limit) ? Math.max(Math.floor(limit), 0) : DEFAULT_MAX_BYTES,
+    maxSingleAssetBytes: Number.isFinite(limit) ? Math.max(Math.floor(limit), 0) : MAX_ASSET_BYTES,
   };
 }

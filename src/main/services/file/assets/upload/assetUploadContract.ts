@@ -7,9 +7,6 @@
 import type { CodedError } from '../../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 
-/** The server refuses larger assets. */
-export const MAX_ASSET_UPLOAD_BYTES = 20 * 1024 * 1024;
-
 /** With these three ids, a caller can continue an upload, even after a restart. */
 export interface AssetUploadRecoveryIdentity {
   writeId: string;

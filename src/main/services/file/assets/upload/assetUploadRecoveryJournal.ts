@@ -4,6 +4,7 @@
  */
 import { z } from 'zod';
 import { ACCOUNT_WRITE_LEASE_RELEASE_REASONS } from '../../../../../shared/constants/writeLeases.ts';
+import { MAX_ASSET_BYTES } from '../../../../../shared/limits.ts';
 import { canonicalTime, isUuid, sha256Hex, uuid, wholeNumber } from '../../../../../shared/records/shapes.ts';
 import { PATHS } from '../../../../utils/appPaths.ts';
 import {
@@ -13,7 +14,6 @@ import {
   type LeaseRecoveryJournal,
 } from '../../../../utils/leaseRecoveryJournal.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
-import { MAX_ASSET_UPLOAD_BYTES } from './assetUploadContract.ts';
 import { fileExt, uploadCapability } from './assetUploadShapes.ts';
 
 export const JOURNAL_VERSION = 1;
@@ -26,7 +26,7 @@ const upload = {
   finalizeRequestId: uuid,
   assetId: sha256Hex,
   checksumSha256: sha256Hex,
-  sizeBytes: wholeNumber(1, MAX_ASSET_UPLOAD_BYTES),
+  sizeBytes: wholeNumber(1, MAX_ASSET_BYTES),
   mimeType: z.string().regex(/^[a-z0-9][a-z0-9!#$&^_.+-]{0,63}\/[a-z0-9][a-z0-9!#$&^_.+-]{0,63}$/),
   fileExt,
   createdAt: canonicalTime,

@@ -1,15 +1,15 @@
 /** Validates the arguments of the upload service, and converts both kinds of request to one form. */
 import { z } from 'zod';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { MAX_ASSET_BYTES } from '../../../../../shared/limits.ts';
 import { readExact } from '../../../../../shared/records/exactRecord.ts';
 import { anyValue, sha256Hex, uuid, wholeNumber } from '../../../../../shared/records/shapes.ts';
 import { sha256Of } from '../../../../utils/contentHash.ts';
-import {
-  type AssetUploadInput,
-  type AssetUploadProgressHandler,
-  type AssetUploadRecoveryIdentity,
-  type AssetUploadSettleInput,
-  MAX_ASSET_UPLOAD_BYTES,
+import type {
+  AssetUploadInput,
+  AssetUploadProgressHandler,
+  AssetUploadRecoveryIdentity,
+  AssetUploadSettleInput,
 } from './assetUploadContract.ts';
 import type { AssetUploadRecoveryRecord } from './assetUploadRecoveryJournal.ts';
 import { accountScope, fileExt, mimeType } from './assetUploadShapes.ts';
@@ -29,7 +29,7 @@ export interface UploadRequest {
 /** The account scope of a signed-in user. */
 export type UploadScope = Readonly<z.output<typeof accountScope>>;
 
-const sizeBytes = wholeNumber(1, MAX_ASSET_UPLOAD_BYTES);
+const sizeBytes = wholeNumber(1, MAX_ASSET_BYTES);
 const buffer = z.instanceof(Uint8Array).refine(({ length }) => sizeBytes.safeParse(length).success);
 const recoveryIdentity = z.strictObject({ writeId: uuid, beginRequestId: uuid, finalizeRequestId: uuid });
 const common = {

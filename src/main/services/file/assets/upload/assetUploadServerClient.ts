@@ -8,13 +8,13 @@ import { r2KeyForAsset } from '../../../../../shared/assets/assetReadPhysicalKey
 import { withDeadline } from '../../../../../shared/async/deadline.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { type UncertainFailure, uncertainFailure } from '../../../../../shared/errors/uncertainFailure.ts';
+import { MAX_ASSET_BYTES } from '../../../../../shared/limits.ts';
 import { readExact, readReceipt } from '../../../../../shared/records/exactRecord.ts';
 import { sha256Hex, uuid, wholeNumber } from '../../../../../shared/records/shapes.ts';
 import { streamOf } from '../../../../utils/byteSlices.ts';
 import { httpFetch } from '../../../../utils/http.ts';
 import { objectStoreDomain } from '../../../../utils/objectStoreDomain.ts';
 import { requestJson as defaultTransport, type RequestJson } from '../../../ai/server/paidAiServerClient.ts';
-import { MAX_ASSET_UPLOAD_BYTES } from './assetUploadContract.ts';
 import { measureAssetUploadPhase } from './assetUploadPhaseTiming.ts';
 import { accountScope, fileExt, mimeType, uploadCapability } from './assetUploadShapes.ts';
 
@@ -53,7 +53,7 @@ const clientOptions = z.strictObject({
 const beginInput = z.strictObject({
   requestId: uuid,
   checksumSha256: sha256Hex,
-  sizeBytes: wholeNumber(1, MAX_ASSET_UPLOAD_BYTES),
+  sizeBytes: wholeNumber(1, MAX_ASSET_BYTES),
   mimeType,
   fileExt,
   releaseCapability: uploadCapability,
@@ -79,7 +79,7 @@ const session = z.discriminatedUnion('existingAsset', [
 
 const putInput = z.strictObject({
   session: newSession,
-  buffer: z.instanceof(Uint8Array<ArrayBuffer>).refine(({ length }) => length >= 1 && length <= MAX_ASSET_UPLOAD_BYTES),
+  buffer: z.instanceof(Uint8Array<ArrayBuffer>).refine(({ length }) => length >= 1 && length <= MAX_ASSET_BYTES),
 });
 
 const finalizeInput = z.strictObject({

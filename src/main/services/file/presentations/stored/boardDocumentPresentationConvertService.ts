@@ -1,13 +1,11 @@
 /** The channel for boards that show a stored presentation page by page. */
 
 import { z } from 'zod';
-import {
-  MAX_BOARD_DOCUMENT_BYTES,
-  MAX_BOARD_DOCUMENT_REVISION,
-} from '../../../../../shared/board/assets/boardDocuments.ts';
+import { MAX_BOARD_DOCUMENT_REVISION } from '../../../../../shared/board/assets/boardDocuments.ts';
 import type { FileCalls } from '../../../../../shared/channels/file.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../../shared/ids.ts';
+import { MAX_BOARD_DOCUMENT_BYTES } from '../../../../../shared/limits.ts';
 import { readExact } from '../../../../../shared/records/exactRecord.ts';
 import { anyValue, sha256Hex, wholeNumber } from '../../../../../shared/records/shapes.ts';
 import {

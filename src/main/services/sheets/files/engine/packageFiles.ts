@@ -1,9 +1,9 @@
 /** Changes individual parts of an office package. */
 import { strFromU8, strToU8, zipSync } from 'fflate';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
+import { MAX_OFFICE_FILE_BYTES } from '../../../../../shared/limits.ts';
 import { readZipArchive } from '../../../../../shared/office/zipArchive.ts';
 
-export const MAX_XLSX_BYTES = 50 * 1024 * 1024;
 const LIMITS = { maxParts: 20_000, maxPartBytes: 256 * 1024 * 1024, maxTotalBytes: 256 * 1024 * 1024 };
 const MAX_PART_XML_BYTES = 4 * 1024 * 1024;
 
@@ -32,6 +32,6 @@ export function writeTextPart(files: PackageFiles, name: string, text: string): 
 
 export function closePackage(files: PackageFiles): Uint8Array {
   const bytes = zipSync(Object.fromEntries(files), { level: 9 });
-  if (bytes.length > MAX_XLSX_BYTES) throw codedError('office_file_too_large');
+  if (bytes.length > MAX_OFFICE_FILE_BYTES) throw codedError('office_file_too_large');
   return bytes;
 }

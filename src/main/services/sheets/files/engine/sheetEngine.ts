@@ -7,13 +7,13 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { createInterface } from 'node:readline';
 import { writeXlsx } from '../../../../../../server/shared/officeFormats/xlsxWrite.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
+import { MAX_OFFICE_FILE_BYTES } from '../../../../../shared/limits.ts';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import type { EngineRequest } from '../engineProtocol.ts';
 import { csvToWorkbook, sheetName } from './csv.ts';
 import { convertWorkbook } from './libreOffice.ts';
 import { xlsmToXlsx } from './macros.ts';
 import { dropOdfFormulas } from './odfFormulas.ts';
-import { MAX_XLSX_BYTES } from './packageFiles.ts';
 import { type OpenWorkbook, openWorkbook } from './workbookReader.ts';
 
 const workbooks = new Map<string, OpenWorkbook>();
@@ -48,7 +48,7 @@ function csvToXlsx(bytes: Uint8Array, title: string): Uint8Array {
   const snapshot = csvToWorkbook(bytes, title);
   try {
     const written = writeXlsx({ title: sheetName(title), snapshot });
-    if (written.length > MAX_XLSX_BYTES) throw codedError('office_file_too_large');
+    if (written.length > MAX_OFFICE_FILE_BYTES) throw codedError('office_file_too_large');
     return written;
   } catch (error) {
     // Many millions of cells exceed the maximum length of a string.

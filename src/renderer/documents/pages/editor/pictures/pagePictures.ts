@@ -6,6 +6,7 @@ import { imageTypeOf } from '../../../../../shared/assets/imageSignatures.ts';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../../shared/ids.ts';
+import { MAX_ASSET_BYTES } from '../../../../../shared/limits.ts';
 import { parsePageAssetUrl, toPageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../../../bridge/index.ts';
 import { accountAssets, createAccountAssets } from '../../../../project/pictures/accountAssets.ts';
@@ -14,8 +15,6 @@ import { pages } from '../../state/index.ts';
 
 /** The width of a page on a high-resolution screen. */
 const SHOWN_SIDE = 2_048;
-/** The maximum size of a stored image. */
-const MAX_BYTES = 20 * 1024 * 1024;
 const STORED_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
 
 export type ShowPicture = (url: string) => Promise<string>;
@@ -74,7 +73,7 @@ export async function uploadPageImage(file: Blob, invoke: InvokeMain = invokeMai
  * images are scaled down without a question, because pages show them much smaller.
  */
 async function toPageImage(file: Blob, invoke: InvokeMain): Promise<Blob> {
-  if (file.size > MAX_BYTES) return (await prepareImage(file, 'shrink', invoke)) ?? file;
+  if (file.size > MAX_ASSET_BYTES) return (await prepareImage(file, 'shrink', invoke)) ?? file;
   const bytes = new Uint8Array(await file.arrayBuffer());
   const type = imageTypeOf(bytes, file.type);
   const isUsable = STORED_TYPES.includes(type) && !(await hasBlobUnstableAppearance(file));
