@@ -112,3 +112,11 @@ test('shows the given pictures within the page width, and rejects others', () =>
   expect(parts['[Content_Types].xml']).toContain('PartName="/word/media/image1.jpg" ContentType="image/jpeg"');
   expect(() => writeDocx({ title: 't', blocks })).toThrow('office_page_block_unsupported');
 });
+
+test('keeps the addresses of links', () => {
+  const link = { type: 'link', href: 'https://oak.example/?raw="a;b"', content: [{ type: 'text', text: 'Oak' }] };
+  const page = { title: 'Oak', blocks: [{ type: 'paragraph', content: [link] }] };
+  expect(partOf(writeDocx(page), 'word/document.xml')).toContain(
+    ' HYPERLINK &quot;https://oak.example/?raw=%22a;b%22&quot; ',
+  );
+});

@@ -136,7 +136,17 @@ function runXml(
     run.underline && element('w:u', { 'w:val': 'single' }),
     run.background && shading(run.background),
   ];
-  return element('w:r', {}, optional('w:rPr', properties), textXml(run.text));
+  const text = element('w:r', {}, optional('w:rPr', properties), textXml(run.text));
+  return run.href ? linkXml(run.href, text) : text;
+}
+
+/** Writes the link as a field, because a link element would need an entry in another part of the file. */
+function linkXml(address: string, text: string): string {
+  const mark = (type: string) => element('w:r', {}, element('w:fldChar', { 'w:fldCharType': type }));
+  // A quote would end the address, and a backslash starts an option.
+  const quoted = address.replaceAll('"', '%22').replaceAll('\\', '%5C');
+  const command = element('w:instrText', { 'xml:space': 'preserve' }, escapeXml(` HYPERLINK "${quoted}" `));
+  return mark('begin') + element('w:r', {}, command) + mark('separate') + text + mark('end');
 }
 
 /** Word has separate elements for line breaks and tabs. */

@@ -1,4 +1,7 @@
-/** Assigns ids to character, paragraph and border styles in the order of their first use. Equal styles share an id. */
+/**
+ * Assigns ids to character, paragraph and border styles in the order of their first use. Equal styles share an id, but
+ * each link has its own.
+ */
 import { type AddedShapes, FIRST_ADDED } from './hwpxTemplate/header.ts';
 import {
   BODY_CHARS,
@@ -16,6 +19,7 @@ export interface ShapeBook {
   charId(looks?: Partial<CharShape>): number;
   paraId(looks?: Partial<ParaShape>): number;
   fillId(looks?: Partial<BorderFill>): number;
+  newLinkId(): number;
   added(): AddedShapes;
 }
 
@@ -23,7 +27,12 @@ export function createShapeBook(): ShapeBook {
   const chars = createRegistry(BODY_CHARS, FIRST_ADDED.chars, charShapeXml);
   const paragraphs = createRegistry(BODY_PARAGRAPH, FIRST_ADDED.paragraphs, paraShapeXml);
   const borderFills = createRegistry(NO_LINES, FIRST_ADDED.borderFills, borderFillXml);
+  let lastLinkId = 0;
   return {
+    newLinkId() {
+      lastLinkId += 1;
+      return lastLinkId;
+    },
     charId: chars.idOf,
     paraId: paragraphs.idOf,
     fillId: borderFills.idOf,

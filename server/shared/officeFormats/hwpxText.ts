@@ -12,7 +12,7 @@ export interface InheritedFormatting {
 }
 
 export function hwpxRun(
-  { text, bold, italic, underline, strike, color, background }: Pick<FlowRun, 'text'> & Partial<FlowRun>,
+  { text, bold, italic, underline, strike, color, background, href }: Pick<FlowRun, 'text'> & Partial<FlowRun>,
   around: InheritedFormatting,
   shapes: ShapeBook,
 ): string {
@@ -26,5 +26,30 @@ export function hwpxRun(
     shade: background ?? null,
   });
   const words = escapeXml(text).replaceAll('\n', element('hp:lineBreak')).replaceAll('\t', element('hp:tab'));
-  return element('hp:run', { charPrIDRef: charId }, element('hp:t', {}, words));
+  const content = element('hp:t', {}, words);
+  return element('hp:run', { charPrIDRef: charId }, href ? linkXml(href, content, shapes.newLinkId()) : content);
+}
+
+function linkXml(address: string, text: string, id: number): string {
+  const isEmail = address.startsWith('mailto:');
+  const command = `${address.replace(/[\\:;]/g, '\\$&')};${isEmail ? 2 : 1};0;0;`;
+  const parameters = Object.entries({
+    Command: command,
+    Path: address,
+    Category: isEmail ? 'HWPHYPERLINK_TYPE_EMAIL' : 'HWPHYPERLINK_TYPE_URL',
+    TargetType: 'HWPHYPERLINK_TARGET_HYPERLINK',
+    DocOpenType: 'HWPHYPERLINK_JUMP_DONTCARE',
+  }).map(([name, value]) => element('hp:stringParam', { name }, escapeXml(value)));
+  const begin = element(
+    'hp:fieldBegin',
+    { id, type: 'HYPERLINK', name: '', editable: 0, dirty: 0, zorder: -1, fieldid: id },
+    element(
+      'hp:parameters',
+      { cnt: parameters.length + 1, name: '' },
+      element('hp:integerParam', { name: 'Prop' }, '0'),
+      ...parameters,
+    ),
+  );
+  const end = element('hp:fieldEnd', { beginIDRef: id, fieldid: id });
+  return element('hp:ctrl', {}, begin) + text + element('hp:ctrl', {}, end);
 }

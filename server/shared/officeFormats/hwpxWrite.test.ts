@@ -148,3 +148,11 @@ test('keeps hanging indents and row heights', () => {
     '6000',
   ]);
 });
+
+test('keeps the addresses of links', () => {
+  const link = { type: 'link', href: 'https://oak.example/?raw="a;b"', content: [{ type: 'text', text: 'Oak' }] };
+  const page = { title: 'Oak', blocks: [{ type: 'paragraph', content: [link] }] };
+  const section = partOf(writeHwpx(page), 'Contents/section0.xml');
+  expect(section).toContain('>https\\://oak.example/?raw=&quot;a\\;b&quot;;1;0;0;</hp:stringParam>');
+  expect(section).toMatch(/<hp:fieldBegin id="1".*Oak.*<hp:fieldEnd beginIDRef="1"/);
+});

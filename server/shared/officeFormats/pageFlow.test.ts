@@ -51,16 +51,22 @@ test('numbers list items and chooses bullets by depth', () => {
   ]);
 });
 
-test('takes colors from the palette, and the text out of links', () => {
+test('takes colors from the palette, and only safe addresses of links', () => {
   const content = [
     text('a', { bold: 'true', italic: true, textColor: 'red' }),
-    { type: 'link', content: [text('link')] },
+    { type: 'link', href: 'file:///etc', content: [text('file')] },
+    { type: 'link', href: 'https://oak.example', content: [text('link')] },
     { type: 'inlineImage' },
   ];
   const props = { textAlignment: 'middle', textColor: 'constructor', backgroundColor: 'blue' };
   const [paragraph] = pageFlow([{ type: 'paragraph', props, content }]) as FlowParagraph[];
   expect(paragraph).toMatchObject({ align: 'left', color: null, background: 'DDEBF1' });
-  expect(paragraph?.runs).toMatchObject([{ text: 'a', bold: false, italic: true, color: 'E03E3E' }, { text: 'link' }]);
+  expect(paragraph?.runs).toMatchObject([
+    { text: 'a', bold: false, italic: true, color: 'E03E3E' },
+    { text: 'file', color: null },
+    { text: 'link', href: 'https://oak.example', underline: true },
+  ]);
+  expect(paragraph?.runs[1]).not.toHaveProperty('href');
   const [callout] = pageFlow([{ type: 'callout', props: { tone: 'warning', backgroundColor: 'red' } }]);
   expect(callout).toMatchObject({ role: 'callout', background: 'FBF3DB' });
   const levels = [0, 1, 5, 'x'].map((level) => pageFlow([{ type: 'heading', props: { level } }])[0]);

@@ -3,6 +3,7 @@
  * bullets become text, so that Word and Hangul show the same ones.
  */
 
+import { isSafeLink } from '../../../src/shared/drawing/textLinks.ts';
 import { codedError } from '../../../src/shared/errors/codedError.ts';
 import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
 import { PAGE_ROW_HEIGHTS_PROP, parseRowHeights, type RowHeights } from '../../../src/shared/pages/pageRowHeights.ts';
@@ -34,6 +35,8 @@ export interface FlowRun {
   strike: boolean;
   color: string | null;
   background: string | null;
+  /** The address, if the text is a link. */
+  href?: string;
 }
 
 export interface FlowCell {
@@ -99,6 +102,7 @@ export const BACKGROUND_COLORS: Readonly<Record<string, string>> = Object.freeze
   pink: 'F4DFEB',
 });
 
+const LINK_COLOR = '0563C1';
 const ALIGNMENTS = ['left', 'center', 'right', 'justify'] as const;
 const CALLOUT_BACKGROUND = new Map<unknown, string | undefined>([
   ['info', BACKGROUND_COLORS.blue],
@@ -228,13 +232,17 @@ function cellOf(props: unknown, content: unknown): FlowCell {
   };
 }
 
-/** Links keep only their text. The file doesn't contain their addresses. */
 function runsOf(content: unknown): FlowRun[] {
   return listOf(content).flatMap((item) => {
     if (!isRecord(item)) return [];
-    if (item.type === 'link') return runsOf(item.content);
+    if (item.type === 'link') return runsOf(item.content).map((run) => linked(run, textOf(item.href)));
     return item.type === 'text' && typeof item.text === 'string' && item.text ? runOf(item.text, item.styles) : [];
   });
+}
+
+/** Office programs open any address on a click, so only those of web pages and emails are written. */
+function linked(run: FlowRun, address: string): FlowRun {
+  return isSafeLink(address) ? { ...run, href: address, underline: true, color: run.color ?? LINK_COLOR } : run;
 }
 
 function runOf(text: string, styles: unknown): FlowRun {
