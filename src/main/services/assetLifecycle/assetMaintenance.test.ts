@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -200,6 +201,7 @@ it('keeps only those jobs at startup that can still produce a result', async () 
     const values = [id, type, status, ack, isoAt(-2 * DAY)];
     database.run('INSERT INTO jobs (id, type, status, ack, created_at) VALUES (?, ?, ?, ?, ?)', values);
   }
+  for (const name of ['print-', 'download-']) fs.writeFileSync(path.join(folder, 'temp', name + randomUUID()), 'x');
   await createMaintenanceService({ database: () => database, now: () => NOW }).runStartupMaintenance();
   const left = jobs.flatMap(([id, , , , status]) => (status ? [{ id, status }] : []));
   expect(database.query('SELECT id, status FROM jobs ORDER BY rowid')).toEqual(left);

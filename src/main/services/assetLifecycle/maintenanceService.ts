@@ -5,7 +5,9 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { getDb, type LocalDatabase } from '../../db/index.ts';
 import { countRows } from '../../db/rows.ts';
+import { PATHS } from '../../utils/appPaths.ts';
 import { deleteTemp } from '../storage/jobStagingFolders.ts';
+import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { localAssetCacheCleanupService } from './localAssetCacheCleanupService.ts';
 
 /** The server continues these jobs while the program is closed. The local row is needed to find them again. */
@@ -13,6 +15,8 @@ const SERVER_JOB_TYPES = ALL_AI_JOBS.filter(({ runsOn }) => runsOn === 'server')
 /** The local row is the only trace of a failed job on a team board until its board shows the failure. */
 const TEAM_JOB_TYPES = ALL_AI_JOBS.flatMap(({ teamType }) => teamType ?? []);
 const RESTART_ERROR = '앱 재시작으로 인해 중단된 작업';
+/** Printed PDFs, and files that are downloaded from a URL. */
+const UNSAVED_DOWNLOAD = /^(?:print|download)-[\da-f-]{36}(?:\.pdf)?$/;
 const STAGING_LIFETIME_MS = 24 * 60 * 60 * 1000;
 
 export interface MaintenanceServiceOptions {
@@ -64,6 +68,13 @@ export function createMaintenanceService({
     console.log(`[Startup] Removed the staging folders of ${jobs.length} old jobs`);
   }
 
+  /** They remain if the program ended while it was saving them. */
+  async function deleteUnsavedDownloads(): Promise<void> {
+    const folder = PATHS.TEMP_DIR();
+    const names = (await files.exists(folder)) ? await files.readDir(folder) : [];
+    for (const name of names) if (UNSAVED_DOWNLOAD.test(name)) await files.removeFile(files.join(folder, name));
+  }
+
   function cleanupTerminatedJobs(): void {
     const { sql, types } = outside(TEAM_JOB_TYPES);
     const removable = `(status IN ('failed', 'cancelled') AND (ack = 1 OR ${sql})) OR (status = 'success' AND ack = 1)`;
@@ -82,7 +93,12 @@ export function createMaintenanceService({
   return Object.freeze({
     /** Never throws, and an error in one step does not prevent the next one. */
     async runStartupMaintenance(): Promise<void> {
-      for (const step of [markZombieJobsFailed, cleanupOrphanTempFiles, cleanupTerminatedJobs]) {
+      for (const step of [
+        markZombieJobsFailed,
+        cleanupOrphanTempFiles,
+        deleteUnsavedDownloads,
+        cleanupTerminatedJobs,
+      ]) {
         try {
           await step();
         } catch (error) {
