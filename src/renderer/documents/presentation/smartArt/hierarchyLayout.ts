@@ -36,7 +36,8 @@ const DEFAULTS: HierarchyLayoutParams = {
   boxAspect: 0.5,
   sp: 0.21,
   sibSp: 0.21,
-  trunkOff: 0.6,
+  // The trunk must be outside of the hanging boxes, whose near edge is at `hangIndent` - 0.5.
+  trunkOff: 0.1,
   hangIndent: 0.25,
   fontMax: 65,
 };
