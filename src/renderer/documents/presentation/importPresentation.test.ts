@@ -10,7 +10,8 @@ import { PNG, richDeckParts } from './testRichDeck.ts';
 test('converts a presentation to pages, pictures and a list of omissions', async () => {
   const onProgress = vi.fn();
   const parts = richDeckParts();
-  const film = '<p:timing/>';
+  // A transition without an effect only sets the time.
+  const film = '<p:transition spd="slow"></p:transition><p:timing/>';
   const slide = String(parts['ppt/slides/slide2.xml']).replace('</p:sld>', `${film}</p:sld>`);
   const imported = await importPresentation(zipParts({ ...parts, 'ppt/slides/slide2.xml': slide }), { onProgress });
   expect(imported.pages.map(({ width, height, backgroundColor }) => [width, height, backgroundColor])).toEqual([
@@ -18,10 +19,7 @@ test('converts a presentation to pages, pictures and a list of omissions', async
     [1920, 1440, '#FFFFFF'],
   ]);
   expect([...imported.pictures]).toEqual([['ppt/media/image1.png', PNG]]);
-  expect(imported.omissions).toEqual([
-    { slide: 1, kind: 'gradient', name: 'Star' },
-    { slide: 2, kind: 'animation', name: undefined },
-  ]);
+  expect(imported.omissions).toEqual([{ slide: 2, kind: 'animation', name: undefined }]);
   expect(onProgress.mock.calls).toEqual([
     [1, 2],
     [2, 2],

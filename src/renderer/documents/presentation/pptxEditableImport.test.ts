@@ -1,7 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import { normalizeOverlayJson } from '../../../shared/drawing/drawingDocumentRepository.ts';
 import type { ImportedObject, OverlayTextStyle } from './editable/overlayObjects.ts';
+import { pictureObjects } from './editable/pictureObjects.ts';
+import { rounded } from './editable/placement.ts';
+import { estimateTextWidth } from './editable/textMetrics.ts';
 import type { Fill } from './model/appearance.ts';
+import type { PictureElement } from './model/elements.ts';
 import {
   elementPlacement,
   importSlide,
@@ -270,8 +274,9 @@ test('keeps the links of shapes and table cells', () => {
     '<a:t>see the shop',
     `<a:t>see </a:t></a:r><a:r><a:rPr>${click}</a:rPr><a:t>the shop`,
   );
+  const invisible = linked.replace(/<a:solidFill>.*?<\/a:solidFill>/, '<a:noFill/>');
   const slide = {
-    elements: `${linked}<p:grpSp><p:grpSpPr/>${linked}</p:grpSp>${table}`,
+    elements: `${linked}<p:grpSp><p:grpSpPr/>${linked}</p:grpSp>${table}${invisible}`,
     rels: { rId2: ['hyperlink', url] },
   } as const;
   const objects = importSlide(readTestSlide({ slides: [slide] }), SIZE).objects;
@@ -279,5 +284,66 @@ test('keeps the links of shapes and table cells', () => {
     { type: 'path', sornLink: url },
     { type: 'path', sornLink: url },
     { type: 'table', sornLinks: [{ text: 'the shop', start: 8, url }] },
+    { type: 'path', fill: 'transparent', sornLink: url, left: PIXELS / 2, top: PIXELS / 2 },
+  ]);
+});
+
+test('keeps gradients, so that a photo stays visible below a transparent one', () => {
+  const stops =
+    '<a:gs pos="0"><a:srgbClr val="000000"><a:alpha val="0"/></a:srgbClr></a:gs><a:gs pos="100000"><a:srgbClr val="000000"/></a:gs>';
+  const look = (direction: string) =>
+    `<a:prstGeom prst="rect"/><a:gradFill><a:gsLst>${stops}</a:gsLst>${direction}</a:gradFill>`;
+  const shape = (direction: string) => shapeXml({ place: [EMU, EMU, 2 * EMU, EMU], look: look(direction) });
+  const round = '<a:path path="circle"><a:fillToRect l="50000" t="100000" r="50000"/></a:path>';
+  const objects = objectsOf(
+    shape('<a:lin ang="5400000"/>') + shape('<a:lin ang="2700000" scaled="1"/>') + shape(round),
+  );
+  const [w, h] = [2 * PIXELS, PIXELS];
+  expect(only(objects, 'path').map(({ fill }) => fill)).toMatchObject([
+    {
+      type: 'linear',
+      coords: { x1: w / 2, y1: 0, x2: w / 2, y2: h },
+      colorStops: [
+        { offset: 0, color: '#00000000' },
+        { offset: 1, color: '#000000' },
+      ],
+    },
+    { type: 'linear', coords: { x1: 115.2, y1: -57.6 + 0, x2: 268.8, y2: 249.6 } },
+    { type: 'radial', coords: { x1: w / 2, y1: h, r1: 0, x2: w / 2, y2: h, r2: rounded(Math.hypot(w / 2, h)) } },
+  ]);
+});
+
+test('replaces tabs with spaces up to the next tab stop', () => {
+  const tabs = `<a:pPr><a:tabLst><a:tab pos="${2 * EMU}" algn="l"/><a:tab pos="${4 * EMU}" algn="r"/></a:tabLst></a:pPr>`;
+  const lines = ['Floor\toak\t90', 'Long wall name\tpaint\t120,000'].map((text) =>
+    paragraphXml(text, { paragraph: tabs }),
+  );
+  const [text] = only(objectsOf(shapeXml({ place: [0, 0, 6 * EMU, EMU], text: lines.join('') })), 'textbox', 'i-text');
+  const [first = '', second = ''] = text?.text.split('\n') ?? [];
+  expect(first).toMatch(/^Floor\u00a0+oak\u00a0+90$/);
+  const widthBefore = (line: string, word: string) => estimateTextWidth(line.slice(0, line.indexOf(word)), 1);
+  expect(widthBefore(first, 'oak')).toBeCloseTo(widthBefore(second, 'paint'), 0);
+  expect(estimateTextWidth(first, 1)).toBeCloseTo(estimateTextWidth(second, 1), 0);
+});
+
+test('shrinks a text that does not fit, if the file leaves that to the reader', () => {
+  const textOf = (fit: string, text: string) => {
+    const body = `<p:txBody><a:bodyPr>${fit}</a:bodyPr><a:lstStyle/>${paragraphXml(text, { run: 'sz="3200"' })}</p:txBody>`;
+    return (
+      only(objectsOf(shapeXml({ place: [0, 0, 4 * EMU, EMU], text: body })), 'textbox', 'i-text')[0]?.fontSize ?? 0
+    );
+  };
+  const long = 'A title that is much too long for its box and covers the photo below';
+  const full = textOf('', long);
+  expect(textOf('<a:normAutofit/>', long)).toBeLessThan(full * 0.8);
+  expect(textOf('<a:normAutofit/>', 'A short title')).toBe(full);
+  expect(textOf('<a:normAutofit fontScale="90000"/>', long)).toBeCloseTo(full * 0.9, 1);
+});
+
+test('shows a picture smaller than its frame, if the crop is negative', () => {
+  const box = { x: 100, y: 0, w: 300, h: 100, angle: 0, flipH: false, flipV: false };
+  const element = { mediaRef: 'a', srcRect: { l: -1, t: 0, r: 0, b: 0.5 } } as PictureElement;
+  expect(pictureObjects(element, box, 1)).toMatchObject([
+    { left: 325, width: 150, top: 50, height: 100, crop: { l: 0, t: 0, r: 0, b: 0.5 } },
   ]);
 });

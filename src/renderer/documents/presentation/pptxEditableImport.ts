@@ -6,7 +6,7 @@ import { singleFillColor } from './editable/fillColors.ts';
 import type { ImportedObject } from './editable/overlayObjects.ts';
 import { pictureFillObject, pictureObjects } from './editable/pictureObjects.ts';
 import { elementPlacement, flattenGroups, type SlidePlacement } from './editable/placement.ts';
-import { shapePaths } from './editable/shapeObjects.ts';
+import { invisibleArea, shapePaths } from './editable/shapeObjects.ts';
 import { tableObject } from './editable/tableObjects.ts';
 import { textObject } from './editable/textObjects.ts';
 import type { Fill } from './model/appearance.ts';
@@ -45,9 +45,9 @@ export function importSlide(slide: PptxSlideModel, size: { cx: number; cy: numbe
   const elements = [...(slide.decorations ?? []), ...slide.elements];
   const backgroundColor = singleFillColor(background).color ?? '#FFFFFF';
   const objects = [
-    ...backgroundPicture(background, { width, height }, scale),
+    ...backgroundObjects(background, { width, height }, scale),
     ...flattenGroups(elements).flatMap((element) =>
-      withLink(elementObjects(element, placement, backgroundColor), element.hyperlink),
+      withLink(elementObjects(element, placement, backgroundColor), element, placement),
     ),
   ];
   return {
@@ -61,19 +61,26 @@ export function importSlide(slide: PptxSlideModel, size: { cx: number; cy: numbe
 }
 
 /** The first object covers the area of the others. Links to other slides have no URL and are left out. */
-function withLink(objects: Unnamed<ImportedObject>[], url: string | undefined): Unnamed<ImportedObject>[] {
-  return isSafeLink(url)
-    ? objects.map((object, index) => (index === 0 ? { ...object, sornLink: url } : object))
-    : objects;
+function withLink(
+  objects: Unnamed<ImportedObject>[],
+  element: SlideElement,
+  placement: SlidePlacement,
+): Unnamed<ImportedObject>[] {
+  const { hyperlink: url } = element;
+  if (!isSafeLink(url)) return objects;
+  // Invisible shapes above a photo are often used as buttons.
+  const [first = invisibleArea(elementPlacement(element, placement)), ...others] = objects;
+  return [{ ...first, sornLink: url }, ...others];
 }
 
-function backgroundPicture(
+function backgroundObjects(
   fill: Fill | undefined,
   { width: w, height: h }: { width: number; height: number },
   scale: number,
 ) {
-  if (fill?.type !== 'image') return [];
   const box = { x: 0, y: 0, w, h, angle: 0, flipH: false, flipV: false };
+  if (fill?.type === 'gradient') return shapePaths({ fill }, box, scale);
+  if (fill?.type !== 'image') return [];
   return [pictureFillObject(fill, box, scale)];
 }
 

@@ -65,7 +65,9 @@ const slideCards: English<typeof korean> = {
     model3d: '3D models',
     animation: 'Animations',
     transition: 'Transitions',
-    gradient: 'Gradients (replaced with a solid color)',
+    gradient: 'Rectangular gradients (replaced with round ones)',
+    pattern: 'Patterns (replaced with a solid color)',
+    slideLink: 'Links to other slides',
     notes: 'Speaker notes',
   },
   errors: {

@@ -60,7 +60,9 @@ const slideCards = {
     model3d: '3D 모델',
     animation: '애니메이션',
     transition: '화면 전환',
-    gradient: '그라데이션 (한 가지 색으로 바뀜)',
+    gradient: '사각형 그라데이션 (원형으로 바뀜)',
+    pattern: '무늬 채우기 (한 가지 색으로 바뀜)',
+    slideLink: '다른 슬라이드로 가는 링크',
     notes: '발표자 노트',
   },
   errors: {

@@ -6,7 +6,7 @@ import { isTableTooLarge } from './tableObjects.ts';
 
 export type OmissionKind =
   | ('slide' | 'chart' | 'diagram' | 'table' | 'object' | 'element' | 'picture')
-  | ('video' | 'audio' | 'model3d' | 'animation' | 'transition' | 'gradient' | 'notes');
+  | ('video' | 'audio' | 'model3d' | 'animation' | 'transition' | 'gradient' | 'pattern' | 'slideLink' | 'notes');
 
 export interface Omission {
   /** From 1. */
@@ -27,7 +27,8 @@ export function listOmissions(slide: PptxSlideModel, number: number): Omission[]
   };
   // Both are after the elements in the slide's XML.
   if (slide.bodySuffix.includes('<p:timing')) add('animation');
-  if (/<p:transition[\s>]/.test(slide.bodySuffix)) add('transition');
+  // Without an effect, it only contains the speed or the time.
+  if (/<p:transition(?:\s[^>]*)?>\s*<(?!\/)/.test(slide.bodySuffix)) add('transition');
   if (slide.background) addFill(slide.background, add);
   for (const element of [...(slide.decorations ?? []), ...slide.elements]) addElement(element, add);
   return found;
@@ -37,6 +38,7 @@ type Add = (kind: OmissionKind, name?: string) => void;
 
 function addElement(element: SlideElement, add: Add): void {
   const { name } = element;
+  if (isSlideLink(element.hyperlink)) add('slideLink');
   switch (element.type) {
     case 'group':
       for (const child of element.children) addElement(child, add);
@@ -50,6 +52,7 @@ function addElement(element: SlideElement, add: Add): void {
     case 'text':
     case 'shape':
       if (element.fill) addFill(element.fill, add, name);
+      if (element.text?.paragraphs.some(({ runs }) => runs.some((run) => isSlideLink(run.hyperlink)))) add('slideLink');
       return;
     case 'table':
       if (isTableTooLarge(element)) add('table', name);
@@ -60,6 +63,11 @@ function addElement(element: SlideElement, add: Add): void {
   }
 }
 
+/** Links to slides and the navigation buttons of a slide show have no URL. */
+function isSlideLink(link: string | undefined): boolean {
+  return /^(?:slide|action):/.test(link ?? '');
+}
+
 const PASSTHROUGH_KINDS = {
   chart: 'chart',
   smartart: 'diagram',
@@ -68,9 +76,10 @@ const PASSTHROUGH_KINDS = {
   unknown: 'element',
 } as const;
 
-/** Pages only support plain colors and pictures. */
+/** Gradients that follow the outline of the shape become round ones. */
 function addFill(fill: Fill, add: Add, name?: string): void {
-  if (fill.type === 'gradient') add('gradient', name);
+  if (fill.type === 'pattern') add('pattern', name);
+  if (fill.type === 'gradient' && (fill.path === 'rect' || fill.path === 'shape')) add('gradient', name);
 }
 
 export function isSupportedPicture(bytes: Uint8Array | undefined): boolean {

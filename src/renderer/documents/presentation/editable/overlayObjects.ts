@@ -39,11 +39,22 @@ export interface OverlayStroke {
   strokeUniform: boolean;
 }
 
+/** In pixels from the top left corner of the object's bounding box. */
+export type OverlayGradient = {
+  colorStops: { offset: number; color: string }[];
+  offsetX: number;
+  offsetY: number;
+  gradientUnits: 'pixels';
+} & (
+  | { type: 'linear'; coords: Record<'x1' | 'y1' | 'x2' | 'y2', number> }
+  | { type: 'radial'; coords: Record<'x1' | 'y1' | 'r1' | 'x2' | 'y2' | 'r2', number> }
+);
+
 export interface OverlayPath extends PlacedObject, OverlayStroke {
   type: 'path';
   /** SVG path commands, each as a letter and its coordinates. */
   path: (string | number)[][];
-  fill: string;
+  fill: string | OverlayGradient;
   shadow?: OverlayShadow;
 }
 

@@ -3,8 +3,8 @@ import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overla
 import type { ImageFill, PictureAdjustments, Sides } from '../model/appearance.ts';
 import type { PictureElement, ShapeElement } from '../model/elements.ts';
 import type { ImportedPicture, OverlayPath, OverlayShadow, PictureTreatment } from './overlayObjects.ts';
-import type { PlacedBox } from './placement.ts';
-import { overlayShadow, parsePathCommands, rounded, shapeOutline, shapePaths } from './shapeObjects.ts';
+import { type PlacedBox, pointOnBox, rounded } from './placement.ts';
+import { overlayShadow, parsePathCommands, shapeOutline, shapePaths } from './shapeObjects.ts';
 
 type UnnamedPicture = Omit<ImportedPicture, 'id'>;
 
@@ -78,9 +78,11 @@ interface PictureLook {
 }
 
 function placedPicture(
-  { x, y, w, h, angle, flipH, flipV }: PlacedBox,
-  { mediaRef, opacity = 1, treatment, shadow, crop, outline }: PictureLook,
+  box: PlacedBox,
+  { mediaRef, opacity = 1, treatment, shadow, crop: insets, outline }: PictureLook,
 ): UnnamedPicture {
+  const { x, y, w, h, angle, flipH, flipV } = coveredBox(box, insets);
+  const crop = insets && mapSides(insets, (inset) => Math.max(0, inset));
   // A PDF would cut the shadow off at the mask.
   const isMask = !treatment && !shadow;
   return {
@@ -101,6 +103,20 @@ function placedPicture(
     ...(outline && isMask && { mask: maskOf(outline, { w, h }) }),
     ...((treatment || (outline && !isMask)) && { treatment: { ...treatment, ...(outline && { outline }) } }),
   };
+}
+
+/** With negative insets, the picture is smaller than its frame. */
+function coveredBox(box: PlacedBox, insets: Sides | undefined): PlacedBox {
+  if (!insets || Object.values(insets).every((inset) => inset >= 0)) return box;
+  const { l, t, r, b } = mapSides(insets, (inset) => Math.max(0, -inset));
+  const [w, h] = [box.w / (1 - insets.l - insets.r), box.h / (1 - insets.t - insets.b)];
+  const center = pointOnBox(box, ((l - r) * w) / 2, ((t - b) * h) / 2);
+  const size = { w: box.w - (l + r) * w, h: box.h - (t + b) * h };
+  return { ...box, ...size, x: center.x - size.w / 2, y: center.y - size.h / 2 };
+}
+
+function mapSides({ l, t, r, b }: Sides, change: (inset: number) => number): Sides {
+  return { l: change(l), t: change(t), r: change(r), b: change(b) };
 }
 
 function maskOf(outline: string, { w, h }: Pick<PlacedBox, 'w' | 'h'>): string {

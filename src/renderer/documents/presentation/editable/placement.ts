@@ -38,6 +38,11 @@ export function elementPlacement(
   };
 }
 
+export function rounded(value: number): number {
+  // JSON can't store -0, so the object would look changed after loading.
+  return Math.round(value * 100) / 100 + 0;
+}
+
 /** Applies the box's flips and rotation to a point given relative to its center. */
 export function pointOnBox({ x, y, w, h, angle, flipH, flipV }: PlacedBox, dx: number, dy: number) {
   const rotated = rotate(flipH ? -dx : dx, flipV ? -dy : dy, angle);

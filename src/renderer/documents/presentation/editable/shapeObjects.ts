@@ -1,21 +1,15 @@
 import { SLIDE_DRAFT_DASHES } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
 import type { PathCommand } from '../geometry/pathCommands.ts';
 import { PATH_POINTS } from '../geometry/pathCommands.ts';
-import { presetGeometry } from '../geometry/presetGeometry.ts';
-import type { LineStyle, ShadowEffect } from '../model/appearance.ts';
+import { type PresetPath, presetGeometry } from '../geometry/presetGeometry.ts';
+import type { Fill, LineStyle, ShadowEffect } from '../model/appearance.ts';
 import type { ShapeElement } from '../model/elements.ts';
 import { partColor, singleFillColor } from './fillColors.ts';
+import { overlayGradient } from './gradientFills.ts';
 import { lineEndPaths } from './lineEnds.ts';
 import type { OverlayPath, OverlayShadow, OverlayStroke } from './overlayObjects.ts';
 import { pathBounds } from './pathBounds.ts';
-import { type PlacedBox, pointOnBox } from './placement.ts';
-
-/** One drawn part of a shape, in pixels from the top left corner of its box. */
-interface DrawnPath {
-  commands: PathCommand[];
-  fill: string;
-  hasStroke: boolean;
-}
+import { type PlacedBox, pointOnBox, rounded } from './placement.ts';
 
 /** In pixels. */
 const FARTHEST = 1_000_000;
@@ -40,15 +34,14 @@ type ShapeLook = Pick<ShapeElement, 'fill' | 'stroke' | 'shadow' | 'presetGeomet
 
 /** Returns the paths in z-order, none for an invisible shape. */
 export function shapePaths(shape: ShapeLook, box: PlacedBox, scale: number): Omit<OverlayPath, 'id'>[] {
-  const { color = TRANSPARENT } = singleFillColor(shape.fill, { keepAlpha: true });
+  const { color } = singleFillColor(shape.fill, { keepAlpha: true });
   const stroke = overlayStroke(shape.stroke, scale);
-  const shadow = color === TRANSPARENT ? undefined : overlayShadow(shape.shadow, scale);
-  const drawn = mergeEqualParts(drawShape(shape, box, color)).filter(
-    ({ fill, hasStroke }) => fill !== TRANSPARENT || (hasStroke && stroke.stroke),
-  );
+  const shadow = color && overlayShadow(shape.shadow, scale);
+  const parts = drawShape(shape, box).map((part) => (color ? part : { ...part, fill: 'none' as const }));
+  const drawn = mergeEqualParts(parts).filter(({ fill, hasStroke }) => fill !== 'none' || (hasStroke && stroke.stroke));
   const paths = drawn.map(({ commands, fill, hasStroke }, index) => ({
     ...placePath(commands, box),
-    fill,
+    fill: partFill({ commands, fill }, shape.fill, box),
     ...(hasStroke ? stroke : NO_STROKE),
     ...(index === 0 && shadow && { shadow }),
   }));
@@ -58,17 +51,34 @@ export function shapePaths(shape: ShapeLook, box: PlacedBox, scale: number): Omi
   return [...paths, ...ends.map((commands) => ({ ...placePath(commands, box), fill, ...NO_STROKE }))];
 }
 
+function partFill(
+  { commands, fill: part }: Pick<PresetPath, 'commands' | 'fill'>,
+  fill: Fill | undefined,
+  box: PlacedBox,
+) {
+  if (fill?.type === 'gradient' && fill.stops.length > 1 && part !== 'none')
+    return overlayGradient(fill, part, { shape: box, drawn: pathBounds(commands) });
+  return partColor(singleFillColor(fill, { keepAlpha: true }).color ?? TRANSPARENT, part);
+}
+
+/** Returns a transparent rectangle that can be clicked. */
+export function invisibleArea(box: PlacedBox): Omit<OverlayPath, 'id'> {
+  const [{ commands } = { commands: [] }] = drawShape({}, box);
+  return { ...placePath(commands, box), fill: TRANSPARENT, ...NO_STROKE };
+}
+
 /** Returns the filled area as SVG path data, from the top left corner of the box. Undefined for a rectangle. */
 export function shapeOutline(shape: ShapeLook, box: PlacedBox): string | undefined {
   if (!shape.customGeometry && (shape.presetGeometry ?? 'rect') === 'rect') return undefined;
-  const filled = drawShape(shape, box, '#000000').filter(({ fill }) => fill !== TRANSPARENT);
+  const filled = drawShape(shape, box).filter(({ fill }) => fill !== 'none');
   const commands = filled.flatMap((part) => part.commands);
   return commands
     .map(({ op, points }) => [op, ...points.flatMap(({ x, y }) => [rounded(x), rounded(y)])].join(' '))
     .join(' ');
 }
 
-function drawShape(shape: ShapeLook, { w, h }: PlacedBox, color: string): DrawnPath[] {
+/** Returns the parts in pixels from the top left corner of the box. */
+function drawShape(shape: ShapeLook, { w, h }: PlacedBox): PresetPath[] {
   const { path, fillPath, strokePath } = shape.customGeometry ?? {};
   if (path || fillPath || strokePath) {
     const scaled = (text = '') =>
@@ -76,25 +86,21 @@ function drawShape(shape: ShapeLook, { w, h }: PlacedBox, color: string): DrawnP
         op,
         points: points.map(({ x, y }) => ({ x: x * w, y: y * h })),
       }));
-    const parts = [
-      { commands: scaled(fillPath), fill: color, hasStroke: false },
-      { commands: scaled(path), fill: color, hasStroke: true },
-      { commands: scaled(strokePath), fill: TRANSPARENT, hasStroke: true },
+    const parts: PresetPath[] = [
+      { commands: scaled(fillPath), fill: 'norm', hasStroke: false },
+      { commands: scaled(path), fill: 'norm', hasStroke: true },
+      { commands: scaled(strokePath), fill: 'none', hasStroke: true },
     ];
     return parts.filter(({ commands }) => commands.length > 0);
   }
   const geometry = presetGeometry(shape.presetGeometry ?? 'rect', { w, h }, shape.adjust);
   const outline = geometry ?? presetGeometry('rect', { w, h });
-  return (outline?.paths ?? []).map(({ commands, fill, hasStroke }) => ({
-    commands,
-    fill: color === TRANSPARENT ? color : partColor(color, fill),
-    hasStroke,
-  }));
+  return outline?.paths ?? [];
 }
 
 /** Joins neighboring parts of the same style, so that the shape becomes as few objects as possible. */
-function mergeEqualParts(parts: readonly DrawnPath[]): DrawnPath[] {
-  const merged: DrawnPath[] = [];
+function mergeEqualParts(parts: readonly PresetPath[]): PresetPath[] {
+  const merged: PresetPath[] = [];
   for (const part of parts) {
     const last = merged.at(-1);
     if (last && last.fill === part.fill && last.hasStroke === part.hasStroke) last.commands.push(...part.commands);
@@ -127,11 +133,6 @@ function placePath(drawn: readonly PathCommand[], box: PlacedBox) {
 /** Clamps coordinates: damaged files contain numbers that the canvas can't draw. */
 function near(value: number): number {
   return Math.max(-FARTHEST, Math.min(FARTHEST, value));
-}
-
-export function rounded(value: number): number {
-  // JSON can't store -0, so the object would look changed after loading.
-  return Math.round(value * 100) / 100 + 0;
 }
 
 export function overlayStroke(line: LineStyle | undefined, scale: number): OverlayStroke {

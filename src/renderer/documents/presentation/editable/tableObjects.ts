@@ -11,8 +11,8 @@ import type { Fill } from '../model/appearance.ts';
 import type { TableCell, TableElement } from '../model/table.ts';
 import { opaqueColor, singleFillColor } from './fillColors.ts';
 import type { OverlayTable } from './overlayObjects.ts';
-import type { PlacedBox } from './placement.ts';
-import { rounded } from './shapeObjects.ts';
+import { type PlacedBox, rounded } from './placement.ts';
+
 import { pageFontFamily } from './textObjects.ts';
 
 const POINT = 12_700;

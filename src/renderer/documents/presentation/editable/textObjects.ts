@@ -8,8 +8,9 @@ import type { TextBody, TextParagraph, TextRun } from '../model/text.ts';
 import { hasEastAsianScript } from '../text/scripts.ts';
 import { bulletTexts } from './bulletTexts.ts';
 import type { OverlayText, OverlayTextStyle, TextStyleRange } from './overlayObjects.ts';
-import { type PlacedBox, pointOnBox } from './placement.ts';
-import { rounded } from './shapeObjects.ts';
+import { type PlacedBox, pointOnBox, rounded } from './placement.ts';
+
+import { replaceTabs } from './tabs.ts';
 import { estimateLineCount, estimateTextWidth } from './textMetrics.ts';
 
 /** The line height at 100 percent in drawing pages and in presentations, as a multiple of the font size. */
@@ -19,6 +20,9 @@ const POINT = 12_700;
 const DEFAULT_SIZE_PT = 18;
 /** In pixels. A damaged file may set the font size to 0, and we divide by it. */
 const MIN_SIZE = 1;
+/** Texts are only shrunk if they are clearly too high, because their height is an estimate. */
+const OVERFLOW = 1.2;
+const SMALLEST_SCALE = 0.25;
 const SERIF = /times|georgia|garamond|cambria|palatino|book|roman|serif|batang|바탕|명조|mincho|song|ming/i;
 
 /** A text with the index of a style for each character. */
@@ -31,10 +35,10 @@ interface StyledText {
 
 /** Returns undefined if there is no visible text. */
 export function textObject(shape: ShapeElement, box: PlacedBox, scale: number): Omit<OverlayText, 'id'> | undefined {
-  const body = shape.text;
-  const isEmpty = body?.paragraphs.every(({ runs }) => runs.every(({ text }) => !text.trim())) ?? true;
-  if (!body || isEmpty) return undefined;
-  const frame = textFrame(shape, body, box, scale);
+  const isEmpty = shape.text?.paragraphs.every(({ runs }) => runs.every(({ text }) => !text.trim())) ?? true;
+  if (!shape.text || isEmpty) return undefined;
+  const frame = textFrame(shape, shape.text, box, scale);
+  const body = shrinkToFit(shape.text, { width: frame.width / scale, height: frame.height / scale });
   const styled = styleText(body, scale);
   const main = mainStyle(styled);
   const fontSize = main.fontSize;
@@ -64,6 +68,27 @@ export function textObject(shape: ShapeElement, box: PlacedBox, scale: number): 
     styles: textStyleRanges(styled.text, styled.styleKeys, new Map(styled.styles.entries()), main),
     ...(styled.links.length > 0 && { sornLinks: styled.links }),
   };
+}
+
+/**
+ * PowerPoint stores how much it has shrunk a text. Other programs leave that to the reader, and the text would cover the
+ * objects below. `frame` is in EMU.
+ */
+function shrinkToFit(body: TextBody, frame: { width: number; height: number }): TextBody {
+  if (body.autofit !== 'shrink' || body.fontScale || !body.wrap) return body;
+  let fontScale = 1;
+  while (fontScale > SMALLEST_SCALE && estimateHeight(body, fontScale, frame.width) > frame.height * OVERFLOW)
+    fontScale *= 0.95;
+  return fontScale === 1 ? body : { ...body, fontScale };
+}
+
+function estimateHeight({ paragraphs }: TextBody, fontScale: number, width: number): number {
+  const heights = paragraphs.map(({ runs, marL = 0, lineHeight = 100 }) => {
+    const fontSize = Math.max(...runs.map((run) => run.fontSize ?? DEFAULT_SIZE_PT), MIN_SIZE) * fontScale * POINT;
+    const lines = estimateLineCount(runs.map(({ text }) => text).join(''), fontSize, Math.max(fontSize, width - marL));
+    return (lines * fontSize * SLIDE_LINE * lineHeight) / 100;
+  });
+  return heights.reduce((sum, height) => sum + height, 0);
 }
 
 /** Chinese and Japanese have no spaces to break at. */
@@ -118,7 +143,7 @@ function styleText(body: TextBody, scale: number): StyledText {
     const bulletColor = paragraph.bullet?.color;
     if (lead)
       add(lead, { ...runStyle(first, body, scale), underline: false, ...(bulletColor && { fill: bulletColor }) });
-    for (const run of paragraph.runs) {
+    for (const run of replaceTabs(paragraph)) {
       const shown = run.cap === 'all' || run.cap === 'small' ? run.text.toUpperCase() : run.text;
       // Links to other slides have no URL and are left out.
       if (isSafeLink(run.hyperlink)) addLink(links, { text: shown, start: text.length, url: run.hyperlink });
