@@ -46,17 +46,21 @@ async function openPhoto(): Promise<{ cloud: LocalCloud; program: Program; page:
   return { cloud, program, page, assetId: saved.assetId };
 }
 
+async function startEdit(page: Page, x: number, request: string): Promise<void> {
+  const box = await boxWhenStill(page.getByLabel('선택 영역'));
+  const top = box.y + box.height * 0.4;
+  await page.mouse.move(box.x + box.width * x, top);
+  await page.mouse.down();
+  await page.mouse.move(box.x + box.width * x, top + box.height * 0.2, { steps: 5 });
+  await page.mouse.up();
+  await page.getByLabel('요청: 영역 1').fill(request);
+  await button(page, '영역 편집').last().click();
+}
+
 test('changes only the selected areas of a sideways photo in two edits, and hides both again', async () => {
   const { cloud, program, page, assetId } = await openPhoto();
   const editAt = async (x: number, request: string) => {
-    const box = await boxWhenStill(page.getByLabel('선택 영역'));
-    const top = box.y + box.height * 0.4;
-    await page.mouse.move(box.x + box.width * x, top);
-    await page.mouse.down();
-    await page.mouse.move(box.x + box.width * x, top + box.height * 0.2, { steps: 5 });
-    await page.mouse.up();
-    await page.getByLabel('요청: 영역 1').fill(request);
-    await button(page, '영역 편집').last().click();
+    await startEdit(page, x, request);
     await button(page, '계속 편집').click(SOON);
   };
   await editAt(0.25, '초록색 벽');
@@ -145,4 +149,17 @@ test('keeps people and a sketch after quitting, sends them with the request, and
   await expect.poll(() => chosen.evaluateAll((all) => all.map((one) => Object(one).value)), SOON).toContain('left');
   await button(again, '스케치').click();
   await button(again, '스케치 모두 지우기').click();
+});
+
+test('does not offer an edit again that finished while the page was closed', async () => {
+  const { cloud, program, page } = await openPhoto();
+  await startEdit(page, 0.25, '초록색 벽');
+  await page.getByText('요청 접수됨').or(page.getByText('생성 중')).or(button(page, '요청 수정')).first().waitFor(SOON);
+  await program.quit();
+
+  const [, next] = await openProgram({ cloud, profile: program.profile });
+  await next.evaluate(() => location.assign('#/ai/detailEdit'));
+  await button(next, '레이어 숨기기').waitFor(SOON);
+  await expect.poll(() => next.getByLabel('요청: 영역 1').count(), SOON).toBe(0);
+  expect(await button(next, '영역 편집').last().isDisabled()).toBe(true);
 });

@@ -1,6 +1,5 @@
 /** Shows the result of an edit: the layers of the picture, and a comparison with the source. */
 import { Check, Frame } from 'lucide-react';
-import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { layersOf } from '../../../shared/layers/layerStack.ts';
@@ -18,8 +17,8 @@ import { usePicture } from '../kit/viewer/usePicture.ts';
 import { LayerList } from '../layers/LayerList.tsx';
 import { aiJobs } from '../run/jobs.ts';
 import styles from './Regions.module.css';
-import { findSourceNode } from './startRegionEdit.ts';
-import { areasKey, changeAreas, markDone, startNextEdit } from './useAreas.ts';
+import { findLayerOfJob, findSourceNode } from './startRegionEdit.ts';
+import { areasKey, changeAreas, startNextEdit } from './useAreas.ts';
 import { useNode } from './useNode.ts';
 
 export function LayerResult({ session, ...result }: ToolResult & { session: ToolSession }) {
@@ -29,17 +28,13 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   /** False for a result of the history, which doesn't belong to the areas on this page. */
   const isNew = shown?.kind === 'run';
   const node = useNode(board.session, source?.nodeId ?? null);
-  const layer = node && layersOf(node)?.layers.find(({ layerId }) => layerId === `layer_${result.jobId}`);
   // A job is acknowledged once its layer is saved, or if no layer can be created.
   const isSettled = useStore(aiJobs.store, ({ jobs }) => !jobs.has(result.jobId ?? ''));
-  const isLayer = Boolean(layer) && node !== null;
-  const shownId = isLayer ? String(pictureOf(node).assetId) : isSettled ? result.assetId : null;
+  const isLayer = findLayerOfJob(node, result.jobId) !== null;
+  const shownId = node && isLayer ? String(pictureOf(node).assetId) : isSettled ? result.assetId : null;
   const assets = assetsOfBoard(result.boardId);
   const after = usePicture(assets, shownId);
   const before = usePicture(assetsOfBoard(result.source?.boardId), result.source?.assetId ?? null);
-  useEffect(() => {
-    if (isLayer && isNew) markDone(key);
-  }, [isLayer, isNew, key]);
 
   if (!shownId) {
     return (

@@ -14,7 +14,7 @@ import { failureText } from '../run/failures.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
-import { type Areas, listAreas } from './areas.ts';
+import { type Areas, listAreas, NO_AREAS } from './areas.ts';
 import { AtmosphereFields } from './atmospheres/AtmosphereFields.tsx';
 import { LayerResult, PictureLayers } from './LayerResult.tsx';
 import { RegionStage } from './RegionStage.tsx';
@@ -25,11 +25,12 @@ import {
   readRegionSettings,
   wholePictureRequests,
 } from './regionSettings.ts';
-import { PICTURE_LOCKED, startRegionEdit } from './startRegionEdit.ts';
+import { findLayerOfJob, PICTURE_LOCKED, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
-import { areasKey, changeAreas, isDone, startNextEdit, useAreas } from './useAreas.ts';
+import { areasKey, changeAreas, markSent, startNextEdit, useAreas } from './useAreas.ts';
 import { useAreasDraft } from './useAreasDraft.ts';
 import { useCurrentSource } from './useCurrentSource.ts';
+import { useNode } from './useNode.ts';
 
 /** Changes selected areas of a picture. Each edit becomes a layer. */
 export default function RegionEditPage({ params }: PageProps) {
@@ -38,24 +39,29 @@ export default function RegionEditPage({ params }: PageProps) {
   const { source, picture, shown } = session;
   const board = session.board.session;
   const settings = readRegionSettings(session.settings);
-  const change = (changes: Partial<RegionSettings>) =>
-    session.change({ settings: cloneBoardRecord({ ...settings, ...changes }) });
   const key = areasKey(session);
   const areas = useAreas(key);
+  const change = (changes: Partial<RegionSettings>) => {
+    if (areas.jobId) changeAreas(key, (unchanged) => unchanged);
+    session.change({ settings: cloneBoardRecord({ ...settings, ...changes }) });
+  };
+  const node = useNode(board, source?.nodeId ?? null);
+  const isLayer = findLayerOfJob(node, areas.jobId) !== null;
   const list = listAreas(areas);
   const analysis = useAnalysis(board, source);
   const domain = classifySceneFromAnalysisItems(analysis.items) ?? settings.domain;
   const image = picture instanceof HTMLImageElement ? picture : null;
   const size = image && { width: image.naturalWidth, height: image.naturalHeight };
-  // Prepares the page for the next edit. The last edit is already a layer and must not be requested again.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the page opens
+  // Prepares the page for the next edit. The last edit is already a layer and must not be requested again. The user may
+  // have left the page or quit before it was finished.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when an edit is found to be finished
   useEffect(() => {
-    if (!shown && isDone(key)) startNextEdit(session);
-  }, []);
+    if (!shown && isLayer) startNextEdit(session);
+  }, [isLayer, key]);
   // Keeps the board up to date, so that the list also contains layers of other users.
   useEffect(() => board?.show(), [board]);
   useCurrentSource(session);
-  useAreasDraft(session, areas, image, settings);
+  const removeDraft = useAreasDraft(session, isLayer ? NO_AREAS : areas, image, settings);
 
   async function run(): Promise<void> {
     if (!source || !size || !board) return;
@@ -65,8 +71,9 @@ export default function RegionEditPage({ params }: PageProps) {
       const started = await session.whileStarting(() => startRegionEdit(board, source, edit));
       if (!started) return;
       const edited = { ...source, nodeId: started.nodeId, boardId: board.boardId };
-      // A picture from this computer is on the board now. Its areas are needed to change the request.
-      if (!source.nodeId) changeAreas(pictureKey(edited), () => areas);
+      const editedKey = areasKey({ source: edited, version: session.versions?.[pictureKey(edited)] });
+      markSent(areas, started.jobId, { from: key, to: editedKey });
+      if (editedKey !== key) removeDraft();
       session.change({ source: edited, shown: { kind: 'run', jobId: started.jobId, boardId: board.boardId, source } });
     } catch (error) {
       console.warn('[ai] a region edit could not be started:', messageOf(error));

@@ -39,6 +39,8 @@ export interface Areas extends Marks {
   facts: Readonly<Record<string, AreaFacts>>;
   /** The id of an area, or `SKETCH` while the user is sketching. */
   activeId: string | null;
+  /** The run that was started with these areas. Null if they were changed since. */
+  jobId: string | null;
   past: readonly Marks[];
   future: readonly Marks[];
 }
@@ -58,7 +60,15 @@ const NO_FACTS: AreaFacts = { label: '', prompt: '', reference: null, item: null
 /** Limits the history, because it keeps the mask pictures of detected items in memory. */
 const MOST_STEPS = 200;
 
-export const NO_AREAS: Areas = { selections: [], sketch: [], facts: {}, activeId: null, past: [], future: [] };
+export const NO_AREAS: Areas = {
+  selections: [],
+  sketch: [],
+  facts: {},
+  activeId: null,
+  jobId: null,
+  past: [],
+  future: [],
+};
 
 export function listAreas({ selections, facts }: Areas): Area[] {
   return selections.map((selection, index) => ({

@@ -2,7 +2,7 @@
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { FULL_RESULT_RATIO, layersOf, type SizeChoice } from '../../../shared/layers/layerStack.ts';
+import { FULL_RESULT_RATIO, type Layer, layersOf, type SizeChoice } from '../../../shared/layers/layerStack.ts';
 import type { Box } from '../../../shared/vision/boxGeometryHelper.ts';
 import { imageNodeSize, newPicture } from '../../board/nodes/picture/newPicture.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -132,6 +132,12 @@ export function findSourceNode({ board }: BoardSession, { nodeId, assetId }: Sou
   const shows = (node: BoardNode) =>
     pictureOf(node).assetId === assetId || layersOf(node)?.base.sourceAssetId === assetId;
   return nodes.find(({ id }) => id === nodeId) ?? nodes.find(shows) ?? null;
+}
+
+/** Finds the layer that a run has added to its picture. */
+export function findLayerOfJob(node: BoardNode | null, jobId: string | null): Layer | null {
+  const layers = node && jobId ? layersOf(node)?.layers : null;
+  return layers?.find(({ layerId }) => layerId === `layer_${jobId}`) ?? null;
 }
 
 async function addSourceNode(session: BoardSession, source: SourcePicture, size: Size): Promise<BoardNode> {

@@ -10,17 +10,11 @@ import { marksId } from '../kit/page/usePictureDraft.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { type Areas, activeAreaOf, drawInArea, NO_AREAS, redoStep, replaceMarks, undoStep } from './areas.ts';
 
-interface AreasEdit {
-  areas: Areas;
-  /** True if the areas have become a layer and were not changed since. */
-  isDone: boolean;
-}
-
 /** Areas contain mask pictures, so only those of the latest pictures stay in memory. */
 const MOST_PICTURES = 6;
 
 /** Keyed by `areasKey`. An outline can arrive after the user has opened another picture, which must keep its own areas. */
-const edits = createStore<ReadonlyMap<string, AreasEdit>>(() => new Map());
+const edits = createStore<ReadonlyMap<string, Areas>>(() => new Map());
 
 export function areasKey({ source, version }: Pick<ToolSession, 'source' | 'version'>): string {
   return marksId(pictureKey(source), version);
@@ -29,27 +23,35 @@ export function areasKey({ source, version }: Pick<ToolSession, 'source' | 'vers
 /** The areas in memory, for `usePictureDraft`. */
 export const storedAreas = {
   has: (key: string) => edits.getState().has(key),
-  add: (key: string, { selections, sketch, facts }: Areas) =>
-    changeAreas(key, (before) => {
-      const areas = replaceMarks(before, { selections, sketch }, facts);
-      return before === NO_AREAS ? { ...areas, past: [] } : areas;
-    }),
+  add: (key: string, { selections, sketch, facts, jobId }: Areas) => {
+    const before = areasOf(key);
+    const areas = replaceMarks(before, { selections, sketch }, facts);
+    storeAreas(key, { ...areas, jobId, ...(before === NO_AREAS && { past: [] }) });
+  },
 };
 
 export function changeAreas(key: string, change: (areas: Areas) => Areas): void {
-  const before = edits.getState();
-  const others = [...before].filter(([other, { isDone }]) => other !== key && !isDone).slice(1 - MOST_PICTURES);
-  const areas = change(before.get(key)?.areas ?? NO_AREAS);
-  edits.setState(new Map([...others, [key, { areas, isDone: false }]]), true);
+  const areas = change(areasOf(key));
+  storeAreas(key, areas.jobId ? { ...areas, jobId: null } : areas);
 }
 
-export function markDone(key: string): void {
-  const edit = edits.getState().get(key);
-  if (edit) edits.setState(new Map(edits.getState()).set(key, { ...edit, isDone: true }), true);
+/**
+ * Remembers the run that was started with the areas. If the picture was added to the board for this, its areas move to
+ * the new key: the user needs them to change the request.
+ */
+export function markSent(areas: Areas, jobId: string, { from, to }: { from: string; to: string }): void {
+  const current = areasOf(from);
+  if (from !== to) storeAreas(from, NO_AREAS);
+  // Changes that were made while the run was starting are not part of it.
+  storeAreas(to, current === areas ? { ...areas, jobId } : current);
 }
 
-export const useIsDone = (key: string) => useStore(edits, (state) => state.get(key)?.isDone ?? false);
-export const isDone = (key: string) => edits.getState().get(key)?.isDone ?? false;
+const areasOf = (key: string) => edits.getState().get(key) ?? NO_AREAS;
+
+function storeAreas(key: string, areas: Areas): void {
+  const others = [...edits.getState()].filter(([other]) => other !== key).slice(1 - MOST_PICTURES);
+  edits.setState(new Map([...others, [key, areas]]), true);
+}
 
 /** Keeps the quality and the references for the next edit. */
 export function startNextEdit(session: ToolSession): void {
@@ -61,7 +63,7 @@ export function startNextEdit(session: ToolSession): void {
 export const newAreaId = () => `area_${crypto.randomUUID()}`;
 
 export function useAreas(key: string): Areas {
-  return useStore(edits, (state) => state.get(key)?.areas ?? NO_AREAS);
+  return useStore(edits, (state) => state.get(key) ?? NO_AREAS);
 }
 
 /** Connects the mask editor to the active area. */

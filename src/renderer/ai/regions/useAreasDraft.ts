@@ -12,7 +12,7 @@ import type { ToolSession } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { type Areas, listAreas, NO_AREAS } from './areas.ts';
 import { type RegionSettings, readRegionSettings, type StoredArea } from './regionSettings.ts';
-import { areasKey, newAreaId, storedAreas, useIsDone } from './useAreas.ts';
+import { newAreaId, storedAreas } from './useAreas.ts';
 
 const LONGEST_SIDE = 2048;
 const drafts = createDrafts('ai-areas');
@@ -22,14 +22,13 @@ export function useAreasDraft(
   areas: Areas,
   picture: HTMLImageElement | null,
   settings: RegionSettings,
-): void {
-  const isDone = useIsDone(areasKey({ source, version }));
-  usePictureDraft<Areas>({
+): () => void {
+  return usePictureDraft<Areas>({
     drafts,
     key: picture ? pictureKey(source) : '',
     version,
     marks: areas,
-    isEmpty: isDone || (areas.selections.length === 0 && areas.sketch.length === 0),
+    isEmpty: areas.selections.length === 0 && areas.sketch.length === 0 && !areas.jobId,
     store: storedAreas,
     read: (saved) => readMarks(recordOf(saved)),
     write: async (marks) =>
@@ -53,7 +52,7 @@ async function recordOfMarks(areas: Areas, picture: Size): Promise<LooseRecord> 
       return { id, label, prompt, reference, item, figure, mask };
     }),
   );
-  return cloneBoardRecord({ areas: selections, sketch: areas.sketch });
+  return cloneBoardRecord({ areas: selections, sketch: areas.sketch, jobId: areas.jobId });
 }
 
 async function readMarks(saved: LooseRecord): Promise<Areas> {
@@ -62,7 +61,7 @@ async function readMarks(saved: LooseRecord): Promise<Areas> {
     const mask = textOf(recordOf(area).mask);
     return mask ? [await shapeOfMaskFile(new Blob([Uint8Array.fromBase64(mask)]))] : [];
   });
-  return marksOf(areas, await Promise.all(shapes), sketch);
+  return { ...marksOf(areas, await Promise.all(shapes), sketch), jobId: textOf(saved.jobId) || null };
 }
 
 /** The areas get new ids. Otherwise, undo would show earlier areas with the texts of these. */

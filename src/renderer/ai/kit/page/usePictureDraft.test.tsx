@@ -57,6 +57,8 @@ const loadModules = async () => ({
 });
 let modules: Awaited<ReturnType<typeof loadModules>>;
 let draw: (shape: MaskShape) => void;
+let markSent: (jobId: string) => void;
+let jobId: string | null;
 const picture = new Image();
 
 function useSession(toolId: string): ToolSession {
@@ -79,6 +81,8 @@ function AreasPage({ toolId }: { toolId: string }) {
   const areas = useAreas(key);
   useAreasDraft(session, areas, picture, readRegionSettings(session.settings));
   draw = (shape) => changeAreas(key, (before) => drawInArea(before, shape, newAreaId()));
+  markSent = (id) => modules.markSent(areas, id, { from: key, to: key });
+  jobId = areas.jobId;
   return String(modules.listAreas(areas).flatMap(({ shapes }) => widthsOf(shapes)));
 }
 
@@ -138,5 +142,20 @@ it.each(['detailEdit', 'erase', 'focusExtend'])('keeps the unfinished selections
     await page.open(assetId);
     expect(page.shown()).toBe(mask);
   }
+  await page.close();
+});
+
+it('remembers after a restart that the areas were sent, until they change', async () => {
+  let page = await openWindow('detailEdit');
+  await page.open('a');
+  await page.draw(1);
+  await act(async () => markSent('job'));
+  await page.close();
+
+  page = await openWindow('detailEdit');
+  await page.open('a');
+  expect(jobId).toBe('job');
+  await page.draw(2);
+  expect(jobId).toBe(null);
   await page.close();
 });

@@ -33,7 +33,8 @@ const openedResults = new Set<string>();
 /** The marks that were loaded. A draft that was not read yet must not be removed. */
 const loaded = new Set<string>();
 
-export function usePictureDraft<Marks>(options: PictureDraft<Marks>): void {
+/** Returns a function that removes the draft of this picture. */
+export function usePictureDraft<Marks>(options: PictureDraft<Marks>): () => void {
   const { drafts, key, version, marks, isEmpty, store, read, write, readResult } = options;
   const id = marksId(key, version);
   const scheduleSave = useDebouncedSave(key, SAVE_DELAY_MS);
@@ -70,4 +71,7 @@ export function usePictureDraft<Marks>(options: PictureDraft<Marks>): void {
       else if (loaded.has(id)) await draft.remove();
     });
   }, [id, marks, isEmpty, scheduleSave]);
+
+  // Replaces a save that is still waiting, which would write the draft again.
+  return () => scheduleSave(() => drafts.of(key).remove());
 }
