@@ -1,6 +1,7 @@
 /** Exports the document as a file on this computer. */
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { walkLayers } from '../../../shared/imageEditor/imageDocument.ts';
+import { withoutPictureExtension } from '../../board/nodes/picture/pictureFiles.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
@@ -23,7 +24,11 @@ export async function exportFile(document: EditorDocument, kind: ExportKind, nam
   try {
     const file = kind === 'psd' ? await exportPsd(document) : await pictureFile(document, kind);
     const source = { buffer: new Uint8Array(await file.arrayBuffer()) };
-    const saved = await saveDownload({ source, mimeType, defaultName: `${name}.${extension}` });
+    const saved = await saveDownload({
+      source,
+      mimeType,
+      defaultName: `${withoutPictureExtension(name)}.${extension}`,
+    });
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
     const hasText = [...walkLayers(document.state.getState().doc.layers)].some(({ type }) => type === 'text');
     if (saved.success && kind === 'psd' && hasText) notifyEditor('imageEditor:export.textsAsImages');

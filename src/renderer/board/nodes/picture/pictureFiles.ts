@@ -51,7 +51,11 @@ async function turnedPicture(assets: ReadableAssets, assetId: string, turns: Nod
 
 const EXTENSIONS: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/svg+xml': 'svg' };
 
+/** Keeps other dots, as in "Plan 2.1". */
+export function withoutPictureExtension(name: string): string {
+  return name.replace(/\.(png|jpe?g|webp|gif|bmp|avif|svg|psd)$/i, '');
+}
+
 function withExtension(name: string, type: string): string {
-  const base = name.replace(/\.(png|jpe?g|webp|gif|bmp|avif|svg)$/i, '');
-  return `${base}.${EXTENSIONS[type] ?? (type.replace(/^image\//, '') || 'png')}`;
+  return `${withoutPictureExtension(name)}.${EXTENSIONS[type] ?? (type.replace(/^image\//, '') || 'png')}`;
 }
