@@ -67,7 +67,14 @@ export function createOfficeFilesService({
   const api = createOfficeApi({ fetchImpl });
   const readPreview = (...[kind, bytes]: Parameters<typeof readOfficeFilePreview>) =>
     readOfficeFilePreview(kind, bytes, { jpegToPng, sheetPreview });
-  const intake = createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, convertSheet });
+  const intake = createOfficeFileIntake({
+    dialogs,
+    locale: application.locale,
+    api,
+    fetchImpl,
+    readPreview,
+    convertSheet,
+  });
   const openFiles = createOpenOfficeFiles({
     desktop,
     leases: repository.leases,

@@ -23,6 +23,7 @@ import {
 } from '../../../../shared/office/officeFiles.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { mainTexts } from '../../../locales/index.ts';
 import type { httpFetch } from '../../../utils/http.ts';
 import { isChosenFile } from '../../file/localFileAccess.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
@@ -41,6 +42,7 @@ export type ConvertLegacySheet = (sheet: {
 
 export interface IntakeParts {
   dialogs: Pick<Dialogs, 'open'>;
+  locale: string;
   api: OfficeApi;
   fetchImpl: typeof httpFetch;
   readPreview: ReadPreview;
@@ -66,14 +68,14 @@ export interface ReadDocument {
 type Created = { success: true; file: OfficeFileRecord; converted?: ConvertedSheet; hasMissingLinks?: boolean };
 type Answer<Channel extends keyof OfficeFilesCalls> = Promise<OfficeFilesCalls[Channel]['answer']>;
 
-const PICK_FILTERS = new Map([
-  ['document', { name: '한글·Word 문서', extensions: ['hwpx', 'hwp', 'docx'] }],
-  ['sheet', { name: '엑셀·CSV·ODS 파일', extensions: ['xlsx', 'xls', 'xlsm', 'ods', 'csv'] }],
-  ['slides', { name: 'PowerPoint 파일', extensions: ['pptx'] }],
-]);
+const PICK_EXTENSIONS = {
+  document: ['hwpx', 'hwp', 'docx'],
+  sheet: ['xlsx', 'xls', 'xlsm', 'ods', 'csv'],
+  slides: ['pptx'],
+};
 const EMPTY_PAGE: readonly PageBlock[] = [{ type: 'paragraph', props: {}, content: [], children: [] }];
 
-export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, convertSheet }: IntakeParts) {
+export function createOfficeFileIntake({ dialogs, locale, api, fetchImpl, readPreview, convertSheet }: IntakeParts) {
   /** Checks the content, and converts older spreadsheets. */
   async function read(givenName: string, content: Uint8Array | string): Promise<ReadDocument | OfficeFailure> {
     const sheetTitle = titleOfLegacySheet(givenName);
@@ -156,12 +158,13 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
 
   return {
     async importFile({ boardId, accept = 'document' }: LooseRecord): Answer<'office-files:import'> {
-      const filter = PICK_FILTERS.get(String(accept));
-      if (!isBoardId(boardId) || !filter) return invalid();
-      const [path] = await dialogs.open({ filters: [filter] });
+      if (!isBoardId(boardId) || !isPickKind(accept)) return invalid();
+      const extensions = PICK_EXTENSIONS[accept];
+      const { filters } = mainTexts(locale).office;
+      const [path] = await dialogs.open({ filters: [{ name: filters[accept], extensions }] });
       if (!path) return refusal('cancelled');
       const extension = files.extname(path).slice(1).toLowerCase();
-      if (!filter.extensions.includes(extension)) return refusal('office_unsupported_file');
+      if (!extensions.includes(extension)) return refusal('office_unsupported_file');
       return importPath(boardId, files.basename(path), path);
     },
 
@@ -204,6 +207,10 @@ function isName(value: unknown): value is string {
 
 function isContent(content: Uint8Array | string | OfficeFailure): content is Uint8Array | string {
   return typeof content === 'string' || content instanceof Uint8Array;
+}
+
+function isPickKind(accept: unknown): accept is keyof typeof PICK_EXTENSIONS {
+  return typeof accept === 'string' && Object.hasOwn(PICK_EXTENSIONS, accept);
 }
 
 function isSize(bytes: number): boolean {
