@@ -120,7 +120,7 @@ function Entry({ invitation, accept }: { invitation: Invitation; accept: () => P
       await (choice === 'accept' ? accept() : invitations.respond(invitation, false));
     } catch (error) {
       console.warn('[invitations] an answer did not arrive:', messageOf(error));
-      const message = invitation.organizationId ? teamRefusalText(error) : t('common:boardList.offlineHint');
+      const message = teamRefusalText(error);
       addToast({ type: 'error', title: t('inbox.answerFailed'), message, replaceKey: 'invitation-answer' });
     }
     setBusy(null);

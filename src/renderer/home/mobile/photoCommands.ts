@@ -98,7 +98,7 @@ function showOutcome(sending: Sending, uploads: readonly PhotoUpload[]): void {
       i18n.t(
         all.some(({ errorCode }) => errorCode === 'photo_board_in_use')
           ? 'phone:photos.boardInUse'
-          : 'common:boardList.offlineHint',
+          : 'common:boardList.retryHint',
       ),
     duration: 0,
     replaceKey: notice,

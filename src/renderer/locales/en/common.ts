@@ -56,6 +56,10 @@ const common: English<typeof korean> = {
     noteNode: 'Page',
     sheetNode: 'Sheet',
   },
+  filesNotAdded_one:
+    '{{count}} file wasn’t added, because the document couldn’t be opened for editing. Drop it again when it’s open.',
+  filesNotAdded_other:
+    '{{count}} files weren’t added, because the document couldn’t be opened for editing. Drop them again when it’s open.',
   editorToolbar: { label: 'Document tools' },
   topBar: {
     goHome: 'Home',
@@ -174,7 +178,7 @@ const common: English<typeof korean> = {
     trashed: 'Moved to trash.',
     undo: 'Undo',
     changeFailed: 'Couldn’t save this change',
-    offlineHint: 'Check your internet connection and try again.',
+    retryHint: 'Try again in a moment.',
     order: 'Sort by',
     orders: { edited: 'Last edited', opened: 'Last opened', name: 'Name', created: 'Date created' },
     layouts: { grid: 'Grid view', rows: 'List view' },
@@ -228,7 +232,7 @@ const common: English<typeof korean> = {
     saveConflict: {
       removeLocalCopyDone: 'Removed from this computer.',
       removeLocalCopyAlreadyGone: 'It was already removed from this computer.',
-      removeLocalCopyFailed: 'Couldn’t remove it. Check your internet connection and try again.',
+      removeLocalCopyFailed: 'Couldn’t remove it. Try again in a moment.',
     },
   },
   trashList: {
@@ -259,6 +263,7 @@ const common: English<typeof korean> = {
   },
   list: {
     loading: 'Loading',
+    opening: 'Opening',
     failed: 'Couldn’t load the list.',
   },
 };

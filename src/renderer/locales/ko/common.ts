@@ -55,6 +55,8 @@ const common = {
     noteNode: '페이지',
     sheetNode: '시트',
   },
+  filesNotAdded_other:
+    '문서를 편집할 수 없어 파일 {{count}}개를 추가하지 못했어요. 문서가 열리면 다시 끌어다 놓아 주세요.',
   editorToolbar: { label: '문서 도구' },
   topBar: {
     goHome: '홈으로',
@@ -172,7 +174,7 @@ const common = {
     trashed: '휴지통으로 옮겼어요.',
     undo: '되돌리기',
     changeFailed: '변경하지 못했어요',
-    offlineHint: '인터넷 연결을 확인하고 다시 시도해 주세요.',
+    retryHint: '잠시 뒤 다시 시도해 주세요.',
     order: '정렬',
     orders: { edited: '최근 수정순', opened: '최근 연 순', name: '이름순', created: '최근 만든 순' },
     layouts: { grid: '그리드로 보기', rows: '목록으로 보기' },
@@ -218,7 +220,7 @@ const common = {
     saveConflict: {
       removeLocalCopyDone: '이 컴퓨터에서 삭제했어요.',
       removeLocalCopyAlreadyGone: '이 컴퓨터에 이미 없어요.',
-      removeLocalCopyFailed: '삭제하지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+      removeLocalCopyFailed: '삭제하지 못했어요. 잠시 뒤 다시 시도해 주세요.',
     },
   },
   trashList: {
@@ -248,6 +250,7 @@ const common = {
   },
   list: {
     loading: '불러오는 중',
+    opening: '여는 중',
     failed: '목록을 불러오지 못했어요.',
   },
 };

@@ -1,4 +1,5 @@
 /** The team actions of the user, including their messages. */
+import type { ResourceNamespaceMap } from 'i18next';
 import type { TeamMember, TeamOrganization } from '../../../shared/channels/teamOrganization.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
@@ -8,24 +9,38 @@ import { removeWithoutNotice } from '../../project/ownRemovals.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import { closeTeamDialog, openTeamDialog, useTeamDialog } from './teamDialogState.ts';
 
-type Refusal =
-  'closeBoardsBeforeAccept' | 'exists' | 'notAllowed' | 'changed' | 'name' | 'noAccount' | 'busy' | 'other';
+type Refusal = keyof ResourceNamespaceMap['team']['refused'];
 
-/** The first matching pattern decides. */
-const REFUSALS: readonly [RegExp, Refusal][] = [
-  [/^team_invite_board_close_required$/, 'closeBoardsBeforeAccept'],
-  [/^team_member_exists$/, 'exists'],
-  [/^team_(permission_denied|owner_fixed)$/, 'notAllowed'],
-  [/^team_(name_invalid|organization_membership_input_invalid)$/, 'name'],
-  [/^team_invitee_unavailable$/, 'noAccount'],
-  [/^team_change_pending$/, 'busy'],
-  [/^team_.*_?(not_found|reused|stale)$/, 'changed'],
-];
+/** Codes that are missing here get a neutral text. */
+const REFUSALS: Readonly<Record<string, Refusal>> = {
+  team_invite_board_close_required: 'closeBoardsBeforeAccept',
+  team_member_exists: 'exists',
+  team_permission_denied: 'notAllowed',
+  team_owner_fixed: 'notAllowed',
+  team_name_invalid: 'name',
+  team_organization_membership_input_invalid: 'name',
+  team_invitee_unavailable: 'noAccount',
+  team_change_pending: 'busy',
+  team_not_found: 'changed',
+  invite_not_found: 'changed',
+  team_invite_not_found: 'changed',
+  team_member_not_found: 'changed',
+  team_transfer_not_found: 'changed',
+  team_external_access_not_found: 'changed',
+  team_board_not_found: 'changed',
+  team_folder_not_found: 'changed',
+  team_project_not_found: 'changed',
+  team_board_stale: 'changed',
+  team_request_reused: 'changed',
+  auth_session_unavailable: 'offline',
+  network_unavailable: 'offline',
+  paid_ai_server_timeout: 'offline',
+};
 
 /** Returns the message for a rejected change. Load the "team" texts first. */
 export function teamRefusalText(error: unknown): string {
   const code = codeOf(error) ?? messageOf(error);
-  const refusal = REFUSALS.find(([pattern]) => pattern.test(code))?.[1] ?? 'other';
+  const refusal = (Object.hasOwn(REFUSALS, code) && REFUSALS[code]) || 'other';
   return i18n.t(`team:refused.${refusal}`);
 }
 
