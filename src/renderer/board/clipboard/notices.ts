@@ -6,21 +6,37 @@ import { showBoardNotice } from '../canvas/notices.ts';
 
 const NOTICE_DELAY_MS = 1_000;
 
-/** The first matching pattern decides. */
-const PASTE_FAILURES: readonly [RegExp, TextKey][] = [
-  [/^board_read_only$/, 'canvas:notices.commit_failed'],
-  [/^board_asset_source_missing$/, 'canvas:paste.sourceGone'],
-  [/^board_not_found$|_forbidden$/, 'canvas:paste.notAllowed'],
-];
+type Failures = Readonly<Record<string, TextKey>>;
 
-const CUT_FAILURES: typeof PASTE_FAILURES = [
-  [/^board_cut_replaced$/, 'canvas:cut.replaced'],
-  [/^board_cut_changed$/, 'canvas:cut.changed'],
-  [/^board_read_only$|^board_not_found$|_forbidden$/, 'canvas:cut.notAllowed'],
-];
+const PASTE_FAILURES: Failures = {
+  board_read_only: 'canvas:notices.commit_failed',
+  board_asset_source_missing: 'canvas:paste.sourceGone',
+  board_not_found: 'canvas:paste.notAllowed',
+  markup_edit_forbidden: 'canvas:paste.notAllowed',
+  page_edit_forbidden: 'canvas:paste.notAllowed',
+  sheet_edit_forbidden: 'canvas:paste.notAllowed',
+  office_file_edit_forbidden: 'canvas:paste.notAllowed',
+  edit_forbidden: 'canvas:paste.notAllowed',
+  item_copy_unsent: 'canvas:paste.documentsUnsent',
+  auth_session_unavailable: 'canvas:paste.unreachable',
+  board_asset_materialize_response_uncertain: 'canvas:paste.unreachable',
+  board_asset_materialize_server_unavailable: 'canvas:paste.unreachable',
+  markup_server_timeout: 'canvas:paste.unreachable',
+  markup_server_unavailable: 'canvas:paste.unreachable',
+  network_unavailable: 'canvas:paste.unreachable',
+  paid_ai_server_timeout: 'canvas:paste.unreachable',
+};
+
+const CUT_FAILURES: Failures = {
+  board_cut_replaced: 'canvas:cut.replaced',
+  board_cut_changed: 'canvas:cut.changed',
+  board_closed: 'canvas:cut.notAllowed',
+  board_read_only: 'canvas:cut.notAllowed',
+  board_not_found: 'canvas:cut.notAllowed',
+};
 
 export function showPasteFailure(error: unknown): void {
-  const text = explain(error, PASTE_FAILURES, 'canvas:paste.unreachable');
+  const text = explain(error, PASTE_FAILURES, 'canvas:paste.failed');
   showBoardNotice(text, { type: 'error' });
 }
 
@@ -29,11 +45,10 @@ export function showCutFailure(error: unknown): void {
   showBoardNotice(text, { type: 'warning' });
 }
 
-function explain(error: unknown, failures: typeof PASTE_FAILURES, otherwise: TextKey): TextKey {
+function explain(error: unknown, failures: Failures, otherwise: TextKey): TextKey {
   const code = codeOf(error) ?? messageOf(error);
   console.warn('[board] nodes were not cut or pasted:', code);
-  const [, text] = failures.find(([pattern]) => pattern.test(code)) ?? [];
-  return text ?? otherwise;
+  return (Object.hasOwn(failures, code) && failures[code]) || otherwise;
 }
 
 /** Shows a notice if copying the files takes long. Returns the function that hides it. */

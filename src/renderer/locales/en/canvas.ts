@@ -263,7 +263,7 @@ const canvas: English<typeof korean> = {
   cut: {
     waiting: 'Cutting. Images from other people are being copied first.',
     onlyCopied:
-      'These items were copied, but not cut, because the server can’t be reached. They may contain images from other people.',
+      'These items were copied, but not cut, because some images of other people couldn’t be copied to your account.',
     replaced: 'The items weren’t cut because you copied something else. They’re still on the board.',
     changed: 'These items were copied, but not cut, because someone has just changed them. Cut them again.',
     notAllowed: 'These items were copied, but not cut, because you can no longer edit this board.',
@@ -271,8 +271,11 @@ const canvas: English<typeof korean> = {
   paste: {
     waiting: 'Pasting. Images and documents are being copied first.',
     unreachable: 'Couldn’t paste because the server can’t be reached. Check your internet connection and paste again.',
+    failed: 'Couldn’t paste. If this keeps happening, contact support.',
     sourceGone: 'Couldn’t paste. Some images were deleted from the other board, or are no longer shared with you.',
     notAllowed: 'Couldn’t paste because you can no longer edit this board.',
+    documentsUnsent:
+      'Couldn’t paste because a copied page or sheet has changes that aren’t uploaded yet. Open it to see why, then paste again.',
     cutReturned: 'The items you cut are back on their original board.',
   },
   missingLinks: {
