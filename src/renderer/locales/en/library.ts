@@ -185,7 +185,7 @@ const library: English<typeof korean> = {
     favoriteFailures: {
       favorites_limit_reached: 'You can have up to {{MAX_FAVORITES}} favorites.',
       favorites_item_unavailable: 'This material is no longer available.',
-      other: 'Couldn’t change your favorites. Check your internet connection and try again.',
+      other: 'Couldn’t change your favorites. Try again in a moment.',
     },
     favoritesImported: 'Favorites from this computer: {{imported}} added, {{skipped}} left out',
   },

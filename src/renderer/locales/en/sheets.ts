@@ -24,7 +24,7 @@ const sheets: English<typeof korean> = {
   unreachableDetail: 'Check your internet connection and try again.',
   changed: 'Changed {{date}}',
   changeFailed: 'Couldn’t save this change',
-  changeFailedDetail: 'Check your internet connection and try again.',
+  changeFailedDetail: 'Try again in a moment.',
   isLocked: 'Someone else is editing this sheet.',
   forbidden: 'You can only view this project.',
   leftUnsaved: 'This sheet isn’t saved online yet. Your changes stay on this computer until you open it again.',

@@ -179,7 +179,7 @@ const library = {
     favoriteFailures: {
       favorites_limit_reached: '즐겨찾기는 {{MAX_FAVORITES}}개까지 담을 수 있어요.',
       favorites_item_unavailable: '더 이상 제공되지 않는 자재예요.',
-      other: '즐겨찾기를 바꾸지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+      other: '즐겨찾기를 바꾸지 못했어요. 잠시 뒤 다시 시도해 주세요.',
     },
     favoritesImported: '이 컴퓨터에 있던 즐겨찾기를 가져왔어요: {{imported}}개 추가, {{skipped}}개 제외',
   },

@@ -21,7 +21,7 @@ const sheets = {
   unreachableDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
   changed: '{{date}}에 변경',
   changeFailed: '변경하지 못했어요',
-  changeFailedDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
+  changeFailedDetail: '잠시 뒤 다시 시도해 주세요.',
   isLocked: '지금 다른 사람이 이 시트를 편집하고 있어요.',
   forbidden: '이 프로젝트에서는 보기만 할 수 있어요.',
   leftUnsaved: '시트가 아직 온라인에 저장되지 않았어요. 다시 열 때까지 내용은 이 컴퓨터에 남아 있어요.',
