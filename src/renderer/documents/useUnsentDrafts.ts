@@ -1,14 +1,27 @@
 import { useEffect } from 'react';
 import { messageOf } from '../../shared/errors/codedError.ts';
-import { listDrafts } from '../platform/drafts/draftDatabase.ts';
+import { invokeMain } from '../bridge/index.ts';
+import { registerDraftSenders, sendDrafts } from '../platform/drafts/draftSenders.ts';
 
 const SEND_EVERY_MS = 30_000;
 
-/** The editors are loaded only if there is something to send. The keys are the kinds of the drafts. */
-const SENDERS: Readonly<Record<string, () => Promise<(id: string) => Promise<void>>>> = {
-  page: async () => (await import('./pages/state/index.ts')).pages.detail.sendDraft,
-  sheet: async () => (await import('./sheets/state/index.ts')).sheets.session.sendDraft,
-};
+/** The keys are the kinds of the drafts. */
+registerDraftSenders({
+  page: async () => ({
+    sendDraft: (await import('./pages/state/index.ts')).pages.detail.sendDraft,
+    async readProjectId(pageId) {
+      const answer = await invokeMain('pages:get', { pageId });
+      return answer.success ? (answer.page?.boardId ?? null) : null;
+    },
+  }),
+  sheet: async () => ({
+    sendDraft: (await import('./sheets/state/index.ts')).sheets.session.sendDraft,
+    async readProjectId(sheetId) {
+      const answer = await invokeMain('sheets:get', { sheetId });
+      return answer.success ? answer.sheet.boardId : null;
+    },
+  }),
+});
 
 /** Sends pages and sheets that were closed without a connection, so that colleagues don't wait for the next opening. */
 export function useUnsentDrafts(userId: string): void {
@@ -18,7 +31,7 @@ export function useUnsentDrafts(userId: string): void {
       if (isSending) return;
       isSending = true;
       try {
-        for (const [, kind, documentId] of await listDrafts(userId)) await (await SENDERS[kind]?.())?.(documentId);
+        await sendDrafts(userId);
       } catch (error) {
         console.warn('[documents] drafts could not be sent:', messageOf(error));
       } finally {

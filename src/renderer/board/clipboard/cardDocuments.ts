@@ -10,6 +10,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import { sendDrafts } from '../../platform/drafts/draftSenders.ts';
 import type { BoardClip } from './boardClip.ts';
 import { documentIdOf } from './prepareNodes.ts';
 
@@ -26,6 +27,9 @@ export async function copyCardDocuments(
   if (sourceBoardId === targetBoardId || !documentIds.length) return [...nodes];
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) throw codedError('not_authenticated');
+  // The server copies its own versions, so send the latest changes first.
+  const unsent = await sendDrafts(expectedUserId);
+  if (unsent.some(({ documentId }) => documentIds.includes(documentId))) throw codedError('item_copy_unsent');
   const documents = { expectedUserId, documentIds, sourceBoardId, targetBoardId };
   const request = JSON.stringify(documents);
   const key = unansweredKeys.get(request) ?? crypto.randomUUID();

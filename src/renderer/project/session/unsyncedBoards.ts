@@ -4,6 +4,7 @@ import { pause } from '../../../shared/async/pause.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
+import { sendDrafts } from '../../platform/drafts/draftSenders.ts';
 import type { LivePlace, UnsentEdits } from '../live/unsentEdits.ts';
 import type { BodyKey, LocalBodies, LocalBodyInfo } from '../saving/localBodies.ts';
 import { createPrivateBody } from '../saving/privateBody.ts';
@@ -63,7 +64,10 @@ export function createUnsyncedBoards(options: UnsyncedBoardsOptions) {
     }
   }
 
-  /** Sends all unsynced edits of a project, also those of its open board. Returns false if some could not be sent. */
+  /**
+   * Sends all unsynced edits of a project, also those of its open board, pages and sheets. Returns false if some could not
+   * be sent.
+   */
   async function saveProject(boardId: ProjectId): Promise<boolean> {
     const userId = captureAccountScope().userId ?? '';
     const isSaved = async () => {
@@ -72,6 +76,7 @@ export function createUnsyncedBoards(options: UnsyncedBoardsOptions) {
       const copies = (await list(userId)).filter((copy) => copy.boardId === boardId);
       const results = await Promise.all(copies.map(save));
       const isUnsynced = results.some(({ status }) => status === 'pending');
+      if ((await sendDrafts(userId)).some(({ projectId }) => projectId === boardId)) return false;
       if (isUnsynced || (session && session.saving.getState().status !== 'saved')) return false;
       return !options.isShared(boardId) || !(await hasUnsentEdits(userId, boardId));
     };

@@ -130,9 +130,13 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     return closing;
   }
 
-  /** Sends the changes of a document that was closed without a connection. */
-  async function sendDraft(id: string): Promise<void> {
-    if (closings.has(id) || undecided.has(id)) return;
+  /**
+   * Sends the changes of a document that was closed without a connection. Returns false if the server still lacks some of
+   * them, for example because the user has to decide about a conflict.
+   */
+  async function sendDraft(id: string): Promise<boolean> {
+    await closings.get(id);
+    if (undecided.has(id)) return false;
     const sending = drafts.unlessHeld(id, async () => {
       const doc: Doc = openDocumentOf(id, drafts);
       await readDraft(doc, kind.parseContent);
@@ -144,6 +148,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     });
     closings.set(id, sending);
     await sending.finally(() => closings.delete(id));
+    return !(await drafts.of(id).read());
   }
 
   async function discardChanges(doc: Doc): Promise<void> {

@@ -172,19 +172,19 @@ test('sends a page that was closed offline, unless it is open in another window 
   };
   await typeOffline(first, 'mine');
   server.isOffline = false;
-  await other.detail.sendDraft('p');
+  expect(await other.detail.sendDraft('p')).toBe(false);
   expect(server.page.content).toEqual(text('old'));
   server.isOffline = true;
   await first.detail.closePage();
   Object.assign(server, { isOffline: false, holder: null });
-  await other.detail.sendDraft('p');
+  expect(await other.detail.sendDraft('p')).toBe(true);
   expect([server.page.content, server.holder, server.draftsOf('a')]).toEqual([text('mine'), null, []]);
 
   await typeOffline(first, 'mine again');
   await first.detail.closePage();
   Object.assign(server, { isOffline: false, holder: null });
   Object.assign(server.page, { content: text('theirs'), revision: 9 });
-  await other.detail.sendDraft('p');
+  expect(await other.detail.sendDraft('p')).toBe(false);
   expect([server.page.content, server.holder, server.draftsOf('a').length]).toEqual([text('theirs'), null, 1]);
 });
 

@@ -1,0 +1,37 @@
+/** Sends the drafts of closed documents. `documents` registers its kinds, because the project can't import the editors. */
+import type { ProjectId } from '../../../shared/ids.ts';
+import { listDrafts } from './draftDatabase.ts';
+
+export interface DraftSender {
+  /** Returns false if the server still lacks changes of the document. */
+  sendDraft(documentId: string): Promise<boolean>;
+  /** Returns null if the document no longer exists. */
+  readProjectId(documentId: string): Promise<ProjectId | null>;
+}
+
+/** Loads the editor only if there is something to send. */
+export type DraftSenders = Readonly<Record<string, () => Promise<DraftSender>>>;
+
+let senders: DraftSenders = {};
+
+export function registerDraftSenders(kinds: DraftSenders): void {
+  senders = kinds;
+}
+
+export interface UnsentDraft {
+  documentId: string;
+  /** Null if the document no longer exists. */
+  projectId: ProjectId | null;
+}
+
+/** Returns the documents that could not be sent. Call it before the server copies documents. */
+export async function sendDrafts(userId: string): Promise<UnsentDraft[]> {
+  const unsent: UnsentDraft[] = [];
+  if (!Object.keys(senders).length) return unsent;
+  for (const [, kind, documentId] of await listDrafts(userId)) {
+    const sender = await senders[kind]?.();
+    if (!sender || (await sender.sendDraft(documentId))) continue;
+    unsent.push({ documentId, projectId: await sender.readProjectId(documentId) });
+  }
+  return unsent;
+}
