@@ -9,6 +9,11 @@ type ReadBytes = (start: number, end: number) => Uint8Array | Promise<Uint8Array
 
 /** "II" or "MM" for the byte order, followed by 42. */
 const TIFF_STARTS = [0x49492a00, 0x4d4d002a];
+const BIG_ENDIAN = 0x4d4d;
+const LITTLE_ENDIAN = 0x4949;
+/** An icon starts with two zeros and its kind, a bitmap with "BM", its size and four zeros. */
+const ICON_START = 0x00000100;
+const BITMAP_START = 0x424d;
 const EXIF_FLAG = 0x08;
 const ANIMATION_FLAG = 0x02;
 const ORIENTATION_TAG = 0x0112;
@@ -16,11 +21,15 @@ const UPRIGHT = 1;
 /** A JPEG file has few segments before its size. The limit ends the search in damaged files. */
 const MAX_SEGMENTS = 1000;
 
-/** Returns whether the file is a TIFF image, a CMYK photo, or a WebP image with an orientation, which browsers ignore. */
+/**
+ * Returns whether the file is a TIFF image, an icon, a bitmap, a CMYK photo, or a WebP image with an orientation, which
+ * browsers ignore. Only browsers can read icons and bitmaps, but not the image library and the AI providers.
+ */
 export async function hasUnstableAppearance(read: ReadBytes): Promise<boolean> {
   const head = viewOf(await read(0, 30));
   if (head.byteLength < 30) return false;
   if (TIFF_STARTS.includes(head.getUint32(0))) return true;
+  if (head.getUint32(0) === ICON_START || (head.getUint16(0) === BITMAP_START && head.getUint32(6) === 0)) return true;
   if (head.getUint16(0) === 0xffd8) return (await countJpegChannels(read)) === 4;
   const isExtendedWebp = textAt(head, 0) === 'RIFF' && textAt(head, 8) === 'WEBP' && textAt(head, 12) === 'VP8X';
   if (!isExtendedWebp) return false;
@@ -63,15 +72,22 @@ async function readWebpOrientation(read: ReadBytes): Promise<number> {
 function readExifOrientation(exif: DataView): number {
   // Some programs put the prefix of JPEG files before the data.
   const start = exif.byteLength > 6 && textAt(exif, 0) === 'Exif' ? 6 : 0;
-  if (exif.byteLength < start + 8) return UPRIGHT;
-  const isLittleEndian = exif.getUint16(start) === 0x4949;
-  const directory = start + exif.getUint32(start + 4, isLittleEndian);
-  if (directory + 2 > exif.byteLength) return UPRIGHT;
-  const count = exif.getUint16(directory, isLittleEndian);
-  for (let entry = directory + 2; entry < directory + 2 + count * 12 && entry + 12 <= exif.byteLength; entry += 12) {
-    if (exif.getUint16(entry, isLittleEndian) === ORIENTATION_TAG) return exif.getUint16(entry + 8, isLittleEndian);
+  const tiff = new Uint8Array(exif.buffer, exif.byteOffset + start, exif.byteLength - start);
+  return readTiffNumber(tiff, ORIENTATION_TAG) ?? UPRIGHT;
+}
+
+/** Returns the first 16-bit value of a tag of a TIFF file or EXIF data, or null. */
+export function readTiffNumber(bytes: Uint8Array, tag: number): number | null {
+  const tiff = viewOf(bytes);
+  if (tiff.byteLength < 8 || ![BIG_ENDIAN, LITTLE_ENDIAN].includes(tiff.getUint16(0))) return null;
+  const isLittleEndian = tiff.getUint16(0) === LITTLE_ENDIAN;
+  const directory = tiff.getUint32(4, isLittleEndian);
+  if (directory + 2 > tiff.byteLength) return null;
+  const count = tiff.getUint16(directory, isLittleEndian);
+  for (let entry = directory + 2; entry < directory + 2 + count * 12 && entry + 12 <= tiff.byteLength; entry += 12) {
+    if (tiff.getUint16(entry, isLittleEndian) === tag) return tiff.getUint16(entry + 8, isLittleEndian);
   }
-  return UPRIGHT;
+  return null;
 }
 
 const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);

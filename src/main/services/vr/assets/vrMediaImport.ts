@@ -18,6 +18,7 @@ import { VR_ASSET_KIND_AUDIO } from '../../../../shared/vr/vrAssetReferenceModel
 import { bytesOf } from '../../../utils/byteSlices.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import { loadImageLibrary } from '../../file/assets/images/imageLibrary.ts';
+import { withTiffColors } from '../../file/assets/images/tiffColors.ts';
 import { isChosenFile } from '../../file/localFileAccess.ts';
 import { requireVrAccountContext } from '../account/vrAccountScope.ts';
 import { authorizeChosenFile } from '../account/vrPathBoundary.ts';
@@ -223,7 +224,7 @@ async function openImage(bytes: Uint8Array) {
   const sharp = await loadImageLibrary().catch((cause: unknown) => {
     throw codedError('vr_image_processor_unavailable', { cause });
   });
-  return sharp(bytes, { failOn: 'none', limitInputPixels: VR_MEDIA_MAX_INPUT_PIXELS });
+  return withTiffColors(sharp(bytes, { failOn: 'none', limitInputPixels: VR_MEDIA_MAX_INPUT_PIXELS }), bytes);
 }
 
 async function storeAsset(bytes: Uint8Array, extension: string): Promise<string> {

@@ -2,7 +2,15 @@ import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { prepareImportImage } from './importImageIpcHandlers.ts';
 import { normalizeImportImage } from './importImageNormalizer.ts';
-import { colorOf, drawing, noisePicture, picturePretendingToBe, plainPicture, RED } from './testPictures.ts';
+import {
+  colorOf,
+  drawing,
+  noisePicture,
+  picturePretendingToBe,
+  plainPicture,
+  RED,
+  ycbcrPicture,
+} from './testPictures.ts';
 
 const convert = (source: Buffer, maxBytes?: number) => normalizeImportImage(source, { mode: 'convert', maxBytes });
 const shrink = (source: Buffer, maxBytes?: number) => normalizeImportImage(source, { mode: 'shrink', maxBytes });
@@ -49,6 +57,11 @@ it.each([
   ['a huge drawing', async () => drawing('', 'width="900000" height="900000"'), 'import_image_decode_failed'],
 ])('refuses %s', async (_case, source, code) => {
   await expect(convert(await source())).rejects.toMatchObject({ code });
+});
+
+it('converts the colors of TIFF images that store color differences', async () => {
+  const { buffer } = await convert(await ycbcrPicture([81, 99, 213]));
+  expect(await colorOf(buffer)).toEqual([200, 30, 30]);
 });
 
 it('never scales an image down unless requested', async () => {

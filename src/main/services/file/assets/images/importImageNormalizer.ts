@@ -9,6 +9,7 @@ import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { MAX_ASSET_BYTES, MAX_IMPORTED_IMAGE_BYTES } from '../../../../../shared/limits.ts';
 import { bytesOf } from '../../../../utils/byteSlices.ts';
 import { type ImageLibrary, INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from './imageLibrary.ts';
+import { withTiffColors } from './tiffColors.ts';
 
 export interface NormalizedImportImage {
   readonly buffer: Buffer<ArrayBuffer>;
@@ -113,7 +114,7 @@ async function openSource(bytes: Uint8Array): Promise<Source> {
     hasAlpha,
     longSide,
     async encode(format, box) {
-      const image = sharp(bytes, options).autoOrient().keepMetadata();
+      const image = withTiffColors(sharp(bytes, options), bytes).autoOrient().keepMetadata();
       if (box) image.resize({ ...box, fit: 'inside', withoutEnlargement: true });
       try {
         const encoding = () => OUTPUT[format].write(image).toBuffer({ resolveWithObject: true });

@@ -8,6 +8,7 @@
 import { hasUnstableAppearance } from '../../../../../shared/assets/imageAppearance.ts';
 import { createPermits } from '../../../../../shared/async/permits.ts';
 import { INPUT_PIXEL_LIMIT, loadImageLibrary } from './imageLibrary.ts';
+import { withTiffColors } from './tiffColors.ts';
 
 export interface ScaledDownImage {
   buffer: Uint8Array;
@@ -30,7 +31,7 @@ const FULL_SIZE_QUALITY = 95;
 export async function scaleDownImage(source: Uint8Array, longestSide: number): Promise<ScaledDownImage | null> {
   try {
     const sharp = await loadImageLibrary();
-    const image = sharp(source, { limitInputPixels: INPUT_PIXEL_LIMIT, failOn: 'none' });
+    const image = withTiffColors(sharp(source, { limitInputPixels: INPUT_PIXEL_LIMIT, failOn: 'none' }), source);
     const { width, height, format: sourceFormat, hasAlpha, space, pages = 1 } = await image.metadata();
     if (pages > 1 && MOVING_FORMATS.includes(sourceFormat)) return null;
     const isSmall = Math.max(width, height) <= longestSide && source.length <= LIGHT_BYTES;

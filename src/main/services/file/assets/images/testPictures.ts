@@ -9,6 +9,20 @@ export function plainPicture({ width = 40, height = 20, alpha = 1 } = {}) {
   return sharp({ create: { width, height, channels: alpha === 1 ? 3 : 4, background } });
 }
 
+/** Returns a TIFF image of one pixel that stores brightness and color differences instead of red, green and blue. */
+export async function ycbcrPicture([y, blue, red]: [number, number, number]): Promise<Buffer> {
+  const pixel = sharp(Uint8Array.of(y, blue, red), { raw: { width: 1, height: 1, channels: 3 } });
+  const tiff = await pixel.tiff({ compression: 'none' }).toBuffer();
+  const directory = tiff.readUInt32LE(4);
+  const entries = Array.from({ length: tiff.readUInt16LE(directory) }, (_, index) => directory + 2 + index * 12);
+  const photometric = entries.find((entry) => tiff.readUInt16LE(entry) === 262) ?? 0;
+  tiff.writeUInt16LE(6, photometric + 8);
+  // Replaces the last tag, which only repeats the default format, with the resolution of the colors.
+  const last = entries.at(-1) ?? 0;
+  for (const [index, value] of [530, 3, 2, 0, 1, 1].entries()) tiff.writeUInt16LE(value, last + index * 2);
+  return tiff;
+}
+
 /** Returns an image that can hardly be compressed. */
 export function noisePicture(width = 300, height = 200) {
   return sharp({
