@@ -121,12 +121,13 @@ test('adds unusual files upright or reports them, without blocking the others', 
       `<svg xmlns="http://www.w3.org/2000/svg" width="80" height="40">${script}<rect width="80" height="40"/></svg>`,
     ),
     'odd plan.tif': await paint('teal').tiff().toBuffer(),
+    'odd symbol.ico': iconOf(await paint('teal', 32, 32).png().toBuffer()),
     'damaged.jpg': randomBytes(5_000),
     'contract.docx': Buffer.from('PK'),
     'bomb.png': emptyPng(60_000),
   });
   await page.getByText('damaged.jpg, bomb.png').waitFor();
-  await vi.waitFor(async () => expect(await savedNodes('odd')).toHaveLength(5), PATIENCE);
+  await vi.waitFor(async () => expect(await savedNodes('odd')).toHaveLength(6), PATIENCE);
 
   const saved = new Map((await savedNodes('odd')).map((node) => [node.data.fileName, node]));
   const shapeOf = (name: string) => {
@@ -139,6 +140,7 @@ test('adds unusual files upright or reports them, without blocking the others', 
     'image/jpeg 360x240',
     'image/png 360x240',
     'image/jpeg 180x360',
+    'image/png 360x360',
   ]);
   expect(await page.title()).not.toContain('taken over');
 });
@@ -242,4 +244,11 @@ function emptyPng(side: number): Buffer {
   const pixels = deflateSync(Buffer.alloc((side / 8 + 1) * side));
   const parts = [chunk('IHDR', header), chunk('IDAT', pixels), chunk('IEND', Buffer.alloc(0))];
   return Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), ...parts]);
+}
+
+/** An icon file with one PNG of 32 by 32 pixels. */
+function iconOf(png: Buffer): Buffer {
+  const header = Buffer.from([0, 0, 1, 0, 1, 0, 32, 32, 0, 0, 1, 0, 32, 0, 0, 0, 0, 0, 22, 0, 0, 0]);
+  header.writeUInt32LE(png.length, 14);
+  return Buffer.concat([header, png]);
 }
