@@ -92,6 +92,13 @@ const vrBuilder: English<typeof korean> = {
     importing: 'Adding panoramas',
     notAdded_one: '{{count}} file wasn’t added because the tour was closed or can’t be edited anymore.',
     notAdded_other: '{{count}} files weren’t added because the tour was closed or can’t be edited anymore.',
+    leave: {
+      title: 'Leave the tour?',
+      detail_one: '{{count}} file is still being added. It won’t be in the tour if you leave now.',
+      detail_other: '{{count}} files are still being added. They won’t be in the tour if you leave now.',
+      confirm: 'Leave',
+      stay: 'Stay',
+    },
     empty: 'Add your first panorama',
     emptyDetail: 'Choose 360° photos twice as wide as high (JPEG, PNG or WebP), or drop them on this window.',
     more: 'Options for {{name}}',

@@ -86,6 +86,12 @@ const vrBuilder = {
     import: '파노라마 추가',
     importing: '파노라마 추가 중',
     notAdded_other: '투어가 닫혔거나 더 이상 편집할 수 없어서 파일 {{count}}개를 추가하지 못했어요.',
+    leave: {
+      title: '투어에서 나갈까요?',
+      detail_other: '파일 {{count}}개를 추가하는 중이에요. 지금 나가면 투어에 추가되지 않아요.',
+      confirm: '나가기',
+      stay: '계속 추가하기',
+    },
     empty: '첫 파노라마를 추가하세요',
     emptyDetail: '가로와 세로 비율이 2:1인 360° 사진(JPEG, PNG, WebP)을 선택하거나 이 창에 끌어다 놓으세요.',
     more: '{{name}} 메뉴',

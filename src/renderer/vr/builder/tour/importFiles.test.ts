@@ -2,11 +2,13 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { createVrScene } from '../../../../shared/vr/scenes.ts';
 import { createEmptyVrProject } from '../../../../shared/vr/vrProjectSchema.ts';
 import { countFilesLeft, importSceneImages, importScenes } from './importFiles.ts';
+import { leaveTour } from './openTour.ts';
 import { tourSession } from './tourSession.ts';
 
 const bridge = vi.hoisted(() => ({ invokeMain: vi.fn() }));
 vi.mock('../../../bridge/index.ts', () => ({ ...bridge, pathForFile: ({ name }: File) => `/photos/${name}` }));
-vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
+const ui = vi.hoisted(() => ({ addToast: vi.fn(), confirm: vi.fn() }));
+vi.mock('../../../ui/index.ts', () => ui);
 // Otherwise, the tour would be saved after the test.
 afterEach(() => tourSession.close());
 
@@ -19,6 +21,22 @@ it('adds panoramas only to the tour for which they were chosen', async () => {
   await importScenes([new File([], 'hall.jpg'), new File([], 'kitchen.jpg')], '');
   expect(tourSession.store.getState().project).toMatchObject({ title: 'Attic', scenes: {} });
   expect(bridge.invokeMain).toHaveBeenCalledTimes(1);
+});
+
+it('asks before the user leaves a tour to which files are being added', async () => {
+  const project = createEmptyVrProject('Loft');
+  tourSession.open({ project });
+  const imported = Promise.withResolvers<object>();
+  bridge.invokeMain.mockReturnValueOnce(imported.promise);
+  const importing = importScenes([new File([], 'hall.jpg')], '');
+  ui.confirm.mockResolvedValueOnce(false);
+  expect(await leaveTour()).toBe(false);
+  imported.resolve({ success: true, scene: createVrScene({ id: 'hall' }) });
+  await importing;
+  expect(tourSession.store.getState().project?.scenes).toHaveProperty('hall');
+  bridge.invokeMain.mockResolvedValueOnce({ success: true });
+  expect(await leaveTour()).toBe(true);
+  expect(ui.confirm).toHaveBeenCalledTimes(1);
 });
 
 it('adds a panorama that arrives while the tour is being loaded again', async () => {

@@ -3,6 +3,9 @@ import type { TourId } from '../../../../shared/ids.ts';
 import { VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY } from '../../../../shared/vr/vrProjectSchema.ts';
 import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import { invokeMain } from '../../../bridge/index.ts';
+import { i18n } from '../../../locales/index.ts';
+import { confirm } from '../../../ui/index.ts';
+import { countFilesLeft } from './importFiles.ts';
 import { withLeadFormTexts } from './tourEdits.ts';
 import { answerOf, hasCloudCopy, tourSession } from './tourSession.ts';
 
@@ -37,7 +40,10 @@ export async function createTour(title: string, language: 'ko' | 'en', organizat
   tourSession.open({ ...source, project: named.project });
 }
 
+/** Asks first if files are still being added to the tour. Returns false if the tour stays open. */
 export async function leaveTour(): Promise<boolean> {
+  const count = countFilesLeft();
+  if (count > 0 && !(await confirmLeaving(count))) return false;
   const { project } = tourSession.store.getState();
   if (!(await tourSession.flush())) return false;
   tourSession.close();
@@ -48,6 +54,15 @@ export async function leaveTour(): Promise<boolean> {
     releasing = release;
   }
   return true;
+}
+
+function confirmLeaving(count: number): Promise<boolean> {
+  return confirm({
+    title: i18n.t('vrBuilder:scenes.leave.title'),
+    message: i18n.t('vrBuilder:scenes.leave.detail', { count }),
+    confirmLabel: i18n.t('vrBuilder:scenes.leave.confirm'),
+    cancelLabel: i18n.t('vrBuilder:scenes.leave.stay'),
+  });
 }
 
 /** Resolves when colleagues can edit the tour that was closed last. Null if they already can. */
