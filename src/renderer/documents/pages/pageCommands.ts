@@ -50,8 +50,9 @@ export const movePage = (page: PageRecord, step: -1 | 1) => attempt(() => lists.
 export async function copyPage(page: PageRecord, target?: CopyTarget): Promise<void> {
   await attempt(async () => {
     // The server copies its own version, so send the latest changes first.
-    const sent = store.getState().selectedPageId === page.id ? await detail.flush() : null;
-    if (sent && !sent.success) throw codedError('item_copy_unsent');
+    const isOpen = store.getState().selectedPageId === page.id;
+    const isSent = isOpen ? (await detail.flush()).success : await detail.sendDraft(page.id);
+    if (!isSent) throw codedError('item_copy_unsent');
     const title = target ? null : i18n.t('pages:copy.name', { name: titleOf(page) });
     await lists.copyPage(page.id, target?.id ?? page.boardId, title);
     if (target) addToast({ type: 'success', message: i18n.t('pages:copy.done', { name: target.name }) });

@@ -67,8 +67,8 @@ export const renameSheet = (sheetId: string, title: string) => attemptSheetChang
 export async function copySheet(sheet: SheetListEntry, target?: CopyTarget): Promise<void> {
   await attemptSheetChange(async () => {
     // The server copies its own version, so send the latest changes first.
-    const sent = openId === sheet.id ? await session.flush() : null;
-    if (sent && !sent.success) throw codedError('item_copy_unsent');
+    const isSent = openId === sheet.id ? (await session.flush()).success : await session.sendDraft(sheet.id);
+    if (!isSent) throw codedError('item_copy_unsent');
     const title = target ? null : i18n.t('sheets:copyName', { name: titleOf(sheet) });
     await lists.copy(sheet.id, target?.id ?? sheet.boardId, title);
     if (target) addToast({ type: 'success', message: i18n.t('sheets:copied', { name: target.name }) });
