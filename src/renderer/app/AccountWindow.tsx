@@ -15,6 +15,7 @@ import { useFileTransfers } from '../library/files/transfers.ts';
 import { useDocumentSearch } from '../library/materials/useDocumentSearch.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
+import { followOpenedDocuments } from '../platform/pages/earlyInput.ts';
 import { loadOnDemand } from '../platform/pages/loadOnDemand.tsx';
 import { usePlace } from '../platform/pages/navigation.ts';
 import { PageView } from '../platform/pages/PageView.tsx';
@@ -43,6 +44,8 @@ onAccountCleanup(clearStorageOfDeletedAccount);
 const TOOLS = [...AI_TOOLS, ...IMAGE_EDITOR_TOOLS];
 registerAiTools(TOOLS);
 registerPages(afterTypeface({ ...PAGES, ...toolPages(TOOLS) }));
+// Before React listens to the address: input is kept from the moment when a page starts to open.
+followOpenedDocuments();
 
 /** The window of a signed-in account. It stays mounted while the user has to sign in again, so that no work is lost. */
 export function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean }) {

@@ -17,7 +17,7 @@ import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { leaveBoard, showBoardTab } from '../../project/tabs.ts';
 import { ReviewPanel } from '../../sharing/reviews/ReviewPanel.tsx';
-import { useIsPhone } from '../../ui/index.ts';
+import { Opening, useIsPhone } from '../../ui/index.ts';
 import { BoardBar } from './BoardBar.tsx';
 import styles from './BoardPage.module.css';
 import { ReviewOnBoard, useBoardReview } from './BoardReview.tsx';
@@ -39,7 +39,7 @@ const BOARD_TEXTS = [
 ] as const;
 
 export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
-  const { t } = useTranslation(BOARD_TEXTS);
+  useTranslation(BOARD_TEXTS);
   const opening = useOpenBoard(id, canvas ?? null);
   const isListed = useStore(projects.store, (state) => findBoard(state.projects, id) !== null);
   useEffect(() => {
@@ -48,8 +48,7 @@ export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
   useEffect(() => () => leaveBoard(id), [id]);
   useEffect(() => markStartup('boardAppFirstRender'), []);
 
-  if (opening.status === 'opening')
-    return <div className={styles.opening} role="status" aria-label={t('list.loading')} />;
+  if (opening.status === 'opening') return <Opening isBoard />;
   if (opening.status === 'failed') return <OpeningFailure failure={opening} />;
   return <ShownBoard key={opening.session.canvasId} session={opening.session} />;
 }
@@ -73,8 +72,8 @@ function ShownBoard({ session }: { session: BoardSession }) {
         features: BOARD_FEATURES,
         viewId,
         publishDrag: presence.drag,
-        projectName: () => projectNameOf(session.boardId),
         assetContext: () => assetContextOf(session),
+        projectName: () => projectNameOf(session.boardId),
       }),
     [board, assets, viewId, presence, session],
   );

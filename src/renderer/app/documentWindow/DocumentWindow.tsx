@@ -4,6 +4,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { UnopenedFile } from '../../documents/office/UnopenedFile.tsx';
 import { windowClose } from '../../platform/closing/index.ts';
+import { followOpenedDocuments } from '../../platform/pages/earlyInput.ts';
 import { usePlace } from '../../platform/pages/navigation.ts';
 import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
 import { useSession } from '../../platform/session/session.ts';
@@ -96,4 +97,5 @@ function useOtherPages(route: PageRoute, boardId: ProjectId): void {
 export function startAt(link: string, title: string | null): void {
   if (!location.hash) history.replaceState(null, '', link);
   if (title) document.title = title;
+  followOpenedDocuments();
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { repeatEarlyInput } from '../../platform/pages/earlyInput.ts';
 import { followClipboard } from '../clipboard/boardClipboard.ts';
 import { createPointerInput } from '../gestures/pointerInput.ts';
 import { followPinch } from '../gestures/touch.ts';
@@ -70,6 +71,7 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     // Focus the new board, so that keys and the clipboard don't go to the element that opened it.
     const focused = document.activeElement;
     if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) takeFocus(element);
+    void repeatEarlyInput(element);
     return () => {
       // End editing, so that a text that was left empty is deleted. It would stay on the board as an invisible node.
       canvas.editText(null);

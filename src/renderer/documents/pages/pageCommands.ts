@@ -8,9 +8,10 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
+import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
-import { addToast, confirm } from '../../ui/index.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
+import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import type { PageDocument } from './export/pageDocument.ts';
@@ -24,12 +25,14 @@ const creations = createSingleFlight<void>();
 /** Creates a page and opens it with the focus in the title. */
 export async function createPage(boardId: ProjectId, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
-  await creations.run(boardId, () =>
-    attempt(async () => {
-      const page = await lists.createPage(boardId);
-      store.setState({ pendingOpenPage: page.id });
-      openNext('pages', { id: boardId, page: page.id, ...(canvas && { canvas }) });
-    }),
+  await keepInputWhile(() =>
+    creations.run(boardId, () =>
+      attempt(async () => {
+        const page = await lists.createPage(boardId);
+        store.setState({ pendingOpenPage: page.id });
+        openNext('pages', { id: boardId, page: page.id, ...(canvas && { canvas }) });
+      }),
+    ),
   );
 }
 

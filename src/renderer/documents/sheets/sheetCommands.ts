@@ -12,9 +12,10 @@ import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.t
 import { i18n } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
+import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
-import { addToast, confirm } from '../../ui/index.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
+import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import type { PrintedSheet } from './export/sheetDocument.ts';
@@ -38,11 +39,13 @@ const creations = createSingleFlight<void>();
 
 export async function createSheet(boardId: ProjectId): Promise<void> {
   const openNext = openPageFromHere();
-  await creations.run(boardId, () =>
-    attemptSheetChange(async () => {
-      const sheet = await createBlankSheet(boardId);
-      openNext('sheets', { id: boardId, sheet: sheet.id });
-    }),
+  await keepInputWhile(() =>
+    creations.run(boardId, () =>
+      attemptSheetChange(async () => {
+        const sheet = await createBlankSheet(boardId);
+        openNext('sheets', { id: boardId, sheet: sheet.id });
+      }),
+    ),
   );
 }
 

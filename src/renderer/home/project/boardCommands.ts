@@ -5,6 +5,7 @@ import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/record
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { contentForNewProject } from '../../board/clipboard/copies.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
+import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
 import { showChangeFailure } from '../../project/commands/changeFailure.ts';
@@ -26,11 +27,13 @@ export async function createBoard(boardId: ProjectId): Promise<void> {
   const name = i18n.t('project:boards.newName', { number });
   const openNext = openPageFromHere();
   const canvas = createCanvasId();
-  await creations.run(boardId, () =>
-    attempt(async () => {
-      await projectActions.createBoard(boardId, name, canvas);
-      openNext('board', { id: boardId, canvas });
-    }),
+  await keepInputWhile(() =>
+    creations.run(boardId, () =>
+      attempt(async () => {
+        await projectActions.createBoard(boardId, name, canvas);
+        openNext('board', { id: boardId, canvas });
+      }),
+    ),
   );
 }
 

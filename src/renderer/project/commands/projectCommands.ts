@@ -6,6 +6,7 @@ import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import { cutText, freeName } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
+import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere, placeOf } from '../../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { createFolderId } from '../actions/folders.ts';
@@ -25,7 +26,9 @@ const creations = createSingleFlight<boolean>();
 
 export async function createProject(folderId: FolderId | null): Promise<void> {
   const openNext = openPageFromHere();
-  await creations.run(folderId ?? '', () => addProject({ folderId, open: true }, (id) => openNext('board', { id })));
+  await keepInputWhile(() =>
+    creations.run(folderId ?? '', () => addProject({ folderId, open: true }, (id) => openNext('board', { id }))),
+  );
 }
 
 /** Creates a project for the results of the current page, which stays open. */

@@ -6,7 +6,9 @@ import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../../shared/limits.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { listOf } from '../../../../shared/records/looseValues.ts';
+import { dropEarlyInput, moveEarlyLine, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
 import { Popover } from '../../../ui/index.ts';
+import { workArea } from '../../../ui/workArea.ts';
 import { changePageIcon } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './PageDetail.module.css';
@@ -44,17 +46,23 @@ function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disa
     const { current } = field;
     if (current && current !== document.activeElement) current.value = title;
   }, [title]);
+  const isTitleDone = useRef(false);
   // Focus the title of a new page. The editor can take seconds to load, and text that is typed before would be lost.
   useEffect(() => {
-    if (!isNew || disabled) return;
-    field.current?.focus();
+    if (!isNew || disabled || !field.current) return;
     pages.store.setState({ pendingOpenPage: null });
+    void moveEarlyLine(field.current).then((isOpen) => {
+      isTitleDone.current ||= !isOpen;
+    });
   }, [isNew, disabled]);
-  const isTitleDone = useRef(false);
   useEffect(() => {
-    if (!isReady || document.activeElement?.matches('input, textarea, [contenteditable=true]')) return;
+    if (!isReady) return;
     // An empty page invites the user to write, so the first letters must not be lost.
-    if (isTitleDone.current || (!disabled && isEmpty(pages.detail.blocks()))) focusText();
+    const isInviting = isTitleDone.current || (!disabled && isEmpty(pages.detail.blocks()));
+    const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
+    if (isInviting && !isTyping) focusText();
+    if (disabled) dropEarlyInput();
+    else void repeatEarlyInput(workArea.current, { hasText: isInviting });
   }, [isReady, disabled]);
   return (
     <textarea

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { dropEarlyInput, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { sheets } from '../state/index.ts';
 import styles from './SheetEditor.module.css';
@@ -79,6 +80,10 @@ function LocalizedEditor({
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new workbook is editable by default, so set it again
   useEffect(() => editor?.setEditable(editable), [editor, editable, reloadToken]);
   useEffect(() => editor?.setDark(isDark), [editor, isDark]);
+  useEffect(() => {
+    if (editor && editable) void repeatEarlyInput(container.current, { type: editor.type });
+    else if (editor) dropEarlyInput();
+  }, [editor, editable]);
 
   return <div className={styles.editor} ref={container} data-sheet-editor />;
 }

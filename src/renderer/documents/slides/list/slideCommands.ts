@@ -7,6 +7,7 @@ import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
+import { keepInputWhile } from '../../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../../ui/index.ts';
 import { type CopyTarget, itemCopyRequest } from '../../items/itemCopies.ts';
@@ -33,10 +34,12 @@ const creations = createSingleFlight<void>();
 
 export async function createSlides(boardId: ProjectId, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
-  await creations.run(boardId, async () => {
-    const document = await createBlankSlides(boardId);
-    openNext('slides', { id: boardId, document: document.id, ...(canvas && { canvas }) });
-  });
+  await keepInputWhile(() =>
+    creations.run(boardId, async () => {
+      const document = await createBlankSlides(boardId);
+      openNext('slides', { id: boardId, document: document.id, ...(canvas && { canvas }) });
+    }),
+  );
 }
 
 /** Creates a full copy and opens it instead of the original. */

@@ -7,11 +7,12 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { chooseFiles, useMainEvent } from '../../../bridge/index.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
+import { repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
 import { useAccountName } from '../../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
 import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
-import { followWorkArea } from '../../../ui/workArea.ts';
+import { followWorkArea, workArea } from '../../../ui/workArea.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
@@ -107,6 +108,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     setBusy(true);
     workspace
       .showPage()
+      .then(() => (isLatest ? repeatEarlyInput(workArea.current) : undefined))
       .catch(fail)
       .finally(() => isLatest && setBusy(false));
     return () => {
@@ -186,8 +188,10 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           }}
           onDragOver={(event) => event.preventDefault()}
           onDrop={(event) => {
+            // While the first page is loading, the drop is kept for later.
+            if (!workspace || !canEdit(workspace)) return;
             event.preventDefault();
-            if (workspace && canEdit(workspace)) take([...event.dataTransfer.files], event.nativeEvent);
+            take([...event.dataTransfer.files], event.nativeEvent);
           }}
         >
           {workspace && <Notices boardId={boardId} />}
@@ -215,11 +219,11 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           {(dialog === 'pdf' || dialog === 'print') && (
             <PdfDialog
               place={session}
+              boardId={boardId}
               beforeReading={saveForPdf}
               onPaper={dialog === 'print'}
               onClose={() => setDialog(null)}
             />
-              boardId={boardId}
           )}
           {decks.length > 0 && (
             <DeckDialog files={decks} boardId={boardId} session={session} onClose={() => setDecks([])} />

@@ -3,6 +3,7 @@
  */
 import { createExtension, trackPosition } from '@blocknote/core';
 import type { ResolvedPos } from 'prosemirror-model';
+import { Selection } from 'prosemirror-state';
 import { cellAround } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { captureAccountScope } from '../../../../bridge/index.ts';
@@ -37,9 +38,10 @@ export const dropWithPictures = createExtension(({ editor }) => ({
     const onDrop = (event: DragEvent) => {
       const { dataTransfer, clientX: left, clientY: top } = event;
       if (!dataTransfer || !editor.isEditable || dataTransfer.types.includes(OWN_CONTENT)) return;
-      const place = editor.prosemirrorView?.posAtCoords({ left, top });
-      if (!place) return;
-      const isTaken = takeContent(dataTransfer, editor, { from: place.pos, to: place.pos });
+      // Files that were dropped while the page was opening can lie below its text.
+      const end = Selection.atEnd(editor.prosemirrorState.doc).from;
+      const pos = editor.prosemirrorView?.posAtCoords({ left, top })?.pos ?? end;
+      const isTaken = takeContent(dataTransfer, editor, { from: pos, to: pos });
       if (!isTaken) return;
       event.preventDefault();
       event.stopPropagation();

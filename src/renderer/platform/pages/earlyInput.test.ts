@@ -1,0 +1,95 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest';
+import { addToast } from '../../ui/index.ts';
+import { followOpenedDocuments, keepInputWhile, repeatEarlyInput } from './earlyInput.ts';
+
+vi.mock('../../ui/index.ts', () => ({ addToast: vi.fn() }));
+
+class FileDrop extends MouseEvent {
+  readonly dataTransfer: { types: string[]; files: File[] };
+  constructor(type: string, { dataTransfer, ...init }: MouseEventInit & { dataTransfer: FileDrop['dataTransfer'] }) {
+    super(type, init);
+    this.dataTransfer = dataTransfer;
+  }
+}
+class Transfer {
+  types = ['Files'];
+  files: File[] = [];
+  items = { add: (file: File) => this.files.push(file) };
+}
+vi.stubGlobal('DragEvent', FileDrop);
+vi.stubGlobal('DataTransfer', Transfer);
+vi.stubGlobal('ClipboardEvent', class extends Event {});
+
+const photo = new File(['x'], 'oak.png');
+const drop = (target: Element) =>
+  target.dispatchEvent(
+    new FileDrop('drop', { bubbles: true, cancelable: true, dataTransfer: { types: ['Files'], files: [photo] } }),
+  );
+const open = async (hash: string) => {
+  location.hash = hash;
+  await vi.waitFor(() => expect(location.hash).toBe(hash));
+  await new Promise((resolve) => setTimeout(resolve));
+};
+
+followOpenedDocuments();
+beforeEach(async () => {
+  await open('#/home');
+  vi.mocked(addToast).mockClear();
+  document.body.innerHTML = '<main></main><section tabindex="-1"></section>';
+});
+
+/** Returns the names of the files that the editor receives when it is ready. */
+async function received(): Promise<string[]> {
+  const editor = document.querySelector('section') as HTMLElement;
+  const names: string[] = [];
+  editor.addEventListener('drop', (event) => names.push(...[...(event.dataTransfer?.files ?? [])].map((f) => f.name)));
+  await repeatEarlyInput(editor);
+  return names;
+}
+
+test('repeats drops and keys in the order in which they happened', async () => {
+  await open('#/board?id=a');
+  drop(document.querySelector('main') as Element);
+  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 't', bubbles: true }));
+  const keys: string[] = [];
+  document.querySelector('section')?.addEventListener('keydown', ({ key }) => keys.push(key));
+  expect(await received()).toEqual(['oak.png']);
+  expect(keys).toEqual(['t']);
+  expect(document.querySelector('textarea')).toBeNull();
+});
+
+test('keeps a drop during the creation for the created document only', async () => {
+  await keepInputWhile(async () => {
+    drop(document.querySelector('main') as Element);
+    location.hash = '#/board?id=new';
+  });
+  await open('#/board?id=new');
+  expect(await received()).toEqual(['oak.png']);
+
+  await open('#/board?id=b');
+  drop(document.querySelector('main') as Element);
+  await open('#/board?id=c');
+  expect(addToast).toHaveBeenCalledTimes(1);
+  expect(await received()).toEqual([]);
+});
+
+test('keeps nothing that the visible page has handled, and tells the user if the creation fails', async () => {
+  const main = document.querySelector('main') as Element;
+  main.addEventListener('drop', (event) => event.preventDefault(), { once: true });
+  const creation = keepInputWhile(async () => {
+    drop(main);
+    throw new Error('offline');
+  });
+  await expect(creation).rejects.toThrow('offline');
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(addToast).not.toHaveBeenCalled();
+  await expect(
+    keepInputWhile(async () => {
+      drop(main);
+      throw new Error('offline');
+    }),
+  ).rejects.toThrow();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(addToast).toHaveBeenCalledTimes(1);
+});

@@ -1,0 +1,224 @@
+/**
+ * Keeps what the user types, pastes and drops while an editor is still opening, and repeats it when the editor is ready.
+ * Without this, photos that are dropped right after "New project" and the first letters of a new page would be lost.
+ */
+import { i18n } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { workArea } from '../../ui/workArea.ts';
+import { placeOf } from './navigation.ts';
+
+interface EarlyInput {
+  /** Receives the focus, because an input method composes Korean letters only in a text field. */
+  field: HTMLTextAreaElement;
+  isComposing: boolean;
+  /** Copies of the events, in their order. */
+  events: Event[];
+  ending: AbortController;
+}
+
+/** The parameters that name the document of an editor. Nobody can type or drop anything on other pages. */
+const DOCUMENTS: Readonly<Record<string, readonly string[]>> = {
+  board: ['id', 'canvas'],
+  pages: ['page'],
+  sheets: ['sheet'],
+  slides: ['document'],
+};
+/** Elements that need their keys themselves. */
+const KEY_OWNERS = 'input, textarea, select, [contenteditable="true"], [role="dialog"], [role="menu"]';
+/** After this pause, a Korean syllable is complete. Moving the focus earlier would split it. */
+const TYPING_PAUSE_MS = 400;
+
+let early: EarlyInput | null = null;
+let creations = 0;
+
+/** From now on, the input is kept whenever the window opens a document. The window may already start with one. */
+export function followOpenedDocuments(): void {
+  if (documentIn(location.href)) keepEarlyInput();
+  addEventListener('hashchange', ({ oldURL, newURL }) => {
+    const opened = documentIn(newURL);
+    if (opened === documentIn(oldURL)) return;
+    if (creations === 0 || !opened) dropEarlyInput();
+    if (opened) keepEarlyInput();
+  });
+}
+
+/** Keeps the input while a document is created that opens afterwards. */
+export async function keepInputWhile<Result>(create: () => Promise<Result>): Promise<Result> {
+  const { hash } = location;
+  keepEarlyInput();
+  creations += 1;
+  try {
+    return await create();
+  } finally {
+    // The `hashchange` event of the new document comes later and must still find the input.
+    setTimeout(() => {
+      creations -= 1;
+      if (location.hash === hash) dropEarlyInput();
+    });
+  }
+}
+
+/**
+ * Moves the first line to a text field that is ready before the editor, and focuses it. Returns false if the user has
+ * already left this line with Enter, so that the next letters belong to the editor.
+ */
+export async function moveEarlyLine(target: HTMLTextAreaElement): Promise<boolean> {
+  if (early) await untilComposed(early);
+  const field = early?.field;
+  const [line = '', ...others] = field?.value.split('\n') ?? [];
+  target.focus();
+  if (line) document.execCommand('insertText', false, line);
+  if (!field) return true;
+  field.value = others.join('\n');
+  if (others.length === 0) return true;
+  field.focus({ preventScroll: true });
+  return false;
+}
+
+interface RepeatOptions {
+  /** Enters typed text. Without it, an editor that is no text field receives the keys, for its shortcuts. */
+  type?: ((text: string) => void) | null;
+  /** Set to false if nothing in the editor is ready for text. Only files are then repeated. */
+  hasText?: boolean;
+}
+
+/** Repeats the input in an editor that is ready. */
+export async function repeatEarlyInput(
+  editor: HTMLElement | null,
+  { type = editor?.isContentEditable ? typeText : null, hasText = true }: RepeatOptions = {},
+): Promise<void> {
+  if (!early || !editor) return;
+  await untilComposed(early);
+  const ended = endEarlyInput();
+  if (!ended) return;
+  const { text, hadFocus, events } = ended;
+  if (hadFocus && hasText) editor.focus({ preventScroll: true });
+  if (hadFocus && hasText) type?.(text);
+  for (const event of events) {
+    const isInText = event instanceof KeyboardEvent || (event instanceof ClipboardEvent && filesOf(event).length === 0);
+    if (!type || !isInText) editor.dispatchEvent(event);
+  }
+}
+
+function keepEarlyInput(): void {
+  if (early) return;
+  const field = document.createElement('textarea');
+  field.ariaLabel = i18n.t('common:list.loading');
+  // Hidden elements can't have the focus, so it is only transparent.
+  field.style.cssText = 'position:fixed;top:0;left:0;width:1px;height:1px;padding:0;border:0;opacity:0';
+  document.body.append(field);
+  const kept: EarlyInput = { field, isComposing: false, events: [], ending: new AbortController() };
+  early = kept;
+  const { signal } = kept.ending;
+
+  const takeFocus = (event?: KeyboardEvent) => {
+    const focused = document.activeElement;
+    // A focused button needs its own keys, such as Enter, but no letters.
+    const isFree = focused === document.body || (event && isLetter(event) && !focused?.closest(KEY_OWNERS));
+    if (!signal.aborted && isFree && !workArea.current?.contains(focused)) field.focus({ preventScroll: true });
+  };
+  takeFocus();
+  // The clicked element may still have the focus, and lose it when its page disappears.
+  setTimeout(() => takeFocus());
+  addEventListener('keydown', takeFocus, { capture: true, signal });
+  // Tab leads to the next cell of a sheet, and not out of the field.
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'Tab') return;
+    event.preventDefault();
+    field.setRangeText('\t', field.selectionStart, field.selectionEnd, 'end');
+  });
+  field.addEventListener('compositionstart', () => {
+    kept.isComposing = true;
+  });
+  field.addEventListener('compositionend', () => {
+    kept.isComposing = false;
+  });
+
+  // The page that is still visible comes first: what it has handled is not kept.
+  const keep = (event: Event, copy: () => Event) => {
+    if (!event.defaultPrevented) kept.events.push(copy());
+  };
+  const bubbling = { bubbles: true, cancelable: true };
+  addEventListener(
+    'keydown',
+    (event) => event.target === field && keep(event, () => new KeyboardEvent('keydown', event)),
+    { signal },
+  );
+  addEventListener(
+    'paste',
+    (event) => {
+      const clipboardData = copyTransfer(event.clipboardData);
+      if (event.target === field) keep(event, () => new ClipboardEvent('paste', { ...bubbling, clipboardData }));
+    },
+    { signal },
+  );
+  // Without this, the browser sends no drop event.
+  addEventListener('dragover', (event) => event.preventDefault(), { signal });
+  addEventListener(
+    'drop',
+    (event) => {
+      const { clientX, clientY } = event;
+      const dataTransfer = copyTransfer(event.dataTransfer);
+      keep(event, () => new DragEvent('drop', { ...bubbling, clientX, clientY, dataTransfer }));
+      event.preventDefault();
+    },
+    { signal },
+  );
+}
+
+function endEarlyInput(): { text: string; hadFocus: boolean; events: readonly Event[] } | null {
+  if (!early) return null;
+  const { field, events, ending } = early;
+  early = null;
+  ending.abort();
+  const hadFocus = document.activeElement === field;
+  field.remove();
+  return { text: field.value, hadFocus, events };
+}
+
+/** Call it if the document can't be edited. Also used if it was not opened, or left before it was ready. */
+export function dropEarlyInput(): void {
+  const count = endEarlyInput()?.events.flatMap(filesOf).length ?? 0;
+  if (count > 0) addToast({ type: 'warning', message: i18n.t('common:filesNotAdded', { count }), duration: 0 });
+}
+
+function documentIn(address: string): string | null {
+  const { route, params } = placeOf(URL.parse(address)?.hash ?? '');
+  const [id = '', ...others] = DOCUMENTS[route] ?? [];
+  return params[id] ? [route, params[id], ...others.map((name) => params[name])].join(' ') : null;
+}
+
+async function untilComposed({ field, isComposing }: EarlyInput): Promise<void> {
+  if (!isComposing) return;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  let pause = setTimeout(resolve, TYPING_PAUSE_MS);
+  field.addEventListener('input', () => {
+    clearTimeout(pause);
+    pause = setTimeout(resolve, TYPING_PAUSE_MS);
+  });
+  await promise;
+}
+
+function typeText(text: string): void {
+  for (const [index, line] of text.split('\n').entries()) {
+    const enter = { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true, cancelable: true };
+    if (index > 0) document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', enter));
+    if (line) document.execCommand('insertText', false, line);
+  }
+}
+
+const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  (key === 'Process' || (key.length === 1 && key !== ' ')) && !ctrlKey && !metaKey && !altKey;
+
+function filesOf(event: Event): readonly File[] {
+  if (event instanceof DragEvent) return [...(event.dataTransfer?.files ?? [])];
+  return event instanceof ClipboardEvent ? [...(event.clipboardData?.files ?? [])] : [];
+}
+
+/** The browser clears the data after the event. */
+function copyTransfer(transfer: DataTransfer | null): DataTransfer {
+  const copy = new DataTransfer();
+  for (const type of transfer?.types ?? []) if (type !== 'Files') copy.setData(type, transfer?.getData(type) ?? '');
+  for (const file of transfer?.files ?? []) copy.items.add(file);
+  return copy;
+}

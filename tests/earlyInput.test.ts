@@ -1,0 +1,116 @@
+/**
+ * A designer on a slow computer doesn't wait: whatever is typed, pasted or dropped while an editor is still opening is
+ * there when it is ready.
+ */
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { recordOf } from '../src/shared/records/looseValues.ts';
+import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { button, dropFiles, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
+
+const PATIENCE = { timeout: 240_000 };
+const SLOW_ANSWERS = { path: '/', effect: 'delay', ms: 700, times: 100_000 } as const;
+
+let cloud: LocalCloud;
+let program: Program;
+let page: Page;
+let photos: string[];
+
+beforeAll(async () => {
+  const folder = await makeSharedFolder();
+  photos = ['oak.png', 'walnut.png'].map((name) => join(folder, name));
+  for (const [index, photo] of photos.entries()) {
+    const background = index ? 'sienna' : 'tan';
+    await sharp({ create: { width: 60, height: 40, channels: 3, background } })
+      .png()
+      .toFile(photo);
+  }
+  cloud = await openCloud();
+  [program, page] = await openProgram({ cloud });
+  await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
+  await button(page, '건너뛰기').click();
+});
+
+beforeEach(async () => {
+  // Nothing may be loaded already, as after a start.
+  await cloud.clearFaults();
+  const project = await page.evaluate(() => new URLSearchParams(location.hash.split('?')[1]).get('id'));
+  await page.evaluate((id) => {
+    location.hash = id ? `#/project?id=${id}` : '#/home';
+  }, project);
+  await page.reload();
+  await page.getByRole('banner').first().waitFor();
+});
+
+const dropPhotos = () => dropFiles(page, photos, { x: 700, y: 450 });
+const single = async <Row>(query: string) => (await cloud.sql<Row>(query))[0];
+
+async function boardPictures(): Promise<string[]> {
+  const rows = await cloud.sql<{ nodes_json: { data: { fileName?: string } }[] }>(
+    'select nodes_json from board_canvases order by created_at desc limit 1',
+  );
+  return rows.flatMap(({ nodes_json }) => nodes_json.flatMap(({ data }) => data.fileName ?? [])).sort();
+}
+
+async function slidePictures(): Promise<number> {
+  const id = await page.evaluate(() => new URLSearchParams(location.hash.split('?')[1]).get('document') ?? '');
+  const answer = await program.invoke('drawing-document:load', { documentSpace: { kind: 'personal' }, id });
+  return answer.ok ? (answer.document.overlayJson.objects as unknown[]).length : 0;
+}
+
+const pageContent = () =>
+  single<{ title: string; text: string }>(
+    'select title, content::text as text from pages order by created_at desc limit 1',
+  );
+
+async function firstCells(): Promise<unknown[]> {
+  const row = await single<{ cells: Record<string, Record<string, unknown>> }>(
+    `select snapshot -> 'sheets' -> 'sheet1' -> 'cellData' as cells from api.sheets order by created_at desc limit 1`,
+  );
+  return [0, 1].map((line) => recordOf(row?.cells?.[line]?.[0]).v);
+}
+
+/** What the user does right after clicking the button, and what must be stored in the end. */
+const PLACES: { create: string; act: () => Promise<void>; stored: () => Promise<unknown>; expected: unknown }[] = [
+  { create: '새 프로젝트', act: dropPhotos, stored: boardPictures, expected: ['oak.png', 'walnut.png'] },
+  { create: '새 보드', act: dropPhotos, stored: boardPictures, expected: ['oak.png', 'walnut.png'] },
+  { create: '새 슬라이드', act: dropPhotos, stored: slidePictures, expected: 2 },
+  {
+    create: '새 페이지',
+    async act() {
+      await page.keyboard.type('Kitchen');
+      await page.keyboard.press('Enter');
+      await page.keyboard.type('Oak floor', { delay: 50 });
+      await dropPhotos();
+    },
+    stored: pageContent,
+    expected: { title: 'Kitchen', text: expect.stringMatching(/Oak floor.*asset.*asset/s) },
+  },
+  {
+    create: '새 시트',
+    async act() {
+      await page.keyboard.type('Chairs');
+      await page.keyboard.press('Enter');
+      await page.keyboard.type('Tab');
+      await page.locator('[id^="__editor_"]:focus').waitFor({ state: 'attached', ...PATIENCE });
+      await page.keyboard.type('les');
+      await page.keyboard.press('Enter');
+    },
+    stored: firstCells,
+    expected: ['Chairs', 'Tables'],
+  },
+];
+
+for (const { create, act, stored, expected } of PLACES) {
+  test(`keeps what is done right after "${create}"`, async () => {
+    const isFirst = create === '새 프로젝트';
+    if (!isFirst) await button(page, create).first().waitFor(PATIENCE);
+    await cloud.fault(SLOW_ANSWERS);
+    await button(page, create).first().click();
+    if (create === '새 슬라이드') await page.getByRole('menuitem').first().click();
+    await act();
+    await expect.poll(stored, PATIENCE).toEqual(expected);
+  });
+}
