@@ -112,7 +112,13 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
     event.stopImmediatePropagation();
     event.preventDefault();
     const { target } = event;
-    void requestPaths(files).then(() => target?.dispatchEvent(again()));
+    void requestPaths(files).then(() => receiverOf(event, target)?.dispatchEvent(again()));
+  }
+
+  /** While the paths were requested, the page may have changed. A removed element would swallow the drop. */
+  function receiverOf(event: Event, target: EventTarget | null): EventTarget | null {
+    if (!(event instanceof DragEvent && target instanceof Node) || target.isConnected) return target;
+    return document.elementFromPoint(event.clientX, event.clientY) ?? document.body;
   }
 
   function onFilesChosen(event: Event) {
