@@ -137,6 +137,33 @@ export function drawAxisLabels(
   ];
 }
 
+/** The labels of the value axis on the right. Without them, its lines would be read with the values on the left. */
+export function secondAxisLabels(
+  chart: ChartModel,
+  values: AxisScale,
+  scale: number,
+): { width: number; draw: (area: Area, at: AxisPlaces) => ChartObject[] } | undefined {
+  const axis = chart.valAxis2;
+  if (!axis || axis.hidden || axis.tickLblHidden) return undefined;
+  const look = chartText(chart, scale, { sizePt: axis.labelSizePt, color: axis.labelColor, bold: axis.labelBold });
+  const texts = values.ticks.map((tick) => formatChartNumber(tick, axis.numFmt));
+  const labelWidth = Math.max(0, ...texts.map((text) => textWidth(text, look))) + look.size * 0.6;
+  const title = axis.title ?? '';
+  const titleLook = chartText(chart, scale, { sizePt: axis.titleSizePt, color: axis.titleColor, bold: axis.titleBold });
+  return {
+    width: labelWidth + (title ? titleLook.size * 2 : 0),
+    draw(area, at) {
+      const right = area.x + area.w;
+      const labels = values.ticks.flatMap((tick, index) => {
+        const place = { x: right + look.size * 0.4, y: at.point(0, tick, values).y, originX: 'left' as const };
+        return drawText(texts[index] ?? '', place, look);
+      });
+      const titlePlace = { x: right + labelWidth + titleLook.size, y: area.y + area.h / 2, angle: -90 };
+      return [...labels, ...drawText(title, titlePlace, titleLook)];
+    },
+  };
+}
+
 /** The default grid color is light gray in newer charts and dark in older ones. */
 export function gridColor({ hasStylePart }: ChartModel, axis: ChartAxis | undefined): string | undefined {
   return axis?.gridColorAuto && !hasStylePart ? '#868686' : axis?.gridColor;

@@ -1,7 +1,7 @@
 /** Bars, lines and areas on a pair of axes. */
 import type { PathCommand, Point } from '../../geometry/pathCommands.ts';
 import type { ChartModel } from '../../model/chart.ts';
-import { drawAxisLabels, drawGrid, plotArea } from './axisDrawing.ts';
+import { drawAxisLabels, drawGrid, plotArea, secondAxisLabels } from './axisDrawing.ts';
 import { type AxisPlaces, axisPlaces, type PlacedValue, type PlottedSeries, plotSeries } from './axisPlaces.ts';
 import { type Area, type ChartObject, circle, drawPath, drawText, polyline, rectangle } from './chartCanvas.ts';
 import { chartText, pointColor, seriesColor } from './chartLooks.ts';
@@ -13,7 +13,10 @@ export function drawAxesChart(chart: ChartModel, room: Area, frame: Area, scale:
   const main = plotted.find(({ series }) => !series.secondaryAxis) ?? plotted[0];
   if (!main) return [];
   const labels = categoryLabels(chart, plotted);
-  const area = plotArea(chart, { room, frame, scale, isHorizontal, values: main.scale, labels });
+  const second = isHorizontal ? undefined : plotted.find(({ series }) => series.secondaryAxis)?.scale;
+  const secondAxis = second && secondAxisLabels(chart, second, scale);
+  const plotRoom = { ...room, w: room.w - Math.min(room.w * 0.3, secondAxis?.width ?? 0) };
+  const area = plotArea(chart, { room: plotRoom, frame, scale, isHorizontal, values: main.scale, labels });
   const at = axisPlaces(chart, area, { isHorizontal, count: labels.length });
   const bars = plotted.filter(({ kind }) => kind === 'bar');
   return [
@@ -23,6 +26,7 @@ export function drawAxesChart(chart: ChartModel, room: Area, frame: Area, scale:
     ...plotted.filter(({ kind }) => kind === 'line').flatMap((each) => drawLine(chart, each, at, scale)),
     ...drawStock(chart, plotted, at, scale),
     ...drawAxisLabels(chart, { area, at, values: main.scale, labels, isHorizontal, scale }),
+    ...(secondAxis?.draw(area, at) ?? []),
     ...plotted.flatMap((each) => drawValueLabels(chart, each, bars, at, scale)),
   ];
 }
