@@ -1,4 +1,4 @@
-/** Reduces fills to a single color, because objects of a page have no gradients or patterns. */
+/** Reduces fills to a single color, for lines, cells and charts, which have no gradients or patterns. */
 
 import { mixColors, shadeColor } from '../drawing/colorTransforms.ts';
 import type { PresetPath } from '../geometry/presetGeometry.ts';
