@@ -35,7 +35,7 @@ interface LocalFirstImage extends OfKnownAccount {
   geometry: LocalFirstGeometry;
 }
 
-/** Images must not be empty or larger than 20 MiB. */
+/** Images must not be empty or larger than `MAX_ASSET_BYTES`. */
 export type LocalFirstStart = LocalFirstImage & ImageSource;
 
 export interface LocalFirstOperation extends OfKnownAccount {

@@ -13,6 +13,8 @@ import { LAYER_ADJUST_LIMIT, layerAdjustOf } from './layerAdjust.ts';
 export const MAX_LAYERS = 20;
 /** The longest side of a frame in pixels. */
 export const MAX_FRAME_SIDE = 20_000;
+/** The maximum size of a frame, as width times height. */
+export const MAX_FRAME_PIXELS = 40_000_000;
 export const MAX_LAYER_NAME_LENGTH = 80;
 const MAX_SUMMARY_LENGTH = 400;
 const MAX_OWNER_LENGTH = 128;

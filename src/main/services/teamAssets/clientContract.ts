@@ -45,7 +45,7 @@ interface UploadInput {
   /** UUIDs that the caller creates once for each upload and sends again with every retry. */
   operationId: string;
   finalizeRequestId: string;
-  /** Images up to 20 MiB, documents up to 50 MiB. */
+  /** Images up to `MAX_ASSET_BYTES`, documents up to `MAX_BOARD_DOCUMENT_BYTES`. */
   bytes: Uint8Array;
   mimeType: string;
   fileExt: string;

@@ -136,7 +136,7 @@ export function registerTeamAssetChannels(channels: AppChannels, parts: TeamAsse
   );
 }
 
-/** Accepts from 1 byte to 20 MiB. */
+/** Refuses empty files and files over the limit. */
 export function bytesFromPage(value: unknown): Uint8Array {
   const bytes = bytesOf(value);
   if (!bytes?.length || bytes.length > MAX_ASSET_BYTES) throw codedError('asset_local_first_bytes_invalid');

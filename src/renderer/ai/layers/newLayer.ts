@@ -4,7 +4,13 @@ import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { layersOf, MAX_LAYERS, PENDING_LAYER_SCHEMA, type PendingLayer } from '../../../shared/layers/layerStack.ts';
+import {
+  layersOf,
+  MAX_FRAME_PIXELS,
+  MAX_LAYERS,
+  PENDING_LAYER_SCHEMA,
+  type PendingLayer,
+} from '../../../shared/layers/layerStack.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { type NodePicture, pictureOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -22,8 +28,6 @@ import './layerDestination.ts';
 import { LAYER_DESTINATION, type LayerTarget, rotateToStored } from './layerTarget.ts';
 
 const FEATURE = 'layer';
-/** The maximum frame size of the layer engine. */
-const MAX_FRAME_PIXELS = 40_000_000;
 const MAX_SUMMARY_LENGTH = 400;
 
 export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' | 'open'>> {

@@ -3,10 +3,10 @@ import sharp from 'sharp';
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { adjustLayerPixels, type LayerAdjust } from '../../../../shared/layers/layerAdjust.ts';
-import type { LayerAlign } from '../../../../shared/layers/layerStack.ts';
+import { type LayerAlign, MAX_FRAME_PIXELS } from '../../../../shared/layers/layerStack.ts';
 import { MAX_ASSET_BYTES } from '../../../../shared/limits.ts';
 import { type RowRange, warpToFrame } from './layerAlign.ts';
-import { MAX_FRAME_PIXELS, type RgbPicture, readGrayPixels, rgbAt, rgbOf } from './layerPictures.ts';
+import { type RgbPicture, readGrayPixels, rgbAt, rgbOf } from './layerPictures.ts';
 import { isSize } from './layerSizeRule.ts';
 
 /** A larger PNG is replaced by a JPEG. */

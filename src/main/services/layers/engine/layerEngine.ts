@@ -2,7 +2,7 @@
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import type { LayerAnalysis } from '../../../../shared/channels/layers.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import type { LayerEngine, SizeChoice } from '../../../../shared/layers/layerStack.ts';
+import { type LayerEngine, MAX_FRAME_PIXELS, type SizeChoice } from '../../../../shared/layers/layerStack.ts';
 import { alignResultToInput, warpToFrame } from './layerAlign.ts';
 import {
   computeChangeMask,
@@ -13,7 +13,7 @@ import {
   unionChangeMasks,
   workSize,
 } from './layerChangeMask.ts';
-import { MAX_FRAME_PIXELS, rgbAt, uprightSize } from './layerPictures.ts';
+import { rgbAt, uprightSize } from './layerPictures.ts';
 import { classifyResultSize } from './layerSizeRule.ts';
 
 export { composeLayers } from './layerComposite.ts';

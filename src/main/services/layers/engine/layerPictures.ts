@@ -1,10 +1,8 @@
 /** Reads the images of layers with their EXIF orientation applied and without transparency. */
 import sharp, { type Sharp } from 'sharp';
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
+import { MAX_FRAME_PIXELS } from '../../../../shared/layers/layerStack.ts';
 import { INPUT_PIXEL_LIMIT } from '../../file/assets/images/imageLibrary.ts';
-
-/** The maximum size of a frame, as width times height. */
-export const MAX_FRAME_PIXELS = 40_000_000;
 
 export interface RgbPicture extends PixelSize {
   /** Three bytes for each pixel, row by row. */

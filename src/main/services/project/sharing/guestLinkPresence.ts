@@ -1,5 +1,6 @@
 /** Returns which guests are currently on a board, with the link that they used. */
 import { z } from 'zod';
+import { MAX_GUEST_NAME_LENGTH } from '../../../../shared/board/collaboration/presence/participants.ts';
 import {
   type GuestLinkPresence,
   type GuestPresenceFailure,
@@ -13,9 +14,8 @@ import { trimmedText } from './shareRules.ts';
 
 const PRESENCE_ROUTE = '/api/collaboration/guest-presence';
 const MAX_LINKS = 200;
-const MAX_NAME_LENGTH = 20;
 
-const name = z.string().refine((text) => [...text].length <= MAX_NAME_LENGTH);
+const name = z.string().refine((text) => [...text].length <= MAX_GUEST_NAME_LENGTH);
 const onLink = z.object({
   linkId: uuid,
   count: wholeNumber(1, MAX_PUBLIC_BOARD_LINK_GUESTS),

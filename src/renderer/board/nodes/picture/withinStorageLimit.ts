@@ -1,4 +1,4 @@
-/** Makes edited images small enough for the storage, which refuses files over 20 MB. */
+/** Makes edited images small enough for the storage, which refuses larger files. */
 import { MAX_ASSET_BYTES } from '../../../../shared/limits.ts';
 import { drawPicture } from './drawPicture.ts';
 
