@@ -112,6 +112,8 @@ test('exports the chart as a PDF without loading anything from the internet', as
   await mina.getByRole('menuitem', { name: 'PDF로 저장' }).click();
   await mina.getByText('일정표를 PDF로 저장했어요.').waitFor();
   expect((await readFile(file)).subarray(0, 5).toString()).toBe('%PDF-');
+  const names = (await program.dialogs.shown()).map(({ options }) => 'defaultPath' in options && options.defaultPath);
+  expect(names).toContain('새 프로젝트 - 일정표.pdf');
   const loaded = await mina.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => new URL(name)));
   expect(loaded.filter(({ hostname }) => !/localhost$/.test(hostname))).toEqual([]);
 });
