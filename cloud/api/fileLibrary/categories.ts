@@ -37,10 +37,17 @@ export const categoryRoutes: RouteFamily['routes'] = {
     const { id } = request;
 
     if (request.action !== 'remove') {
-      const [taken] = await database.sql(
-        `select from api.file_library_categories where ${OWNED} and id <> $4 and lower(name) = lower($5)`,
-        [...owned, id, request.name],
-      );
+      // Guests can't see all categories of the owner, so the names of the others must not be refused.
+      const [taken] =
+        'boardId' in request
+          ? await database.sql(
+              'select from internal.categories_on_board($1, $2) where id <> $3 and lower(name) = lower($4)',
+              [request.boardId, user.id, id, request.name],
+            )
+          : await database.sql(
+              `select from api.file_library_categories where ${OWNED} and id <> $4 and lower(name) = lower($5)`,
+              [...owned, id, request.name],
+            );
       if (taken) throw new Refusal(409, 'file_library_category_exists');
     }
     if (request.action === 'create') {

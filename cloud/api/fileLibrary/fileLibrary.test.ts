@@ -80,6 +80,9 @@ test('lets guests see and change only the categories of the project itself', asy
     return (body.categories as { name: string }[]).map(({ name }) => name);
   };
   expect([await namesFor(other), await namesFor(guest)]).toEqual([['Lamps', 'Lawsuit'], ['Lamps']]);
+  const sameName = { action: 'create', id: randomUUID(), name: 'Lawsuit' };
+  expect((await change(other, sameName)).status).toBe(409);
+  expect((await change(guest, sameName)).status).toBe(200);
   const rename = { action: 'rename', expectedRevision: 1, name: 'Lights' };
   expect((await change(guest, { ...rename, id: secret })).status).toBe(409);
   // The guest sees the category as soon as a file of the project is in it.
