@@ -59,9 +59,11 @@ describe('zenity', () => {
 
   it('names the file types in the language of the program', async () => {
     const run = vi.fn(async () => ({ exitCode: 0, output: '' }));
-    const filters = ['PDF File', 'PNG Image', 'All Files'].map((name) => ({ name, extensions: ['pdf'] }));
+    const filters = ['PDF File', 'Images', 'All Files', 'All Supported'].map((name) => ({ name, extensions: ['pdf'] }));
     await createDialogs({ fallback, program: zenity, run, locale: 'ko-KR' }).save({ filters });
-    const named = ['PDF 파일', 'PNG 이미지', '모든 파일'].map((name) => expect.stringContaining(`=${name} |`));
+    const named = ['PDF 파일', '이미지', '모든 파일', '지원되는 모든 파일'].map((name) =>
+      expect.stringContaining(`=${name} |`),
+    );
     expect(run).toHaveBeenCalledWith('zenity', expect.arrayContaining(named), expect.anything());
   });
 

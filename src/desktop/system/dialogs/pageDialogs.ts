@@ -8,17 +8,21 @@ import type { OpenOptions, SaveOptions } from './dialogProgram.ts';
 
 const SCHEME = 'tarvexbrd-dialog';
 
-/** Callers name file types in English, for example "PDF File" or "All Files". */
-const KOREAN_FILE_WORDS: Readonly<Record<string, string>> = {
+/** Callers name file types in English, for example "PDF File" or "All Files". Longer names must come first. */
+const KOREAN_FILE_WORDS = Object.entries({
   'All Files': '모든 파일',
+  'All Supported': '지원되는 모든 파일',
+  Presentations: '프레젠테이션',
+  Special: '기타 파일',
+  Images: '이미지',
   Image: '이미지',
+  Files: '파일',
   File: '파일',
   Archive: '압축 파일',
   Backup: '백업',
   Project: '프로젝트',
   Plugin: '플러그인',
-};
-const koreanFileWord = (word: string) => KOREAN_FILE_WORDS[word] ?? word;
+});
 
 const TEXTS = {
   en: {
@@ -41,7 +45,8 @@ const TEXTS = {
     name: '이름',
     replace: '바꾸기',
     exists: (name: string) => `"${name}" 파일이 이미 있습니다. 바꿀까요?`,
-    fileType: (name: string) => name.replace(/All Files|Image|File|Archive|Backup|Project|Plugin/g, koreanFileWord),
+    fileType: (name: string) =>
+      KOREAN_FILE_WORDS.reduce((text, [english, korean]) => text.replace(english, korean), name),
   },
 };
 
