@@ -93,10 +93,7 @@ const PLACES: { create: string; act: () => Promise<void>; stored: () => Promise<
     async act() {
       await page.keyboard.type('Chairs');
       await page.keyboard.press('Enter');
-      await page.keyboard.type('Tab');
-      await page.locator('[id^="__editor_"]:focus').waitFor({ state: 'attached', ...PATIENCE });
-      await page.keyboard.type('les');
-      await page.keyboard.press('Enter');
+      await page.keyboard.type('Tables', { delay: 50 });
     },
     stored: firstCells,
     expected: ['Chairs', 'Tables'],

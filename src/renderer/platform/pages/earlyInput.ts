@@ -80,20 +80,26 @@ interface RepeatOptions {
   type?: ((text: string) => void) | null;
   /** Set to false if nothing in the editor is ready for text. Only files are then repeated. */
   hasText?: boolean;
+  /** Waits for a pause in typing. Set it if the next letter would replace the text, as in the cells of a sheet. */
+  isWhole?: boolean;
 }
 
 /** Repeats the input in an editor that is ready. */
 export async function repeatEarlyInput(
   editor: HTMLElement | null,
-  { type = editor?.isContentEditable ? typeText : null, hasText = true }: RepeatOptions = {},
+  { type = editor?.isContentEditable ? typeText : null, hasText = true, isWhole = false }: RepeatOptions = {},
 ): Promise<void> {
   if (!early || !editor) return;
-  await untilComposed(early);
+  if (isWhole && early.field.value) await untilPause(early.field);
+  else await untilComposed(early);
   const ended = endEarlyInput();
   if (!ended) return;
   const { text, hadFocus, events } = ended;
-  if (hadFocus && hasText) editor.focus({ preventScroll: true });
-  if (hadFocus && hasText) type?.(text);
+  // During the pause, the editor may have taken the focus itself.
+  if (hasText && (hadFocus || (isWhole && text))) {
+    editor.focus({ preventScroll: true });
+    type?.(text);
+  }
   for (const event of events) {
     const isInText = event instanceof KeyboardEvent || (event instanceof ClipboardEvent && filesOf(event).length === 0);
     if (!type || !isInText) editor.dispatchEvent(event);
@@ -189,7 +195,10 @@ function documentIn(address: string): string | null {
 }
 
 async function untilComposed({ field, isComposing }: EarlyInput): Promise<void> {
-  if (!isComposing) return;
+  if (isComposing) await untilPause(field);
+}
+
+async function untilPause(field: HTMLTextAreaElement): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   let pause = setTimeout(resolve, TYPING_PAUSE_MS);
   field.addEventListener('input', () => {

@@ -81,7 +81,7 @@ function LocalizedEditor({
   useEffect(() => editor?.setEditable(editable), [editor, editable, reloadToken]);
   useEffect(() => editor?.setDark(isDark), [editor, isDark]);
   useEffect(() => {
-    if (editor && editable) void repeatEarlyInput(container.current, { type: editor.type });
+    if (editor && editable) void repeatEarlyInput(container.current, { type: editor.type, isWhole: true });
     else if (editor) dropEarlyInput();
   }, [editor, editable]);
 

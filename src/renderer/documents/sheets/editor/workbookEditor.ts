@@ -6,7 +6,6 @@ import { UniverSheetsCorePreset, WorkbookEditablePermission } from '@univerjs/pr
 import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
 import {
   createUniver,
-  DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
   IPermissionService,
   IUniverInstanceService,
   type IWorkbookData,
@@ -39,8 +38,6 @@ export interface WorkbookEditorOptions {
 export type WorkbookEditor = Awaited<ReturnType<typeof createWorkbookEditor>>;
 
 const UNIT = 'workbook';
-/** The id of the hidden element that receives the keys for the selected cell. */
-const CELL_INPUT = `__editor_${DOCS_NORMAL_EDITOR_UNIT_ID_KEY}`;
 const MUTATION = 2;
 /** State of the editor itself, which would make every opened workbook look changed. */
 const OWN_STATE = 'SHEET_AuthzIoMockService_PLUGIN';
@@ -168,27 +165,20 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     /** Types into the selected cell again, after the user has used a text field of the page. */
     focus,
 
-    /** Enters text that was typed before the editor was ready. The last cell stays open, because the user types on. */
+    /** Enters text that was typed before the editor was ready. Enter and Tab lead to the next cells. */
     type(text: string): void {
       focus();
-      document.getElementById(CELL_INPUT)?.focus({ preventScroll: true });
       const sheet = api.getActiveWorkbook()?.getActiveSheet();
       const first = sheet?.getActiveRange();
       if (!text || !sheet || !first) return;
-      const rows = text.split('\n').map((line) => line.split('\t'));
-      const open = rows.at(-1)?.pop() ?? '';
-      for (const [row, cells] of rows.entries()) {
-        for (const [column, typed] of cells.entries()) {
+      for (const [row, line] of text.split('\n').entries()) {
+        for (const [column, typed] of line.split('\t').entries()) {
+          const cell = sheet.getRange(first.getRow() + row, first.getColumn() + column);
           const isNumber = typed.trim() !== '' && Number.isFinite(Number(typed));
-          if (typed) {
-            const cell = sheet.getRange(first.getRow() + row, first.getColumn() + column);
-            cell.setValue(isNumber ? Number(typed) : typed);
-          }
+          if (typed) cell.setValue(isNumber ? Number(typed) : typed);
+          cell.activate();
         }
       }
-      const column = first.getColumn() + (rows.at(-1)?.length ?? 0);
-      sheet.getRange(first.getRow() + rows.length - 1, column).activate();
-      if (open) document.execCommand('insertText', false, open);
     },
 
     setDark: (isNowDark: boolean) => api.toggleDarkMode(isNowDark),
