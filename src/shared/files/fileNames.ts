@@ -21,6 +21,11 @@ export function cleanFileName(name: string): string {
     .trimEnd();
 }
 
+/** Limits the bytes, not the characters, because that is what file systems count. */
+export function truncateToBytes(text: string, maxBytes: number): string {
+  return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(maxBytes)).read);
+}
+
 /** Returns "House Kim - Estimate". The name of the project is not repeated if the title already contains it. */
 export function withProjectName(projectName: string, title: string): string {
   const project = projectName.trim();

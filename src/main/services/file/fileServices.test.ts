@@ -59,6 +59,12 @@ describe('saves an image in a format that every program opens:', () => {
     expect(await saveDownloadInteractive(bare, EVENT, host)).toMatchObject({ success: true, fileName: 'chair.jpg' });
   });
 
+  it('with a shorter name if disks would refuse it', async () => {
+    const defaultName = `${'한남동 주택 '.repeat(20)}.pdf`;
+    const saved = await download({ source: { buffer: Buffer.from('%PDF') }, defaultName });
+    expect(saved).toMatchObject({ success: true, fileName: expect.stringMatching(/^(한남동 주택 )+한.*\.pdf$/) });
+  });
+
   it('an animated WebP as GIF', async () => {
     const frames = await Promise.all([200, 0].map((red) => webp(1, red)));
     const animation = await sharp(frames, { join: { animated: true } })

@@ -3,13 +3,14 @@
  * copy.
  */
 
+import { truncateToBytes } from '../../../shared/files/fileNames.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { officeKindOfName } from '../../../shared/office/officeFiles.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
 import { durableFiles } from '../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
-import { fileStem, truncateToBytes } from '../vr/assets/fileNames.ts';
+import { fileStem } from '../vr/assets/fileNames.ts';
 import { removeExternalLinks } from './externalLinks.ts';
 import { requireEditableKind } from './intake/officeKind.ts';
 import type { CopyFiles } from './officeFileSession.ts';

@@ -8,6 +8,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { truncateToBytes } from '../../../../shared/files/fileNames.ts';
 import type { TourId } from '../../../../shared/ids.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { readableTime } from '../../../../shared/records/shapes.ts';
@@ -24,7 +25,6 @@ import {
   vrRootDir,
 } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
-import { truncateToBytes } from '../assets/fileNames.ts';
 import { assertVrExportDestinationAuthorized, type VrExportSaveSelection } from '../exports/exportDestination.ts';
 import { readProjectStrictly } from '../projects/vrProjectFile.ts';
 import { collectImportedProjectAssetIds } from '../projects/vrProjectReferences.ts';

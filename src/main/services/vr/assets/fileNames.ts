@@ -7,16 +7,6 @@ export function displayFileName(name: unknown): string {
   return cleanFileName(files.basename(name.trim()));
 }
 
-/** Limits the bytes, not the characters, because that is what file systems count. */
-export function truncateToBytes(text: string, maxBytes: number): string {
-  let cut = '';
-  for (const character of text) {
-    if (Buffer.byteLength(cut + character) > maxBytes) break;
-    cut += character;
-  }
-  return cut;
-}
-
 export function fileStem(name: string): string {
   return name.slice(0, name.length - files.extname(name).length).trim();
 }

@@ -5,12 +5,11 @@
 import type { Stats } from 'node:fs';
 import type { ChannelEvent, Desktop } from '../../../../desktop/contract.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
-import { cleanFileName } from '../../../../shared/files/fileNames.ts';
+import { cleanFileName, truncateToBytes } from '../../../../shared/files/fileNames.ts';
 import { localFileStorageService } from '../../storage/localFileStorageService.ts';
 import { requireVrAccountContext } from '../account/vrAccountScope.ts';
 import { authorizeVrTrustedExternalPath } from '../account/vrPathBoundary.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
-import { truncateToBytes } from '../assets/fileNames.ts';
 
 export type DialogHost = Pick<Desktop, 'application' | 'dialogs' | 'windows'>;
 
