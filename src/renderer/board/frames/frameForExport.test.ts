@@ -1,28 +1,70 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardNode, FlowStroke } from '../../../shared/board/model.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { createCanvas } from '../canvas/canvas.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
-import { addFrameAroundContent } from './frameForExport.ts';
+import { addFrameAroundContent, hasContentOutsideFrames } from './frameForExport.ts';
 
 const node = (id: string, x: number): BoardNode => ({
   ...{ id, type: 'mediaNode', data: {} },
   ...{ position: { x, y: 100 }, style: { width: 200, height: 100 } },
 });
 
+const openCanvas = (nodes: BoardNode[], flowStrokes: FlowStroke[] = []) => {
+  const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes, flowStrokes } });
+  const board = createOpenBoard({ boardId: 'b', backEnd });
+  return createCanvas({ board, assets: createMemoryAssets(), features: [] });
+};
+
 test.each([
   ['everything', [], ['sofa', 'lamp'], { width: 696, height: 196 }],
   ['the selection', ['lamp'], ['lamp'], { width: 296, height: 196 }],
 ])('adds a frame around %s', (_case, selected, members, style) => {
-  const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes: [node('sofa', 0), node('lamp', 400)] } });
-  const board = createOpenBoard({ boardId: 'b', backEnd });
-  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  const canvas = openCanvas([node('sofa', 0), node('lamp', 400)]);
   canvas.select({ nodes: selected });
   addFrameAroundContent(canvas);
   const { nodes } = canvas.content();
   const frame = nodes.find(({ type }) => type === 'frameNode');
   expect(frame?.style).toEqual(style);
   expect(nodes.filter(({ parentId }) => parentId === frame?.id).map(({ id }) => id)).toEqual(members);
+});
+
+const strokeAt = (x: number): FlowStroke => ({
+  id: 'line',
+  points: [
+    { x, y: 0 },
+    { x: x + 50, y: 50 },
+  ],
+});
+
+const room: BoardNode = {
+  ...{ id: 'room', type: 'frameNode', data: {} },
+  ...{ position: { x: 0, y: 0 }, style: { width: 800, height: 400 } },
+};
+
+test.each([
+  ['stays in the frame of the items', ['sofa', 'lamp'], 'room'],
+  ['takes in items of different frames', ['sofa', 'chair'], undefined],
+])('a frame around the selection %s', (_case, selected, parentId) => {
+  const inRoom = [node('sofa', 10), node('lamp', 300)].map((item) => ({ ...item, parentId: 'room' }));
+  const canvas = openCanvas([room, ...inRoom, node('chair', 900)]);
+  canvas.select({ nodes: selected });
+  addFrameAroundContent(canvas);
+  const { nodes } = canvas.content();
+  const frame = nodes.find(({ id, type }) => type === 'frameNode' && id !== 'room');
+  expect(frame?.parentId).toBe(parentId);
+  expect(nodes.filter((item) => item.parentId === frame?.id).map(({ id }) => id)).toEqual(selected);
+  canvas.board.undo();
+  expect(canvas.content().nodes).toEqual([room, ...inRoom, node('chair', 900)]);
+});
+
+test.each([
+  ['a locked item on a frame', [{ ...node('plan', 100), data: { locked: true } }], [], false],
+  ['an item beside the frame', [node('chair', 900)], [], true],
+  ['a stroke on the frame', [], [strokeAt(100)], false],
+  ['a stroke beside the frame', [], [strokeAt(900)], true],
+])('knows whether %s is missing in the export', (_case, nodes, strokes, isMissing) => {
+  expect(hasContentOutsideFrames(openCanvas([room, ...nodes], strokes))).toBe(isMissing);
 });

@@ -1,7 +1,8 @@
-import { unionOf } from '../../../shared/board/geometry/rects.ts';
+import { expandRect, overlaps, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import { FREE_FRAME } from '../../../shared/board/nodes/framePresets.ts';
+import { reparentPatches } from '../../../shared/board/nodes/nodeTree.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { selectionBounds } from '../canvas/selection.ts';
+import { movableItems, selectionBounds } from '../canvas/selection.ts';
 import { addNode, type NewNode } from '../gestures/placeGesture.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { newFrame } from '../tools/newNodes.ts';
@@ -9,9 +10,12 @@ import { newFrame } from '../tools/newNodes.ts';
 /** The distance between the frame and its content. */
 const MARGIN = 48;
 
+/** Locked items don't join a frame, but are exported with it. So their position decides, like in the export itself. */
 export function hasContentOutsideFrames(canvas: BoardCanvasCore): boolean {
-  const { items } = canvas.state.getState().scene;
-  return items.some(({ node }) => !node.parentId && node.type !== 'frameNode');
+  const { items, frames } = canvas.state.getState().scene;
+  const content = items.filter(({ node }) => node.type !== 'frameNode');
+  const places = [...content, ...canvas.content().flowStrokes.map(strokeBounds)];
+  return places.some((place) => !frames.some((frame) => overlaps(frame, place)));
 }
 
 /** Adds a frame around the selection, or around everything on the board if nothing is selected. */
@@ -21,7 +25,26 @@ export function addFrameAroundContent(canvas: BoardCanvasCore, options?: Pick<Ne
   const bounds =
     selectionBounds(scene, flowStrokes, selection) ?? unionOf([...scene.items, ...flowStrokes.map(strokeBounds)]);
   if (!bounds) return;
-  const { node } = newFrame({ x: Math.round(bounds.x) - MARGIN, y: Math.round(bounds.y) - MARGIN });
-  const style = { width: Math.round(bounds.width) + 2 * MARGIN, height: Math.round(bounds.height) + 2 * MARGIN };
-  addNode(canvas, { ...node, data: { ...node.data, presetId: FREE_FRAME }, style }, options);
+  const members = movableItems(scene, selection);
+  const outerIds = new Set(members.map(({ node }) => node.parentId));
+  const outer = outerIds.size === 1 ? scene.byId.get(members[0]?.node.parentId ?? '') : undefined;
+  const area = expandRect(bounds, MARGIN);
+  const { x, y, width, height } = outer ? areaInside(outer, area) : area;
+  const { node } = newFrame({ x: Math.round(x), y: Math.round(y) });
+  const style = { width: Math.round(width), height: Math.round(height) };
+  const merge = crypto.randomUUID();
+  addNode(canvas, { ...node, data: { ...node.data, presetId: FREE_FRAME }, style }, { ...options, merge });
+  // Items of other frames don't join by themselves. The new frame would cover them.
+  const ids = members.map(({ id }) => id);
+  const patches = reparentPatches(canvas.content().nodes, ids, node.id);
+  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], { merge });
+}
+
+/** A frame only belongs to another one if it is smaller and lies completely inside. */
+function areaInside(outer: Rect, area: Rect): Rect {
+  const limits = expandRect(outer, -1);
+  const [x, y] = [Math.max(limits.x, area.x), Math.max(limits.y, area.y)];
+  const right = Math.min(limits.x + limits.width, area.x + area.width);
+  const bottom = Math.min(limits.y + limits.height, area.y + area.height);
+  return { x, y, width: right - x, height: bottom - y };
 }
