@@ -3,6 +3,7 @@
  * moved into a folder next to them: support or a newer release may still be able to read it.
  */
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
+import { parsedJson } from '../../shared/records/looseValues.ts';
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
 
 const DAMAGED_FOLDER = 'damaged';
@@ -38,6 +39,20 @@ export async function readOrSetAside<Result>(
     if (!isDamage(error)) throw error;
     await setAsideDamaged(paths, error, files);
     return null;
+  }
+}
+
+/**
+ * Returns undefined if the file is missing or damaged. Throws if it can't be read at the moment: callers that write the
+ * file again would lose its content.
+ */
+export async function readJsonIfSound(path: string, files: Pick<LocalFileStorage, 'readFile'>): Promise<unknown> {
+  try {
+    const bytes = await files.readFile(path);
+    return parsedJson(bytes.toString('utf8'));
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    return undefined;
   }
 }
 

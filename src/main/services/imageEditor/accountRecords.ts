@@ -1,4 +1,5 @@
 /** Small JSON records that the image editor stores for each account, next to the drafts of its documents. */
+import { readJsonIfSound } from '../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 
@@ -18,9 +19,9 @@ export interface OfAccount {
 
 const durable = createDurableFiles();
 
-/** Returns null if the record is missing or unreadable. All of these records can be created again. */
+/** Throws if the record can't be read at the moment. If it is missing or damaged, it can be created again. */
 export async function readAccountRecord(folder: string, name: string): Promise<unknown> {
-  return files.readJson(files.join(folder, name));
+  return readJsonIfSound(files.join(folder, name), files);
 }
 
 export async function writeAccountRecord(folder: string, name: string, value: object): Promise<void> {

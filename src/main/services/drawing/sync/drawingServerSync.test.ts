@@ -1,7 +1,9 @@
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { listOf } from '../../../../shared/records/looseValues.ts';
+import { localFileStorageService as disk, type LocalFileStorage } from '../../storage/localFileStorageService.ts';
 import { testPicture } from '../testDocuments.ts';
 import { openComputer, type TestComputer, until } from './testComputer.ts';
 import { createTestServer, type TestServer } from './testServer.ts';
@@ -469,4 +471,20 @@ test('writes nothing when the account has changed before the answer arrives', as
   await expect(second.open(id)).rejects.toThrow('drawing_document_account_changed');
   expect(await second.repository.hasLocalCopy(id)).toBe(false);
   expect(second.statuses).toEqual([]);
+});
+
+test('opens a document and keeps its link while the sync state is unreadable for a moment', async () => {
+  let isLocked = false;
+  const readFile = async (path: string) => {
+    if (isLocked && path.endsWith('server-sync.json')) throw codedError('EBUSY');
+    return disk.readFile(path);
+  };
+  const computer = openComputer(server, { files: { ...disk, readFile: readFile as LocalFileStorage['readFile'] } });
+  const id = await computer.create();
+  await computer.push(id);
+  isLocked = true;
+  expect(await computer.open(id)).toEqual({ ok: true, offline: true });
+  await expect(computer.push(id)).rejects.toMatchObject({ code: 'EBUSY' });
+  isLocked = false;
+  expect(await computer.push(id)).toMatchObject({ ok: true, unchanged: true });
 });

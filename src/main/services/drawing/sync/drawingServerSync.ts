@@ -80,9 +80,16 @@ export function createDrawingServerSync({
     }
   }
 
+  function markDirty({ repository }: ScopedDrawingRepository, documentId: string) {
+    return states.update(repository.rootDir, documentId, (state) =>
+      state?.linked && !state.dirty ? { ...state, dirty: true } : state,
+    );
+  }
+
   async function scheduleSaved(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
     if (!isEligible(scoped)) return;
-    const state = await states.read(scoped.repository.rootDir, documentId);
+    // Mark it again: the first attempt may have failed, which doesn't prevent the save.
+    const state = await markDirty(scoped, documentId);
     if (!state?.linked) return;
     if (!statuses.isShown(documentId, 'offline', 'locked', 'readonly')) statuses.set(documentId, { state: 'pending' });
     schedule.schedule(scoped, documentId);
@@ -129,9 +136,7 @@ export function createDrawingServerSync({
     async noteLocalWrite(scoped, documentId) {
       parts.countWrite(documentId);
       if (!isEligible(scoped)) return;
-      await states.update(scoped.repository.rootDir, documentId, (state) =>
-        state?.linked && !state.dirty ? { ...state, dirty: true } : state,
-      );
+      await markDirty(scoped, documentId);
     },
 
     afterLocalSave(scoped, documentId) {

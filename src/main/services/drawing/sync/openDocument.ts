@@ -54,7 +54,9 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     const { pageId } = request;
     const isLocal = () => scoped.repository.hasLocalCopy(id);
     if (await isLocal()) {
-      const state = await readState(scoped, id);
+      const state = await readState(scoped, id).catch(() => undefined);
+      // The sync state can't be read at the moment, but the document can still be opened.
+      if (state === undefined) return { ok: true, offline: true };
       if (!isSynced(state) && !isMissing(state)) return { ok: true, skipped: true };
       // Don't wait in the queue: a push that is sending images would delay every page change.
       if (isShownVersionCurrent(id, request) && !(pageId && isPending(state?.pages[pageId]))) {

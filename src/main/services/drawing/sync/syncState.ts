@@ -4,6 +4,7 @@ import { z } from 'zod';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { readJsonIfSound } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
 import { drawingDocumentDir } from '../drawingPaths.ts';
@@ -101,9 +102,12 @@ export function createSyncStates(files: LocalFileStorage) {
     return files.join(drawingDocumentDir(documentId, rootDir), SYNC_FILE);
   }
 
-  /** Returns null if there is no state or if it cannot be read. The document then counts as never linked. */
+  /**
+   * Returns null if the state is missing or damaged. The document then counts as never linked. Throws if the file can't be
+   * read at the moment, because local changes would not be sent, or the state would be replaced with a new one.
+   */
   async function read(rootDir: string, documentId: string): Promise<DrawingServerSyncState | null> {
-    const { data } = syncState.safeParse(await files.readJson(pathOf(rootDir, documentId)));
+    const { data } = syncState.safeParse(await readJsonIfSound(pathOf(rootDir, documentId), files));
     return data?.documentId === documentId ? data : null;
   }
 

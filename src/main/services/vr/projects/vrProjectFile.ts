@@ -5,6 +5,7 @@ import type { TourId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
+import { readJsonIfSound } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import { vrConfigPath, vrProjectDir } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
@@ -15,9 +16,12 @@ const STAGING_SUFFIX = '.save-tmp';
 
 const durableFiles = createDurableFiles(files);
 
-/** Returns an empty object if the project is missing or can't be read. */
+/**
+ * Returns an empty object if the project is missing or damaged. Throws if it can't be read at the moment, because the next
+ * save would remove its link to the cloud copy.
+ */
 export async function readStoredProject(projectId: unknown): Promise<LooseRecord> {
-  return recordOf(await files.readJson(vrConfigPath(projectId)));
+  return recordOf(await readJsonIfSound(vrConfigPath(projectId), files));
 }
 
 export async function loadStoredProject(projectId: unknown): Promise<VrProject> {
