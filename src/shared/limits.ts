@@ -43,6 +43,10 @@ export const MAX_PUBLISHED_TOUR_FILES = 255;
 export const MAX_PUBLISHED_TOUR_BYTES = 2 * GB;
 export const MAX_PUBLISHED_TOUR_VIDEO_BYTES = GB;
 
+/**
+ * The server enforces it.
+ * @public Only texts use it.
+ */
 export const MAX_BOARDS_PER_PROJECT = 20;
 export const MAX_SLIDES = 500;
 export const MAX_SLIDES_IMAGES = 1000;
@@ -55,5 +59,8 @@ export const MAX_BOARD_NAME_LENGTH = 80;
 /** Titles of pages, sheets, slides and office files. */
 export const MAX_DOCUMENT_TITLE_LENGTH = 200;
 
-/** How long deleted items can be restored. The procedures in `cloud/schema` contain it, too. */
+/**
+ * How long deleted items can be restored. The procedures in `cloud/schema` contain it, too.
+ * @public Only texts use it.
+ */
 export const DAYS_IN_TRASH = 30;
