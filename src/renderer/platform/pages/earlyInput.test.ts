@@ -74,6 +74,16 @@ test('keeps a drop during the creation for the created document only', async () 
   expect(await received()).toEqual([]);
 });
 
+test('keeps a drop for the next document while the previous editor still waits for a pause in typing', async () => {
+  await open('#/board?id=a');
+  document.querySelector('textarea')?.dispatchEvent(new Event('compositionstart'));
+  const previous = received();
+  await open('#/board?id=b');
+  drop(document.querySelector('main') as Element);
+  expect(await previous).toEqual([]);
+  expect(await received()).toEqual(['oak.png']);
+});
+
 test('keeps nothing that the visible page has handled, and tells the user if the creation fails', async () => {
   const main = document.querySelector('main') as Element;
   main.addEventListener('drop', (event) => event.preventDefault(), { once: true });

@@ -63,8 +63,10 @@ export async function keepInputWhile<Result>(create: () => Promise<Result>): Pro
  * already left this line with Enter, so that the next letters belong to the editor.
  */
 export async function moveEarlyLine(target: HTMLTextAreaElement): Promise<boolean> {
-  if (early) await untilComposed(early);
-  const field = early?.field;
+  const kept = early;
+  if (kept) await untilComposed(kept);
+  // The user may have opened another document in the meantime.
+  const field = kept === early ? kept?.field : null;
   const [line = '', ...others] = field?.value.split('\n') ?? [];
   target.focus();
   if (line) document.execCommand('insertText', false, line);
@@ -89,10 +91,11 @@ export async function repeatEarlyInput(
   editor: HTMLElement | null,
   { type = editor?.isContentEditable ? typeText : null, hasText = true, isWhole = false }: RepeatOptions = {},
 ): Promise<void> {
-  if (!early || !editor) return;
-  if (isWhole && early.field.value) await untilPause(early.field);
-  else await untilComposed(early);
-  const ended = endEarlyInput();
+  const kept = early;
+  if (!kept || !editor) return;
+  if (isWhole && kept.field.value) await untilPause(kept.field);
+  else await untilComposed(kept);
+  const ended = kept === early ? endEarlyInput() : null;
   if (!ended) return;
   const { text, hadFocus, events } = ended;
   // During the pause, the editor may have taken the focus itself.
