@@ -68,6 +68,7 @@ test.each([
   ['semicolons', 'Estimate\n\nItem;Price\n"Oak; oiled";12,500\nElm, raw;500', [12500, 500]],
   ['decimal commas', 'Item;Price\nOak;12,5\nElm;1.250,50\nAsh;1.250', [12.5, 1250.5, 1250]],
   ['tabs', 'Item\tPrice\nOak, oiled\t12,500\nElm\t1.5', [12500, 1.5]],
+  ['lengths in meters', 'Item\tLength\nOak\t2.400\nElm\t3.150\nAsh\t0.900', [2.4, 3.15, 0.9]],
   ['numbers that are no amounts', 'Item,Code\nOak,02-123-4567\nElm,007\nAsh,"12,34"', ['02-123-4567', '007', '12,34']],
 ])('reads CSV files with %s', (_, text, values) => {
   const rows = Object.values(csvToWorkbook(Buffer.from(text), 'x').sheets.sheet1?.cellData ?? {});

@@ -19,7 +19,7 @@ const BYTE_ORDER_MARKS = [
  */
 const NUMBER = /^(-?)([₩￦$€]?)(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.\d{1,15})?)$/;
 const DECIMALS = /^[-₩￦$€]*(?:0([.,])\d+|[\d.,]*\d([.,])(?:\d{1,2}|\d{4,}))$/;
-const THOUSANDS = /^[-₩￦$€]*[1-9]\d{0,2}([.,])\d{3}(?:\1\d{3})*$/;
+const THOUSANDS = /^[-₩￦$€]*[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)$/;
 
 /** Ordered by preference, because commas are also used in amounts and texts. */
 const SEPARATORS = ['\t', ';', ','] as const;
@@ -38,7 +38,7 @@ export function csvToWorkbook(bytes: Uint8Array, title: string): WorkbookSnapsho
   const cellData: Record<string, Record<string, CellSnapshot>> = {};
   const separator = separatorOf(text);
   const records = parseCsv(text, separator);
-  const decimalMark = separator === ',' ? '.' : decimalMarkOf(records);
+  const decimalMark = separator === ',' ? '.' : decimalMarkOf(records, separator);
   records.forEach((record, row) => {
     const cells = record.flatMap((field, column) =>
       field === '' ? [] : [[column, csvCell(field, decimalMark)] as const],
@@ -127,16 +127,20 @@ export function parseCsv(text: string, separator = ','): string[][] {
 }
 
 /** Returns the decimal mark that most numbers use. Where commas separate no columns, they can be decimal marks. */
-function decimalMarkOf(records: readonly string[][]): DecimalMark {
+function decimalMarkOf(records: readonly string[][], separator: string): DecimalMark {
   let commas = 0;
+  /** Counts numbers like 1.234, in which the mark can separate thousands or decimals. */
+  let likelyCommas = 0;
   for (const field of records.flat()) {
     const number = field.trim();
     const [, first, last] = DECIMALS.exec(number) ?? [];
-    const thousands = THOUSANDS.exec(number)?.[1];
-    if (first === ',' || last === ',' || thousands === '.') commas += 1;
-    else if (first || last || thousands) commas -= 1;
+    const [, thousands, moreThousands] = THOUSANDS.exec(number) ?? [];
+    if (first || last) commas += (first ?? last) === ',' ? 1 : -1;
+    else if (moreThousands) commas += thousands === '.' ? 1 : -1;
+    else if (thousands) likelyCommas += thousands === '.' ? 1 : -1;
   }
-  return commas > 0 ? ',' : '.';
+  // Programs use semicolons where the comma is the decimal mark. In other files, 2.400 is a length in meters.
+  return (commas || (separator === ';' ? likelyCommas : 0)) > 0 ? ',' : '.';
 }
 
 function csvCell(field: string, decimalMark: DecimalMark): CellSnapshot {
