@@ -152,7 +152,11 @@ test('keeps a cancelled document that another board of its owner shows', async (
     sql('select create_private_board_snapshot($1, $2, $3)', [owner.id, 'proj_owner', board]),
   );
   await call(editor, 'cancel', key);
-  expect(await findAsset(database, owner.id, idOf(bytes))).toBeDefined();
+  // The same upload may be started and cancelled again.
+  expect((await call(editor, 'begin', key, bytes)).body.durable).toMatchObject({ state: 'prepared' });
+  await call(editor, 'cancel', key);
+  const stored = await findAsset(database, owner.id, idOf(bytes));
+  expect(await server.cloud.objects.head('tarvexboard-assets', stored?.object_key ?? '')).not.toBeNull();
 });
 
 test("rejects an editor's upload with the key of an existing file of the owner", async () => {

@@ -223,7 +223,13 @@ async function cancelUpload(cloud: Cloud, user: CloudUser, upload: UploadRow): P
   const removed = await cloud.database.transaction(async (database) => {
     await database.sql(`update api.board_document_uploads set state = 'cancelled' where id = $1`, [upload.id]);
     if (!mayDelete) return [];
-    if (upload.state === 'prepared') return [{ object_key: objectKey(upload) }];
+    if (upload.state === 'prepared') {
+      // An earlier upload with the same key may have stored this file, and other boards may show it.
+      return database.sql<{ object_key: string }>(
+        `select $1 as object_key where not exists (select from api.asset_objects where object_key = $1)`,
+        [objectKey(upload)],
+      );
+    }
     // The card may have been copied to another board of the owner, whose references are not up to date yet.
     await database.sql(
       `select internal.settle_board_references(id) from public.boards
