@@ -110,7 +110,7 @@ const aiTools = {
     settings: '설정 편집',
     gone: '삭제된 이미지예요.',
     notRestored: '이 결과의 설정이 저장되어 있지 않아요.',
-    settingsNotLoaded: '이 결과의 설정을 불러오지 못했어요. 잠시 후 다시 시도해 주세요.',
+    settingsNotLoaded: '이 결과의 설정을 불러오지 못했어요. 잠시 뒤 다시 시도해 주세요.',
   },
   history: { title: '기록', show: '기록 보기', hide: '기록 숨기기' },
   openPage: '전체 화면으로 열기',
