@@ -68,3 +68,15 @@ test.each([
 ])('knows whether %s is missing in the export', (_case, nodes, strokes, isMissing) => {
   expect(hasContentOutsideFrames(openCanvas([room, ...nodes], strokes))).toBe(isMissing);
 });
+
+test.each([
+  ['the selection', ['sofa', 'lamp']],
+  ['everything', []],
+])('a locked floor plan does not cover the items in a frame around %s', (_case, selected) => {
+  const plan = { ...node('plan', 0), data: { locked: true }, style: { width: 2000, height: 900 } };
+  const canvas = openCanvas([plan, node('sofa', 100), node('lamp', 400)]);
+  canvas.select({ nodes: selected });
+  addFrameAroundContent(canvas);
+  const order = canvas.state.getState().scene.items.map(({ id }) => id);
+  expect(order.indexOf('plan')).toBeLessThan(order.indexOf('sofa'));
+});

@@ -2,7 +2,8 @@ import { expandRect, overlaps, type Rect, unionOf } from '../../../shared/board/
 import { FREE_FRAME } from '../../../shared/board/nodes/framePresets.ts';
 import { reparentPatches } from '../../../shared/board/nodes/nodeTree.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { movableItems, selectionBounds } from '../canvas/selection.ts';
+import { layerOf } from '../canvas/scene.ts';
+import { isInsideAny, selectedItems, selectionBounds } from '../canvas/selection.ts';
 import { addNode, type NewNode } from '../gestures/placeGesture.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { newFrame } from '../tools/newNodes.ts';
@@ -10,7 +11,7 @@ import { newFrame } from '../tools/newNodes.ts';
 /** The distance between the frame and its content. */
 const MARGIN = 48;
 
-/** Locked items don't join a frame, but are exported with it. So their position decides, like in the export itself. */
+/** Locked items on a frame don't belong to it, but are exported with it. So their position decides. */
 export function hasContentOutsideFrames(canvas: BoardCanvasCore): boolean {
   const { items, frames } = canvas.state.getState().scene;
   const content = items.filter(({ node }) => node.type !== 'frameNode');
@@ -22,21 +23,28 @@ export function hasContentOutsideFrames(canvas: BoardCanvasCore): boolean {
 export function addFrameAroundContent(canvas: BoardCanvasCore, options?: Pick<NewNode, 'editsText'>): void {
   const { scene, selection } = canvas.state.getState();
   const { flowStrokes } = canvas.content();
-  const bounds =
-    selectionBounds(scene, flowStrokes, selection) ?? unionOf([...scene.items, ...flowStrokes.map(strokeBounds)]);
+  const selected = selectionBounds(scene, flowStrokes, selection);
+  const bounds = selected ?? unionOf([...scene.items, ...flowStrokes.map(strokeBounds)]);
   if (!bounds) return;
-  const members = movableItems(scene, selection);
+  const items = selected ? selectedItems(scene, selection) : scene.items;
+  const ids = new Set(items.map(({ id }) => id));
+  const members = items.filter(({ node }) => !isInsideAny(node, ids, scene));
   const outerIds = new Set(members.map(({ node }) => node.parentId));
   const outer = outerIds.size === 1 ? scene.byId.get(members[0]?.node.parentId ?? '') : undefined;
   const area = expandRect(bounds, MARGIN);
   const { x, y, width, height } = outer ? areaInside(outer, area) : area;
   const { node } = newFrame({ x: Math.round(x), y: Math.round(y) });
   const style = { width: Math.round(width), height: Math.round(height) };
+  // Frames are usually below everything else. A floor plan under the items would then cover them.
+  const layerOrder = Math.max(layerOf(node), ...members.map((item) => layerOf(item.node)));
   const merge = crypto.randomUUID();
-  addNode(canvas, { ...node, data: { ...node.data, presetId: FREE_FRAME }, style }, { ...options, merge });
-  // Items of other frames don't join by themselves. The new frame would cover them.
-  const ids = members.map(({ id }) => id);
-  const patches = reparentPatches(canvas.content().nodes, ids, node.id);
+  addNode(canvas, { ...node, data: { ...node.data, presetId: FREE_FRAME, layerOrder }, style }, { ...options, merge });
+  // Locked items and items of other frames don't join by themselves, and would cover the others or be covered.
+  const patches = reparentPatches(
+    canvas.content().nodes,
+    members.map(({ id }) => id),
+    node.id,
+  );
   if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], { merge });
 }
 
