@@ -3,7 +3,6 @@
  * desktop program never has, so every operation returns that answer without a request. The server maintains the records
  * itself, from the data that uploads, board saves and history writes contain.
  */
-
 import type { ProjectId } from '../../../shared/ids.ts';
 
 export interface CapabilityUnavailable {

@@ -1,5 +1,6 @@
 /** Creates Excel files in a project, from a sheet or from the template for estimates. */
 import type { OfficeFileRecord } from '../../../shared/channels/officeFiles.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { CellSnapshot, CellStyle, WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
 import { estimateAmountFormula } from '../../../shared/pages/estimateAmounts.ts';
 import { todayIsoDate } from '../../../shared/pages/pageEstimateContract.ts';
@@ -7,7 +8,7 @@ import { i18n, textOf } from '../../locales/index.ts';
 import { callOffice } from './officeCalls.ts';
 
 export async function createXlsxOfficeFile(
-  boardId: string,
+  boardId: ProjectId,
   { title, workbook }: { title: string; workbook: WorkbookSnapshot },
 ): Promise<OfficeFileRecord> {
   const { sheetSnapshotToXlsx } = await import('../sheets/export/sheetSnapshotToXlsx.ts');
@@ -15,7 +16,7 @@ export async function createXlsxOfficeFile(
   return (await callOffice('office-files:import-bytes', { boardId, name: `${title}.xlsx`, bytes })).file;
 }
 
-export async function createEstimateSheet(boardId: string): Promise<OfficeFileRecord> {
+export async function createEstimateSheet(boardId: ProjectId): Promise<OfficeFileRecord> {
   await i18n.loadNamespaces('estimate');
   return createXlsxOfficeFile(boardId, { title: textOf('estimate:title'), workbook: estimateTemplate() });
 }

@@ -16,6 +16,7 @@ import { versionUnsyncedLists } from '../../../shared/board/collaboration/planni
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { EditDelivery } from './editDelivery.ts';
 import type { UnsentEdits } from './unsentEdits.ts';
 
@@ -25,7 +26,7 @@ const KEEP_TIMES = { delayMs: 2_000, maxWaitMs: 30_000 };
 const FOREIGN_TIMES = { delayMs: 30, maxWaitMs: 50 };
 
 export interface SharedDocumentOptions {
-  boardId: string;
+  boardId: ProjectId;
   unsent: UnsentEdits;
   edits: EditDelivery;
   /** Returns null until the server has granted access. */

@@ -5,6 +5,7 @@
  */
 import * as Y from 'yjs';
 import { codedError } from '../../errors/codedError.ts';
+import type { ProjectId } from '../../ids.ts';
 import { refersOnlyToBoard } from '../content/recordRules.ts';
 import { type BoardHistory, createBoardHistory, type UndoEntry } from '../editing/history.ts';
 import type { BoardContent } from '../model.ts';
@@ -22,7 +23,7 @@ import { repairMergedDocument } from './documentRepair.ts';
 import { joinReplacedLists, type PlanningLists, readPlanningLists, writePlanningLists } from './planningDocument.ts';
 
 export interface CollaborationBinding {
-  readonly boardId: string;
+  readonly boardId: ProjectId;
   /** The id that the connection reported. */
   documentId?: string | undefined;
   readonly doc: Y.Doc;
@@ -51,7 +52,7 @@ export function createCollaborationBinding({
   documentId,
   state,
 }: {
-  boardId: string;
+  boardId: ProjectId;
   documentId?: string;
   state: Uint8Array;
 }): CollaborationBinding {

@@ -5,6 +5,7 @@
 
 import type { AcceptedSubmit, AiSubmitResult, RefusedSubmit } from '../../../../shared/channels/ai.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { isNetworkFailure } from '../../../utils/http.ts';
@@ -25,7 +26,7 @@ import type { TeamFields } from './teamRequest.ts';
 export interface JobPayload extends Partial<TeamFields> {
   jobId?: string;
   tempTaskId?: string;
-  boardId?: string;
+  boardId?: ProjectId;
   ownerUserId: string;
   expectedAccountScope: AccountScope;
 }

@@ -3,6 +3,7 @@ import { CircleAlert, CircleHelp, ImageUp, RotateCw, SlidersHorizontal, X } from
 import { Fragment, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton, Message, Progress, Skeleton } from '../../../ui/index.ts';
@@ -32,7 +33,7 @@ interface ToolStageProps extends Pick<ToolPageProps, 'stage' | 'empty' | 'result
 export interface ToolResult {
   assetId: string;
   /** The board that contains the result. */
-  boardId: string | null;
+  boardId: ProjectId | null;
   /** The id of the job that made the result. */
   jobId: string | null;
   source: SourcePicture | null;
