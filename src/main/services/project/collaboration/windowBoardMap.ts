@@ -1,5 +1,4 @@
 /** A map with one entry per window and board. */
-
 import type { ProjectId } from '../../../../shared/ids.ts';
 
 export function createWindowBoardMap<Entry>() {
