@@ -61,7 +61,7 @@ test('generates a room as the camera shows it, and reopens it on another compute
   // The first digit is less than the smallest possible width.
   await width.pressSequentially('1800');
   await button(page, '왼쪽으로 회전').click();
-  await expect.poll(() => width.inputValue()).toBe('1800 mm');
+  await expect.poll(() => width.inputValue()).toBe('1800');
   await page.keyboard.press('ArrowRight');
   await next();
   await page.getByText('1:1', { exact: true }).click();

@@ -192,6 +192,7 @@ describe('the size of the room', () => {
   const draft = customDraftOf(room);
   test.each([
     ['custom', { ...draft, widthM: ' 2400 ' }, { isValid: true, dimensions: { widthM: 2.4 } }],
+    ['custom', { ...draft, widthM: '240 cm' }, { isValid: true, dimensions: { widthM: 2.4 } }],
     ['custom', { ...draft, widthM: '2,4' }, { isValid: false, reason: 'number' }],
     ['custom', { ...draft, depthM: '' }, { isValid: false, reason: 'required', field: { id: 'depthM' } }],
     ['custom', { ...draft, heightM: '8001' }, { isValid: false, reason: 'range' }],

@@ -71,7 +71,7 @@ const conceptToImage: English<typeof korean> = {
     buildingHeight: 'Building height',
     validation: {
       required: 'Enter a size.',
-      number: 'Enter a number.',
+      number: 'Enter a length, such as 2400 or 2.4 m.',
       range: 'Enter a size between {{min}} and {{max}} mm.',
       selectPreset: 'Choose a room size.',
     },

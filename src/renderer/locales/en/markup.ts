@@ -175,7 +175,7 @@ const markup: English<typeof korean> = {
     none: 'Not set',
     missing: 'Set the scale (K) to see real dimensions.',
     perUnit: '100 px = {{length}}',
-    invalid: 'Enter a number greater than 0.',
+    invalid: 'Enter a length greater than 0, such as 2400 or 2.4 m.',
   },
   measures: { legend: 'Measurements', pieces: '{{count}} pcs', name: 'Name' },
   stamps: { approved: 'APPROVED', revise: 'REVISE', check: 'CHECKED', hold: 'ON HOLD', kind: 'Stamp type' },

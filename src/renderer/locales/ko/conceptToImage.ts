@@ -67,7 +67,7 @@ const conceptToImage = {
     buildingHeight: '건물 높이',
     validation: {
       required: '크기를 입력해 주세요.',
-      number: '숫자만 입력해 주세요.',
+      number: '길이를 입력해 주세요. 예: 2400, 2.4 m',
       range: '{{min}}에서 {{max}}mm 사이로 입력해 주세요.',
       selectPreset: '공간 크기를 선택해 주세요.',
     },

@@ -169,7 +169,7 @@ const markup = {
     none: '아직 맞추지 않았어요',
     missing: '축척 맞추기(K)를 먼저 하면 실제 치수로 보여요.',
     perUnit: '100px = {{length}}',
-    invalid: '0보다 큰 숫자를 입력하세요.',
+    invalid: '0보다 큰 길이를 입력하세요. 예: 2400, 2.4 m',
   },
   measures: { legend: '치수 목록', pieces: '{{count}}개', name: '이름' },
   stamps: { approved: '승인', revise: '수정', check: '확인', hold: '보류', kind: '도장 종류' },

@@ -1,4 +1,5 @@
 /** The size of the room or building: a preset, or custom values in millimeters. */
+import { parseLength } from '../../../../shared/records/lengths.ts';
 import type { Domain, RoomDimensions } from '../room/roomShape.ts';
 import { CUSTOM_FIELDS, type CustomDimensionField, DIMENSION_PRESETS, type DimensionPresetId } from './choices.ts';
 
@@ -30,7 +31,7 @@ export function validateCustomDimensionField(field: CustomDimensionField, draft:
   const text = draft[field.id].trim();
   const refuse = (reason: FieldFailure['reason']): FieldFailure => ({ isValid: false, reason, field });
   if (!text) return refuse('required');
-  const millimeters = Number(text);
+  const millimeters = parseLength(text, 'mm');
   if (!Number.isFinite(millimeters)) return refuse('number');
   if (millimeters < field.min || millimeters > field.max) return refuse('range');
   return millimeters / 1000;

@@ -93,14 +93,12 @@ function FurnitureFields({ editor, boardId, mockup }: FurnitureStepProps & { moc
       </div>
       <div className={styles.sizes}>
         {(['width', 'depth', 'height'] as const).map(size)}
-        <NumberField
+        <MillimeterField
           label={t(`conceptToImage.furniture.${furnitureKind(kind).hangs ? 'drop' : 'lift'}`)}
-          suffix=" mm"
           step={50}
-          min={0}
-          allowDecimal={false}
           value={mockup.liftMm}
-          onChange={(value) => typeof value === 'number' && edit({ liftMm: value })}
+          limits={[0, Number.POSITIVE_INFINITY]}
+          onChange={(value) => edit({ liftMm: value })}
         />
         <NumberField
           label={t('conceptToImage.furniture.angle')}

@@ -1,36 +1,51 @@
-import { useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
+import { parseLength } from '../../../../shared/records/lengths.ts';
 import { clampNumber } from '../../../../shared/records/numbers.ts';
-import { NumberField } from '../../../ui/index.ts';
+import { TextField } from '../../../ui/index.ts';
 
 interface MillimeterFieldProps {
   label: string;
   value: number;
   limits: readonly [min: number, max: number];
+  /** The change for each press of an arrow key. */
+  step?: number;
   onChange: (value: number) => void;
 }
 
-/** While the user is typing, the field shows the typed number. Its first digits are often below the lower limit. */
-export function MillimeterField({ label, value, limits, onChange }: MillimeterFieldProps) {
-  const [typed, setTyped] = useState<number | string | null>(null);
+/**
+ * Other units can be typed too, such as "60 cm". While the user is typing, the field shows the typed text. Its first
+ * digits are often below the lower limit.
+ */
+export function MillimeterField({ label, value, limits, step = 10, onChange }: MillimeterFieldProps) {
+  const [typed, setTyped] = useState<string | null>(null);
   const clamped = (millimeters: number) => Math.round(clampNumber(millimeters, ...limits));
+  const apply = () => {
+    const millimeters = parseLength(typed ?? '', 'mm');
+    if (!Number.isNaN(millimeters) && clamped(millimeters) !== value) onChange(clamped(millimeters));
+    setTyped(null);
+  };
+  const stepWithArrows = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Enter') apply();
+    const direction = { ArrowUp: 1, ArrowDown: -1 }[event.key];
+    if (!direction) return;
+    event.preventDefault();
+    const from = parseLength(typed ?? '', 'mm');
+    onChange(clamped((Number.isNaN(from) ? value : from) + direction * step));
+    setTyped(null);
+  };
   return (
-    <NumberField
+    <TextField
       label={label}
-      suffix=" mm"
-      step={10}
-      min={limits[0]}
-      max={limits[1]}
-      clampBehavior="none"
-      allowDecimal={false}
-      value={typed ?? value}
-      onChange={(next) => {
-        setTyped(next);
-        if (typeof next === 'number' && next === clamped(next)) onChange(next);
+      rightSection="mm"
+      value={typed ?? String(value)}
+      onChange={(text) => {
+        setTyped(text);
+        const millimeters = parseLength(text, 'mm');
+        if (millimeters === clamped(millimeters)) onChange(millimeters);
       }}
-      onBlur={() => {
-        if (Number(typed) > 0) onChange(clamped(Number(typed)));
-        setTyped(null);
-      }}
+      onKeyDown={stepWithArrows}
+      onBlur={apply}
     />
   );
 }

@@ -5,6 +5,7 @@ import {
   DRAWING_MEASURE_MM_PER_PX_MIN,
   type DrawingMeasureUnit,
 } from '../../../../shared/drawing/pageView.ts';
+import { parseLength } from '../../../../shared/records/lengths.ts';
 import { Button, Dialog, Form, SegmentedControl, TextField } from '../../../ui/index.ts';
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { Field } from './LookFields.tsx';
@@ -23,8 +24,7 @@ function Calibration({ length }: { length: number }) {
   const [isWrong, setWrong] = useState(false);
   const close = () => editor.store.setState({ calibrating: null });
   const apply = () => {
-    const millimeters = Number(text.replaceAll(',', '').trim()) * (unit === 'm' ? 1000 : 1);
-    const mmPerPx = millimeters / length;
+    const mmPerPx = parseLength(text, unit) / length;
     if (!(mmPerPx >= DRAWING_MEASURE_MM_PER_PX_MIN && mmPerPx <= DRAWING_MEASURE_MM_PER_PX_MAX)) return setWrong(true);
     setMeasure({ mmPerPx, unit, calibratedAt: new Date().toISOString() });
     close();
