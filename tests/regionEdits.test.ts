@@ -91,6 +91,34 @@ test('changes only the selected areas of a sideways photo in two edits, and hide
   await expect.poll(async () => (await stored()).data.assetId, SOON).toBe(assetId);
 });
 
+test('replaces an edit that is changed, instead of editing its result again', async () => {
+  const { cloud, page, assetId } = await openPhoto();
+  const visibleLayers = async () => {
+    const [canvas] = await cloud.sql<{ nodes_json: { data: object }[] }>(
+      "select nodes_json from board_canvases where board_id = 'board_hall'",
+    );
+    const stack = layersOf({ data: { ...canvas?.nodes_json[0]?.data } });
+    return stack?.layers.map(({ layerId }) => stack.view.visibleLayerIds.includes(layerId));
+  };
+  await startEdit(page, 0.25, '초록색 벽');
+  await button(page, '요청 수정').click(SOON);
+  await button(page, '새 편집 시작').waitFor(SOON);
+  await page.getByLabel('요청: 영역 1').fill('빨간색 벽');
+  await button(page, '영역 편집').last().click();
+  await expect.poll(visibleLayers, SOON).toEqual([false, true]);
+
+  await button(page, '계속 편집').click(SOON);
+  await button(page, '영역 편집 메뉴').first().click();
+  await page.getByRole('menuitem', { name: '설정 편집' }).click();
+  await button(page, '새 편집 시작').waitFor(SOON);
+  await expect.poll(() => page.getByLabel('요청: 영역 1').inputValue(), SOON).toBe('빨간색 벽');
+  await button(page, '영역 편집').last().click();
+  await expect.poll(visibleLayers, SOON).toEqual([false, false, true]);
+
+  const jobs = await cloud.sql<{ body: { sourceAssetId: string } }>('select body from api.job_requests');
+  expect(jobs.map(({ body }) => body.sourceAssetId)).toEqual([assetId, assetId, assetId]);
+});
+
 test('keeps people and a sketch after quitting, sends them with the request, and reopens them', async () => {
   const { cloud, program, page } = await openPhoto();
   await button(page, '사람·자동차 추가').click();

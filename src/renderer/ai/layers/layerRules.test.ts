@@ -6,6 +6,7 @@ import {
   layerImageOf,
   layersOf,
   numberLayers,
+  visibleLayers,
 } from '../../../shared/layers/layerStack.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
@@ -19,7 +20,7 @@ import {
   layerChanges,
   updateMergedImages,
 } from './layerChanges.ts';
-import { addLayers, changeStack, compositeLayersOf, missingLayers } from './layerRules.ts';
+import { addLayers, belowLayer, changeStack, compositeLayersOf, missingLayers, replaceLayer } from './layerRules.ts';
 import { followLayerEdits, layerEdits } from './layerSync.ts';
 
 vi.mock('../../project/layers/layerStacks.ts', () => ({ requestLayerStack: vi.fn() }));
@@ -59,6 +60,17 @@ test('adds new layers from another computer, but neither copies nor deleted ones
   // A cropped picture no longer matches its layers.
   expect(layersOf({ data: { layerStack: stack, assetId: PHOTO } })).toBe(stack);
   expect(layersOf({ data: { layerStack: stack, assetId: RESULT } })).toBeNull();
+});
+
+test('starts a changed edit below its old layer, and puts the new one in its place', () => {
+  expect(belowLayer(stack, 'layer_two').view.visibleLayerIds).toEqual(['layer_one']);
+  expect(compositeLayersOf(belowLayer(stack, 'layer_one'))).toEqual([]);
+  const added = addLayers(stack, { pending, stack, ownerUserId: 'mina', layers: [layer('layer_new')] });
+  const replaced = replaceLayer(added, 'layer_one', 'layer_new');
+  expect(replaced.layers.map(({ layerId }) => layerId)).toEqual(['layer_one', 'layer_new', 'layer_two']);
+  expect(visibleLayers(replaced).map(({ layerId }) => layerId)).toEqual(['layer_new', 'layer_two']);
+  expect(isValidLayerStackSnapshot(replaced)).toBe(true);
+  expect(replaceLayer(added, 'layer_deleted', 'layer_new')).toBe(added);
 });
 
 test('leaves out hidden and deleted layers, and removes the stack with its last layer', () => {

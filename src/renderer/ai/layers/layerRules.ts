@@ -112,6 +112,25 @@ export function addLayers(known: LayerStackSnapshot | null, additions: Additions
   };
 }
 
+/** Hides the old version of an edit, and puts the new one in its place. Later edits stay above both. */
+export function replaceLayer(stack: LayerStackSnapshot, oldId: string, newId: string): LayerStackSnapshot {
+  const replacement = stack.layers.find(({ layerId }) => layerId === newId);
+  const others = stack.layers.filter(({ layerId }) => layerId !== newId);
+  const at = others.findIndex(({ layerId }) => layerId === oldId);
+  // Another user may have deleted the old version in the meantime.
+  if (!replacement || at < 0) return stack;
+  const visibleLayerIds = stack.view.visibleLayerIds.filter((id) => id !== oldId);
+  return { ...stack, layers: others.toSpliced(at + 1, 0, replacement), view: { ...stack.view, visibleLayerIds } };
+}
+
+/** Hides a layer and everything above it, which is how the picture looked before that edit. */
+export function belowLayer(stack: LayerStackSnapshot, topId: string): LayerStackSnapshot {
+  const end = stack.layers.findIndex(({ layerId }) => layerId === topId);
+  const lower = stack.layers.slice(0, end).map(({ layerId }) => layerId);
+  const visibleLayerIds = stack.view.visibleLayerIds.filter((id) => lower.includes(id));
+  return { ...stack, view: { ...stack.view, visibleLayerIds } };
+}
+
 export function compositeLayersOf(stack: LayerStackSnapshot): CompositeLayer[] {
   return visibleLayers(stack).map(({ resultAssetId, maskAssetId, align, sizeRule, opacity, adjust }) => ({
     ...{ resultAssetId, maskAssetId, align, sizeRule, opacity },

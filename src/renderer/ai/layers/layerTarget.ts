@@ -25,11 +25,13 @@ export interface LayerTarget {
    * about a layer that was undone offline, or that another user has removed from a shared board.
    */
   earlierLayerIds: readonly string[];
+  /** The previous version of the same edit, which the result replaces. */
+  replacedLayerId: string | null;
 }
 
 /** Returns null if this version can't read the record. */
 export function readLayerTarget(target: PlainRecord): LayerTarget | null {
-  const { pendingLayer, boardId, canvasId, turns, earlierLayerIds } = recordOf(target);
+  const { pendingLayer, boardId, canvasId, turns, earlierLayerIds, replacedLayerId } = recordOf(target);
   if (!isValidPendingLayer(pendingLayer)) return null;
   return {
     pendingLayer,
@@ -37,6 +39,7 @@ export function readLayerTarget(target: PlainRecord): LayerTarget | null {
     canvasId: textOf(canvasId),
     turns: turnsOf(Number(turns) * 90),
     earlierLayerIds: Array.isArray(earlierLayerIds) ? earlierLayerIds.map(textOf) : [],
+    replacedLayerId: textOf(replacedLayerId) || null,
   };
 }
 

@@ -26,6 +26,7 @@ import { canGenerateOn } from '../run/teamScope.ts';
 import type { Generation } from '../run/waitingNode.ts';
 import './layerDestination.ts';
 import { LAYER_DESTINATION, type LayerTarget, rotateToStored } from './layerTarget.ts';
+import { nodeBelowLayer } from './nodeBelowLayer.ts';
 
 const FEATURE = 'layer';
 const MAX_SUMMARY_LENGTH = 400;
@@ -40,6 +41,8 @@ export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' 
    */
   intentMask?: Blob | null;
   sizeChoice?: PendingLayer['sizeChoice'] | null;
+  /** The previous version of the same edit. The AI gets the picture without it, and the result replaces it. */
+  replacedLayerId?: string | null;
 }
 
 type Place = Pick<BoardCanvasCore, 'board' | 'assets'>;
@@ -54,10 +57,11 @@ export function canHaveLayers({ board }: Pick<Place, 'board'>, node: BoardNode):
 /** Pass both results to `startRun`. `source.assetId` is the picture that must be sent to the AI. */
 export async function prepareLayer(
   place: Place,
-  node: BoardNode,
-  { promptSummary, intentMask = null, engine = 'gpt', sizeChoice, whole, open }: NewLayer,
+  shownNode: BoardNode,
+  { promptSummary, intentMask = null, engine = 'gpt', sizeChoice, whole, open, replacedLayerId = null }: NewLayer,
 ): Promise<{ source: NonNullable<Generation['source']>; destination: FeatureDestination }> {
   const { boardId } = place.board;
+  const node = await nodeBelowLayer(place, shownNode, replacedLayerId);
   const { assetId, turns } = pictureOf(node);
   const session = openBoards.get(boardId);
   if (!assetId || !session) throw codedError('picture_missing');
@@ -82,7 +86,14 @@ export async function prepareLayer(
   };
   const stored = await (known ? loadLayerStack(boardId, known.stackId) : openDefaultLayerStack(boardId, assetId));
   const earlierLayerIds = stored?.layers.map(({ layer }) => layer.layerId) ?? [];
-  const target: LayerTarget = { pendingLayer, boardId, canvasId: session.canvasId, turns, earlierLayerIds };
+  const target: LayerTarget = {
+    pendingLayer,
+    boardId,
+    canvasId: session.canvasId,
+    turns,
+    earlierLayerIds,
+    replacedLayerId,
+  };
   return {
     source: { nodeId: node.id, assetId: await shownAssetId(place, node) },
     destination: {

@@ -27,7 +27,7 @@ import { storePicture } from '../run/storePicture.ts';
 import { composeView } from './composeView.ts';
 import { nodeOf, showLayers } from './layerChanges.ts';
 import { createLayerEngine, type LayerEngine } from './layerEngine.ts';
-import { addLayers, missingLayers } from './layerRules.ts';
+import { addLayers, missingLayers, replaceLayer } from './layerRules.ts';
 import { type LayerTarget, readLayerTarget, rotateToStored } from './layerTarget.ts';
 
 type Stack = Omit<LayerStack, 'version'>;
@@ -211,9 +211,13 @@ async function storeLayer(
 }
 
 /** Returns false if the picture already shows all of its layers. */
-async function showMissing(session: BoardSession, { nodeId, target }: LayerRun, stack: Stack): Promise<boolean> {
+async function showMissing(
+  session: BoardSession,
+  { nodeId, target, layerId }: LayerRun,
+  stack: Stack,
+): Promise<boolean> {
   const { boardId } = session;
-  const { pendingLayer: pending, earlierLayerIds } = target;
+  const { pendingLayer: pending, earlierLayerIds, replacedLayerId } = target;
   // If the picture was cut and pasted, its stored layers may name the original node.
   const nodeIds = new Set([nodeId, pending.parentNodeId ?? nodeId]);
   for (;;) {
@@ -223,7 +227,8 @@ async function showMissing(session: BoardSession, { nodeId, target }: LayerRun, 
     const layers = [...nodeIds].flatMap((id) => missingLayers(known, stack, { boardId, nodeId: id, earlierLayerIds }));
     if (!node || !ownerUserId || layers.length === 0) return false;
     const engine = createLayerEngine(boardId);
-    const next = addLayers(known, { pending, stack, ownerUserId, layers });
+    const added = addLayers(known, { pending, stack, ownerUserId, layers });
+    const next = replacedLayerId ? replaceLayer(added, replacedLayerId, layerId) : added;
     const picture = await composeView(session, engine, nodeId, next);
     // The user may have changed the layers while the picture was being created.
     if (!isSameValue(nodeOf(session, nodeId)?.data.layerStack, node.data.layerStack)) continue;

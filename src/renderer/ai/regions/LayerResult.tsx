@@ -47,7 +47,8 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   if (!after || !before) return <Skeleton width="100%" height="100%" />;
   const changeRequest = () => {
     changeAreas(key, (areas) => areas);
-    session.change({ shown: null });
+    // Without a layer, such as when nothing has changed, the next result still replaces the previous version.
+    session.change({ shown: null, ...(isLayer && { settings: { ...session.settings, changedJobId: result.jobId } }) });
   };
   return (
     <div className={styles.result}>

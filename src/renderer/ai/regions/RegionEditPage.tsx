@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { addToast, TextArea } from '../../ui/index.ts';
+import { addToast, Button, TextArea } from '../../ui/index.ts';
 import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { QualityChoice } from '../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
@@ -18,6 +18,7 @@ import { type Areas, listAreas, NO_AREAS } from './areas.ts';
 import { AtmosphereFields } from './atmospheres/AtmosphereFields.tsx';
 import { LayerResult, PictureLayers } from './LayerResult.tsx';
 import { RegionStage } from './RegionStage.tsx';
+import styles from './Regions.module.css';
 import {
   MOST_REFERENCES,
   REGION_TOOL,
@@ -25,7 +26,7 @@ import {
   readRegionSettings,
   wholePictureRequests,
 } from './regionSettings.ts';
-import { findLayerOfJob, PICTURE_LOCKED, startRegionEdit } from './startRegionEdit.ts';
+import { findChangedLayer, findLayerOfJob, PICTURE_LOCKED, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
 import { areasKey, changeAreas, markSent, startNextEdit, useAreas } from './useAreas.ts';
 import { useAreasDraft } from './useAreasDraft.ts';
@@ -60,7 +61,8 @@ export default function RegionEditPage({ params }: PageProps) {
   }, [isLayer, key]);
   // Keeps the board up to date, so that the list also contains layers of other users.
   useEffect(() => board?.show(), [board]);
-  useCurrentSource(session);
+  const changedLayer = findChangedLayer(node, settings.changedJobId);
+  useCurrentSource(session, changedLayer?.layerId ?? null);
   const removeDraft = useAreasDraft(session, isLayer ? NO_AREAS : areas, image, settings);
 
   async function run(): Promise<void> {
@@ -87,6 +89,14 @@ export default function RegionEditPage({ params }: PageProps) {
       session={session}
       settings={
         <>
+          {changedLayer && (
+            <div className={styles.changing}>
+              <p className={styles.hint}>{t('changing')}</p>
+              <Button size="sm" onClick={() => startNextEdit(session)}>
+                {t('newEdit')}
+              </Button>
+            </div>
+          )}
           <AreaFields
             areasKey={key}
             areas={areas}

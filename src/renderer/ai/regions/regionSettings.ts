@@ -39,6 +39,8 @@ export type RegionSettings = Quality & {
   /** The size of the picture as the board shows it. */
   width: number;
   height: number;
+  /** The finished edit that the user is changing. Its layer is replaced by the next result. */
+  changedJobId: string | null;
 };
 
 export const MOST_REFERENCES = 2;
@@ -59,6 +61,7 @@ export function readRegionSettings(settings: LooseRecord): RegionSettings {
     domain: domain === 'interior' || domain === 'exterior' ? domain : null,
     width: Number(width) || 0,
     height: Number(height) || 0,
+    changedJobId: textOf(settings.changedJobId) || null,
   };
 }
 

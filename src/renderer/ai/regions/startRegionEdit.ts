@@ -80,6 +80,7 @@ export async function startRegionEdit(
     intentMask: isMarked ? await intentMaskOf(edit, maskSize) : null,
     engine: isGpt(settings) ? 'gpt' : 'gemini',
     sizeChoice,
+    replacedLayerId: findChangedLayer(node, edit.changedJobId)?.layerId ?? null,
     ...(!isMarked && { whole: true }),
     // An arrow may point away from where it was drawn, so changes elsewhere count too.
     ...(isMarked && (edit.sketch.length > 0 || wholePictureRequests(settings).length > 0) && { open: true }),
@@ -138,6 +139,16 @@ export function findSourceNode({ board }: BoardSession, { nodeId, assetId }: Sou
 export function findLayerOfJob(node: BoardNode | null, jobId: string | null): Layer | null {
   const layers = node && jobId ? layersOf(node)?.layers : null;
   return layers?.find(({ layerId }) => layerId === `layer_${jobId}`) ?? null;
+}
+
+/**
+ * Finds the layer of the edit that the user is changing. A hidden layer is not replaced: the user sees the picture
+ * without it, possibly with a newer version.
+ */
+export function findChangedLayer(node: BoardNode | null, changedJobId: string | null): Layer | null {
+  const layer = findLayerOfJob(node, changedJobId);
+  const isVisible = node && layer && layersOf(node)?.view.visibleLayerIds.includes(layer.layerId);
+  return isVisible ? layer : null;
 }
 
 async function addSourceNode(session: BoardSession, source: SourcePicture, size: Size): Promise<BoardNode> {

@@ -57,7 +57,10 @@ function storeAreas(key: string, areas: Areas): void {
 export function startNextEdit(session: ToolSession): void {
   const { settings, change } = session;
   changeAreas(areasKey(session), () => NO_AREAS);
-  change({ shown: null, settings: { ...settings, areas: [], wishes: '', sketchPrompt: '', atmosphere: {} } });
+  change({
+    shown: null,
+    settings: { ...settings, areas: [], wishes: '', sketchPrompt: '', atmosphere: {}, changedJobId: null },
+  });
 }
 
 export const newAreaId = () => `area_${crypto.randomUUID()}`;

@@ -3,13 +3,17 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { sourceOfNode } from '../kit/source/sourcePicture.ts';
+import { nodeBelowLayer } from '../layers/nodeBelowLayer.ts';
 import { useNode } from './useNode.ts';
 
 /**
  * Updates the source when the picture changes on its board. Every layer changes it, and the next edit must start from
- * the current picture.
+ * the current picture. While the user changes a finished edit, the source is the picture without that edit.
  */
-export function useCurrentSource({ board: { session }, source, shown, change }: ToolSession): void {
+export function useCurrentSource(
+  { board: { session }, source, shown, change }: ToolSession,
+  changedLayerId: string | null,
+): void {
   const isOnBoard = source?.boardId === session?.boardId;
   const node = useNode(session, isOnBoard ? (source?.nodeId ?? null) : null);
   const { assetId, turns } = node ? pictureOf(node) : { assetId: null, turns: 0 };
@@ -17,12 +21,13 @@ export function useCurrentSource({ board: { session }, source, shown, change }: 
   useEffect(() => {
     let isCurrent = true;
     if (!session || !node || !assetId || shown) return;
-    sourceOfNode(session, node).then(
+    const found = nodeBelowLayer(session, node, changedLayerId).then((below) => sourceOfNode(session, below));
+    found.then(
       (next) => isCurrent && next.assetId !== source?.assetId && change({ source: next }),
       (error) => console.warn('[ai] the picture of the board could not be read:', messageOf(error)),
     );
     return () => {
       isCurrent = false;
     };
-  }, [session, assetId, turns, shown]);
+  }, [session, assetId, turns, shown, changedLayerId]);
 }

@@ -87,6 +87,8 @@ const regions: English<typeof korean> = {
   locked: 'This image can’t be edited because it’s locked or has too many layers.',
   changeRequest: 'Change request',
   nextArea: 'Keep editing',
+  changing: 'You’re changing an earlier edit. The new result will replace it.',
+  newEdit: 'Start a new edit',
 };
 
 export default regions;

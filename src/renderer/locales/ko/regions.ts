@@ -75,6 +75,8 @@ const regions = {
   locked: '이 이미지는 잠겨 있거나 레이어가 가득 차서 편집할 수 없어요.',
   changeRequest: '요청 수정',
   nextArea: '계속 편집',
+  changing: '이전 편집을 수정하고 있어요. 새 결과가 이전 편집을 대체해요.',
+  newEdit: '새 편집 시작',
 };
 
 export default regions;

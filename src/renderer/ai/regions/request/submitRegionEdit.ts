@@ -189,7 +189,7 @@ function regionsOf({ id, label, item, box: drawn }: StoredArea): LooseRecord[] {
   return [{ id, label, ...centerOf(box), box_2d: box }];
 }
 
-export const restoreRegionEdit: Restore = ({ options }) => {
+export const restoreRegionEdit: Restore = ({ options, apiGenerationId }) => {
   const edit = recordOf(options.img2imgEdit);
   const { width, height } = recordOf(edit.sourceSize);
   return cloneBoardRecord(
@@ -206,6 +206,7 @@ export const restoreRegionEdit: Restore = ({ options }) => {
       size: recordOf(edit.output).size,
       width,
       height,
+      changedJobId: apiGenerationId,
     }),
   );
 };
