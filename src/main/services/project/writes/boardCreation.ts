@@ -8,6 +8,7 @@ import type { BoardCalls, BoardCreation } from '../../../../shared/channels/boar
 import type { FolderStats } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { projectExtensions } from '../projectExtensions.ts';
@@ -27,6 +28,8 @@ interface Written extends RemoteBoardCreateResult {
 
 /** The server returns this if the board's content is stored in its collaboration document. */
 const BODY_WRITE_BLOCKED = 'board_collaboration_snapshot_body_write_blocked';
+
+const NO_ACCESS_TO_SLIDES: readonly string[] = ['board_not_found', 'markup_edit_forbidden'];
 
 export function createBoardCreation(parts: ProjectParts = projectParts) {
   async function create(input: LooseRecord, timer: ProjectOperationTimer): Promise<CreateAnswer> {
@@ -99,6 +102,18 @@ export function createBoardCreation(parts: ProjectParts = projectParts) {
   });
 }
 
+/** The server copies the slides of the other version, so it needs their newest changes. */
+async function sendSlidesOf(boardId: ProjectId, { userId, isRecovery }: { userId: string; isRecovery: boolean }) {
+  try {
+    await projectExtensions.sendSlideChanges?.({ boardId, userId });
+  } catch (error) {
+    // The other version was deleted, or the user has lost access. Trying again can't help, and this copy is the only way to
+    // keep the edits of the board.
+    if (!isRecovery || !NO_ACCESS_TO_SLIDES.includes(codeOf(error) ?? '')) throw error;
+    console.warn('[board:create] a recovery copy lacks the newest slides:', codeOf(error));
+  }
+}
+
 async function writeAndCount(
   { client, userId }: ProjectUserWriteContext,
   creation: Creation,
@@ -106,8 +121,7 @@ async function writeAndCount(
 ): Promise<Written> {
   const options = { performance: timer, recoveryCopy: creation.recoveryCopy === true };
   const { copiedFrom } = creation.board;
-  // The server copies the slides of the other version.
-  if (typeof copiedFrom === 'string') await projectExtensions.sendSlideChanges?.({ boardId: copiedFrom, userId });
+  if (typeof copiedFrom === 'string') await sendSlidesOf(copiedFrom, { userId, isRecovery: options.recoveryCopy });
   const written = await writeRemoteBoardSnapshot(client, userId, creation, options);
   const warnings: ProjectWarning[] = [...written.warnings];
   const stats = await warnOnFailure(
