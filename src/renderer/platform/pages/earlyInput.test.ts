@@ -84,6 +84,13 @@ test('keeps a drop for the next document while the previous editor still waits f
   expect(await received()).toEqual(['oak.png']);
 });
 
+test('lets Tab reach the buttons of a document that could not be opened', async () => {
+  await open('#/board?id=a');
+  const tab = new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true });
+  document.querySelector('textarea')?.dispatchEvent(tab);
+  expect(tab.defaultPrevented).toBe(false);
+});
+
 test('keeps nothing that the visible page has handled, and tells the user if the creation fails', async () => {
   const main = document.querySelector('main') as Element;
   main.addEventListener('drop', (event) => event.preventDefault(), { once: true });

@@ -130,9 +130,9 @@ function keepEarlyInput(): void {
   // The clicked element may still have the focus, and lose it when its page disappears.
   setTimeout(() => takeFocus());
   addEventListener('keydown', takeFocus, { capture: true, signal });
-  // Tab leads to the next cell of a sheet, and not out of the field.
+  // After a text, Tab leads to the next cell of a sheet. Without one, it must still reach the buttons of the page.
   field.addEventListener('keydown', (event) => {
-    if (event.key !== 'Tab') return;
+    if (event.key !== 'Tab' || !field.value) return;
     event.preventDefault();
     field.setRangeText('\t', field.selectionStart, field.selectionEnd, 'end');
   });
