@@ -30,7 +30,9 @@ test('saves a copy with the new ids of tiles that had to be encoded again', asyn
   const details = { missingAssetIds: [lost] };
   const refusal = { ok: false, code: 'image_doc_asset_unavailable', status: 409, details };
   const call = vi.mocked(invokeMain as (channel: string, argument: unknown) => Promise<unknown>);
-  call.mockResolvedValue({ ok: true, result: {} }).mockResolvedValueOnce(refusal);
+  call.mockResolvedValueOnce(refusal).mockResolvedValueOnce({ ok: true, result: {} });
+  // What follows the save must not make it fail.
+  call.mockRejectedValue(new Error('closed'));
   const uploads = [preview, again];
 
   const saved = await saveDocument({

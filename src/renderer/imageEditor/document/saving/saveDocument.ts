@@ -102,7 +102,8 @@ export async function saveDocument(parts: SaveParts): Promise<DocumentSave> {
     }
   }
   tiles.forgetUploaded();
-  await settleUnattached(saveId);
+  // Ignore errors: the document is saved, and the next cleanup keeps images that are in use.
+  await settleUnattached(saveId).catch(() => {});
   return { docId, saveId, preview: shown, width: doc.width, height: doc.height };
 }
 
