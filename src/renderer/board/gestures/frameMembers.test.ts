@@ -155,3 +155,15 @@ test('moves a node although its locked frame is selected too', () => {
   nudgeSelection(canvas, { x: 5, y: 0 });
   expect(placeOf(canvas, 'inside')).toEqual([705, 100, 200, 100, 'right']);
 });
+
+test('an item on a floor plan stays visible when a frame is drawn around it, and when it is moved', () => {
+  const canvas = open('outside');
+  addNode(canvas, node('sofa', 'referenceNode', [150, 620, 50, 50]));
+  canvas.select({ nodes: ['outside'] });
+  toggleLock(canvas);
+  addNode(canvas, node('detail', 'frameNode', [140, 610, 100, 70]));
+  canvas.select({ nodes: ['sofa'] });
+  nudgeSelection(canvas, { x: 5, y: 0 });
+  const order = canvas.state.getState().scene.items.map(({ id }) => id);
+  expect(order.slice(-2)).toEqual(['outside', 'sofa']);
+});

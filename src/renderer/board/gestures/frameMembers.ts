@@ -14,7 +14,8 @@ import { movedStroke, strokeBounds } from '../strokes/flowStrokes.ts';
 
 /** Returns the innermost frame for a node at this place, or null. */
 export function frameFor(scene: Scene, node: BoardNode, place: Rect): SceneItem | null {
-  return scene.frames.findLast((frame) => liesIn(frame, node, place)) ?? null;
+  const isFree = (frame: SceneItem) => liesIn(frame, node, place) && !isCovered(scene, frame.node, frame, node, place);
+  return scene.frames.findLast(isFree) ?? null;
 }
 
 /** Assigns new nodes to the frames under them and puts them above the existing nodes there. */
@@ -83,7 +84,12 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
  */
 export function memberPatches(scene: Scene, nodes: readonly BoardNode[], frame: BoardNode, area: Rect): RecordPatch[] {
   const free = scene.items.filter(({ id, node }) => id !== frame.id && !isLocked(node));
-  const arriving = free.filter((item) => item.node.parentId === frame.parentId && liesIn(area, item.node, item));
+  const arriving = free.filter(
+    (item) =>
+      item.node.parentId === frame.parentId &&
+      liesIn(area, item.node, item) &&
+      !isCovered(scene, frame, area, item.node, item),
+  );
   const leaving = free.filter((item) => item.node.parentId === frame.id && !liesIn(area, item.node, item));
   return [
     ...reparentPatches(nodes, idsOf(arriving), frame.id),
@@ -122,6 +128,23 @@ function strokesOn(
 function liesIn(area: Rect, { type }: BoardNode, place: Rect): boolean {
   if (type === 'frameNode') return contains(area, place) && !contains(place, area);
   return containsPoint(area, { x: place.x + place.width / 2, y: place.y + place.height / 2 });
+}
+
+/**
+ * Returns whether something under the node covers the frame, for example a locked floor plan. The node would disappear
+ * behind it if it joined the frame.
+ */
+function isCovered(scene: Scene, frame: BoardNode, area: Rect, node: BoardNode, place: Rect): boolean {
+  const index = scene.items.findIndex(({ id }) => id === node.id);
+  const below = index === -1 ? scene.items : scene.items.slice(0, index);
+  return below.some(
+    (other) =>
+      other.node.type !== 'frameNode' &&
+      other.node.parentId === frame.parentId &&
+      layerOf(other.node) > layerOf(frame) &&
+      (isLocked(other.node) || !liesIn(area, other.node, other)) &&
+      liesIn(other, node, place),
+  );
 }
 
 function idsOf(items: readonly SceneItem[]): string[] {
