@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { messageOf } from '../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { registerDraftSenders, sendDrafts } from '../platform/drafts/draftSenders.ts';
 
@@ -11,14 +11,17 @@ registerDraftSenders({
     sendDraft: (await import('./pages/state/index.ts')).pages.detail.sendDraft,
     async readProjectId(pageId) {
       const answer = await invokeMain('pages:get', { pageId });
-      return answer.success ? (answer.page?.boardId ?? null) : null;
+      if (!answer.success) throw codedError(answer.error);
+      return answer.page?.boardId ?? null;
     },
   }),
   sheet: async () => ({
     sendDraft: (await import('./sheets/state/index.ts')).sheets.session.sendDraft,
     async readProjectId(sheetId) {
       const answer = await invokeMain('sheets:get', { sheetId });
-      return answer.success ? answer.sheet.boardId : null;
+      if (answer.success) return answer.sheet.boardId;
+      if (answer.error === 'sheet_not_found') return null;
+      throw codedError(answer.error);
     },
   }),
 });

@@ -5,7 +5,7 @@ import { listDrafts } from './draftDatabase.ts';
 export interface DraftSender {
   /** Returns false if the server still lacks changes of the document. */
   sendDraft(documentId: string): Promise<boolean>;
-  /** Returns null if the document no longer exists. */
+  /** Returns null if the document no longer exists. Throws if the server can't be reached. */
   readProjectId(documentId: string): Promise<ProjectId | null>;
 }
 
@@ -20,8 +20,8 @@ export function registerDraftSenders(kinds: DraftSenders): void {
 
 export interface UnsentDraft {
   documentId: string;
-  /** Null if the document no longer exists. */
-  projectId: ProjectId | null;
+  /** The project is not known on this computer. Call this only if needed, because it loads the whole document. */
+  readProjectId: () => Promise<ProjectId | null>;
 }
 
 /** Returns the documents that could not be sent. Call it before the server copies documents. */
@@ -31,7 +31,7 @@ export async function sendDrafts(userId: string): Promise<UnsentDraft[]> {
   for (const [, kind, documentId] of await listDrafts(userId)) {
     const sender = await senders[kind]?.();
     if (!sender || (await sender.sendDraft(documentId))) continue;
-    unsent.push({ documentId, projectId: await sender.readProjectId(documentId) });
+    unsent.push({ documentId, readProjectId: () => sender.readProjectId(documentId) });
   }
   return unsent;
 }

@@ -76,7 +76,9 @@ export function createUnsyncedBoards(options: UnsyncedBoardsOptions) {
       const copies = (await list(userId)).filter((copy) => copy.boardId === boardId);
       const results = await Promise.all(copies.map(save));
       const isUnsynced = results.some(({ status }) => status === 'pending');
-      if ((await sendDrafts(userId)).some(({ projectId }) => projectId === boardId)) return false;
+      const unsent = await sendDrafts(userId);
+      const projectIds = await Promise.all(unsent.map(({ readProjectId }) => readProjectId()));
+      if (projectIds.includes(boardId)) return false;
       if (isUnsynced || (session && session.saving.getState().status !== 'saved')) return false;
       return !options.isShared(boardId) || !(await hasUnsentEdits(userId, boardId));
     };

@@ -1,0 +1,31 @@
+import { expect, test, vi } from 'vitest';
+import { createUnsyncedBoards } from '../project/session/unsyncedBoards.ts';
+import './useUnsentDrafts.ts';
+
+let answer: unknown;
+vi.mock('../bridge/index.ts', async (original) => ({
+  ...(await original<typeof import('../bridge/index.ts')>()),
+  invokeMain: async () => answer,
+}));
+vi.mock('../platform/drafts/draftDatabase.ts', async (original) => ({
+  ...(await original<typeof import('../platform/drafts/draftDatabase.ts')>()),
+  listDrafts: async () => [['user', 'page', 'p']],
+}));
+vi.mock('./pages/state/index.ts', () => ({ pages: { detail: { sendDraft: async () => false } } }));
+
+type Options = Parameters<typeof createUnsyncedBoards>[0];
+
+test.each([
+  { page: 'belongs to the project', isSent: false, read: { success: true, page: { boardId: 'b' } } },
+  { page: 'belongs to another project', isSent: true, read: { success: true, page: { boardId: 'other' } } },
+  { page: 'was deleted', isSent: true, read: { success: true, page: null } },
+  { page: 'can’t be looked up', isSent: false, read: { success: false, error: 'network_unavailable' } },
+])('reports whether a project was sent completely if an unsent page $page', async ({ read, isSent }) => {
+  answer = read;
+  const options: Partial<Options> = {
+    localBodies: { list: async () => [] } as Partial<Options['localBodies']> as Options['localBodies'],
+    sessionOf: () => undefined,
+    isShared: () => false,
+  };
+  expect(await createUnsyncedBoards(options as Options).saveProject('b')).toBe(isSent);
+});
