@@ -135,7 +135,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
    * them, for example because the user has to decide about a conflict.
    */
   async function sendDraft(id: string): Promise<boolean> {
-    await closings.get(id);
+    // Several callers can wait for the same document, and only one may send it.
+    while (closings.has(id)) await closings.get(id);
     if (undecided.has(id)) return false;
     const sending = drafts.unlessHeld(id, async () => {
       const doc: Doc = openDocumentOf(id, drafts);
