@@ -68,7 +68,9 @@ export async function openOfficeFile(file: NamedOfficeFile, { embed = false } = 
   const known = openFiles.getState().files[fileId];
   if (known?.isEmbedded) {
     embeddedFile.setState({ fileId });
-    if (!embed) addToast({ message: t('officeFiles:openOnBoard', { name: title }), replaceKey: 'office-already-open' });
+    // Cards in several projects can show the same file. Its editor moves to the board on which it is wanted now.
+    if (embed) update(fileId, { boardId });
+    else addToast({ message: t('officeFiles:openOnBoard', { name: title }), replaceKey: 'office-already-open' });
     return;
   }
   if (known) return tellAlreadyOpen(title);
