@@ -28,8 +28,8 @@ export async function copyCardDocuments(
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) throw codedError('not_authenticated');
   // The server copies its own versions, so send the latest changes first.
-  const unsent = await sendDrafts(expectedUserId);
-  if (unsent.some(({ documentId }) => documentIds.includes(documentId))) throw codedError('item_copy_unsent');
+  const unsent = await sendDrafts(expectedUserId, documentIds);
+  if (unsent.length) throw codedError('item_copy_unsent');
   const documents = { expectedUserId, documentIds, sourceBoardId, targetBoardId };
   const request = JSON.stringify(documents);
   const key = unansweredKeys.get(request) ?? crypto.randomUUID();

@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
+import { registerDraftSenders } from '../../platform/drafts/draftSenders.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { readWholeTable } from '../nodes/table/readCells.ts';
 import { collectNodeAssetReferences, snapshotAssetImportScope } from './assetImportScope.ts';
@@ -21,6 +22,11 @@ import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
 import { convertVideoLayersToStills, prepareNodeForClipboard, rehomeNodeToBoard } from './prepareNodes.ts';
 import { readPastedImageUrl } from './readTransfer.ts';
+
+vi.mock('../../platform/drafts/draftDatabase.ts', async (original) => ({
+  ...(await original<typeof import('../../platform/drafts/draftDatabase.ts')>()),
+  listDrafts: async () => ['page_slow', 'page_1'].map((id) => ['u', 'page', id]),
+}));
 
 const node = (id: string, data: PlainRecord = {}, more: Partial<BoardNode> = {}): BoardNode => ({
   id,
@@ -133,6 +139,21 @@ test('gives a pasted card a copy of its document, and finds the copy again if th
   await copyCardDocuments(clip, 'b', invoke);
   expect([keys[1] === keys[0], keys[2] === keys[0]]).toEqual([true, false]);
   expect(await copyCardDocuments(clip, 'a', invoke)).toEqual(clip.nodes);
+});
+
+test.each([
+  ['copies the card after its draft was sent', true],
+  ['refuses to copy the card if its draft could not be sent', false],
+])('%s, without waiting for the drafts of other documents', async (_case, isSent) => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const sendDraft = (id: string) => (id === 'page_1' ? Promise.resolve(isSent) : new Promise<boolean>(() => {}));
+  registerDraftSenders({ page: async () => ({ sendDraft, readProjectId: async () => null }) });
+  onTestFinished(() => registerDraftSenders({}));
+  const invoke = (async () => ({ success: true, newIds: { page_1: 'page_copy' } })) as unknown as InvokeMain;
+  const clip = { boardId: 'a', nodes: [node('n', { pageId: 'page_1' }, { type: 'noteNode' })] };
+  const copied = copyCardDocuments(clip, 'b', invoke);
+  if (isSent) expect(await copied).toMatchObject([{ data: { pageId: 'page_copy' } }]);
+  else await expect(copied).rejects.toThrow('item_copy_unsent');
 });
 
 test.each([

@@ -24,11 +24,15 @@ export interface UnsentDraft {
   readProjectId: () => Promise<ProjectId | null>;
 }
 
-/** Returns the documents that could not be sent. Call it before the server copies documents. */
-export async function sendDrafts(userId: string): Promise<UnsentDraft[]> {
+/**
+ * Returns the documents that could not be sent. Call it before the server copies documents. `documentIds` are the
+ * documents to send. Without them, all drafts of the account are sent.
+ */
+export async function sendDrafts(userId: string, documentIds?: readonly string[]): Promise<UnsentDraft[]> {
   const unsent: UnsentDraft[] = [];
   if (!Object.keys(senders).length) return unsent;
   for (const [, kind, documentId] of await listDrafts(userId)) {
+    if (documentIds && !documentIds.includes(documentId)) continue;
     const sender = await senders[kind]?.();
     if (!sender || (await sender.sendDraft(documentId))) continue;
     unsent.push({ documentId, readProjectId: () => sender.readProjectId(documentId) });
