@@ -6,7 +6,7 @@ import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { addToast, Button, Checkbox, Message } from '../../ui/index.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
 import { maskFile } from '../kit/mask/maskShapes.ts';
-import { useMask } from '../kit/mask/useMask.ts';
+import { storedMasks, useMask } from '../kit/mask/useMask.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
@@ -21,7 +21,8 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
   const { t } = useTranslation(['tools', 'layers']);
   const canvas = useCanvas();
   const picture = useStagePicture(assetId);
-  const mask = useMask();
+  const maskKey = `erase ${nodeId} ${assetId}`;
+  const mask = useMask(maskKey);
   const node = useCanvasState(({ scene }) => scene.byId.get(nodeId)?.node);
   const canLayer = node !== undefined && canHaveLayers(canvas, node);
   const [isSending, setSending] = useState(false);
@@ -49,7 +50,9 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
       closeStage();
       if (!item) return;
       const place = layer ?? { source: { nodeId, assetId }, destination: placeBeside(canvas, item) };
-      await startRun({ tool: 'erase', settings, assets: canvas.assets, ...place });
+      // Keep the selection until then: if the server refuses the request, the user would have to paint it again.
+      const onAccepted = () => storedMasks.removeSent(maskKey, mask.shapes);
+      await startRun({ tool: 'erase', settings, assets: canvas.assets, onAccepted, ...place });
     } catch (error) {
       setSending(false);
       addToast({ type: 'error', message: failureText(messageOf(error)) });

@@ -71,7 +71,6 @@ export const FAILURES: Readonly<Record<string, TextKey>> = {
 /** The same request would fail again. */
 const FINAL: readonly TextKey[] = [
   'activity:failures.quota',
-  'activity:failures.notSetUp',
   'video:validation.engineUnavailable',
   'activity:failures.settings',
   'activity:failures.noReferences',
@@ -81,7 +80,6 @@ const FINAL: readonly TextKey[] = [
   'activity:failures.shape',
   'activity:failures.tooLarge',
   'activity:failures.prompt',
-  'activity:failures.readOnly',
 ];
 
 /** The server sends some messages in Korean. They are only shown if the window is in Korean. */

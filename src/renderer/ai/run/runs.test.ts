@@ -87,3 +87,23 @@ test('starts a run once for a double-click, and again for a later click', async 
   expect(await click('a vase')).not.toBeNull();
   expect(board.store.getState().content.nodes).toHaveLength(3);
 });
+
+test('offers to repeat a refused run if that can help, and reports when it was accepted', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  vi.stubGlobal('location', { hash: '#/board?id=b' });
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const destination = { kind: 'node', board, rect: { x: 0, y: 0, width: 360, height: 360 } } as const;
+  const onAccepted = vi.fn();
+  const refusedWith = async (error: string) => {
+    addToast.mockClear();
+    submitRun.mockResolvedValueOnce({ success: false, error, notAccepted: true } as { success: boolean });
+    await startRun({ tool: 'erase', settings: { error }, assets: {} as BoardAssets, destination, onAccepted });
+    await vi.waitFor(() => expect(addToast).toHaveBeenCalled());
+    return addToast.mock.lastCall?.[0].actions?.[0];
+  };
+  expect(await refusedWith('generation_quota_exceeded')).toBeUndefined();
+  const retry = await refusedWith('team_ai_access_denied');
+  expect(onAccepted).not.toHaveBeenCalled();
+  retry.onClick();
+  await vi.waitFor(() => expect(onAccepted).toHaveBeenCalledOnce());
+});

@@ -32,6 +32,8 @@ export interface AiRun {
   destination: RunDestination;
   /** True if the caller shows the progress and the errors itself. */
   isFollowed?: boolean;
+  /** Called when the server has accepted the job. Until then, it can refuse it, and the user's input is still needed. */
+  onAccepted?: (() => void) | undefined;
 }
 
 /** Every run is paid for, but many people double-click buttons. A held Enter key also presses a button repeatedly. */
@@ -60,18 +62,21 @@ async function start(run: AiRun): Promise<string | null> {
   // Saved first: without these records, the result could not be placed after a crash.
   await savedRuns.of(ids.jobId).write(saved);
   await saveRunInItem(saved);
-  void submitElsewhere(saved, assets, { isRetry: false });
+  void submitElsewhere(saved, assets, { isRetry: false, onAccepted: run.onAccepted });
   return ids.jobId;
 }
 
 async function submitElsewhere(
   run: SavedRun,
   assets: ReadableAssets,
-  { isRetry }: { isRetry: boolean },
+  { isRetry, onAccepted }: Pick<AiRun, 'onAccepted'> & { isRetry: boolean },
 ): Promise<void> {
   const { jobId, generation, destination } = run;
   const answer = await submitRun({ ...run, assets, boardId: boardOfRun(run) });
-  if (answer.success) return aiJobs.noteAccepted(jobId);
+  if (answer.success) {
+    onAccepted?.();
+    return aiJobs.noteAccepted(jobId);
+  }
   const reason = answer.code ?? answer.error;
   if (!answer.notAccepted || isRetry) return aiJobs.noteUnconfirmed(jobId, reason);
   const job = aiJobs.get(jobId);
@@ -119,12 +124,15 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
 async function submitFor(
   nodeId: string,
   submitted: JobIds & { generation: Generation },
-  { board, assets, isFollowed }: Pick<AiRun, 'assets' | 'isFollowed'> & { board: OpenBoard },
+  { board, assets, isFollowed, onAccepted }: Pick<AiRun, 'assets' | 'isFollowed' | 'onAccepted'> & { board: OpenBoard },
   { isRetry }: { isRetry: boolean },
 ): Promise<void> {
   const { jobId, generation } = submitted;
   const answer = await submitRun({ ...submitted, assets, boardId: board.boardId });
-  if (answer.success) return aiJobs.noteAccepted(jobId);
+  if (answer.success) {
+    onAccepted?.();
+    return aiJobs.noteAccepted(jobId);
+  }
   const reason = answer.code ?? answer.error;
   // The server may have the job from the first request, so a refused retry must not remove the placeholder.
   if (!answer.notAccepted || isRetry) return aiJobs.noteUnconfirmed(jobId, reason);
@@ -134,7 +142,7 @@ async function submitFor(
   board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
   // The user may have left the page that would show the error.
   const isPageOpen = isFollowed && placeOf(location.hash).route === toolRoute(generation.tool);
-  if (!isPageOpen) showRefusal(reason, { ...generation, assets, destination: destinationOf(board, node) });
+  if (!isPageOpen) showRefusal(reason, { ...generation, assets, onAccepted, destination: destinationOf(board, node) });
 }
 
 /** The server does not have the job, so the run can be started again. */

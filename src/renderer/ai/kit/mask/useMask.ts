@@ -1,4 +1,4 @@
-import { useEffect, useId, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { MaskTool } from './MaskLayer.tsx';
@@ -29,15 +29,12 @@ export const limitBrush = (brush: number) => Math.min(BRUSH.most, Math.max(BRUSH
 /** Selections contain pictures, so only the latest ones stay in memory. */
 const MOST_MASKS = 8;
 
-/** The selections of the pages, by key. They are kept when the user leaves the page. */
+/** The selections by key. They are kept when the user leaves the page or closes the stage. */
 const masks = createStore<ReadonlyMap<string, MaskHistory>>(() => new Map());
 
-/** The state of a `MaskEditor`. Without a key, the selection is lost when the component is removed. */
-export function useMask(pageKey?: string): MaskEdit {
-  const ownKey = useId();
-  const key = pageKey ?? ownKey;
+/** The state of a `MaskEditor`. */
+export function useMask(key: string): MaskEdit {
   const history = useStore(masks, (all) => all.get(key) ?? EMPTY_MASK);
-  useEffect(() => (pageKey === undefined ? () => changeMask(ownKey, () => EMPTY_MASK) : undefined), [pageKey, ownKey]);
   const [tool, setTool] = useState<MaskTool>('brush');
   const [brush, setBrush] = useState(START_BRUSH);
   const { shapes, undone, restored } = history;
@@ -60,10 +57,14 @@ export function useMask(pageKey?: string): MaskEdit {
   }, [key, shapes, isEmpty, tool, brush, undone, restored]);
 }
 
-/** The selections in memory, for `usePictureDraft`. */
+/** The selections in memory. */
 export const storedMasks = {
   has: (key: string) => masks.getState().has(key),
   add: (key: string, shapes: readonly MaskShape[]) => changeMask(key, (before) => withRestored(before, shapes)),
+  /** Removes a selection that was sent, unless the user has changed it since. */
+  removeSent(key: string, sent: readonly MaskShape[]): void {
+    if (masks.getState().get(key)?.shapes === sent) changeMask(key, () => EMPTY_MASK);
+  },
 };
 
 function changeMask(key: string, change: (history: MaskHistory) => MaskHistory): void {
