@@ -22,6 +22,7 @@ import { widenForNumbers } from './columnWidths.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { readPrintedSheets } from './printedSheets.ts';
+import { typedValue } from './typedValue.ts';
 
 export type EditorLanguage = 'ko' | 'en';
 
@@ -174,8 +175,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       for (const [row, line] of text.split('\n').entries()) {
         for (const [column, typed] of line.split('\t').entries()) {
           const cell = sheet.getRange(first.getRow() + row, first.getColumn() + column);
-          const isNumber = typed.trim() !== '' && Number.isFinite(Number(typed));
-          if (typed) cell.setValue(isNumber ? Number(typed) : typed);
+          if (typed) cell.setValue(typedValue(typed));
           cell.activate();
         }
       }
