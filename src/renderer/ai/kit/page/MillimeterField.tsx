@@ -37,7 +37,7 @@ export function MillimeterField({ label, value, limits, step = 10, onChange }: M
   return (
     <TextField
       label={label}
-      rightSection="mm"
+      rightSection={/[^\d\s.,]/.test(typed ?? '') ? null : 'mm'}
       value={typed ?? String(value)}
       onChange={(text) => {
         setTyped(text);
