@@ -1,0 +1,68 @@
+// @vitest-environment jsdom
+import { MantineProvider } from '@mantine/core';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import type { MaskEdit } from '../kit/mask/useMask.ts';
+import type { AiRun } from '../run/runs.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
+
+const { shown, startRun } = vi.hoisted(() => ({
+  shown: {} as { mask: MaskEdit },
+  startRun: vi.fn<(run: AiRun) => Promise<string>>(async () => 'job'),
+}));
+vi.mock('../../board/canvas/CanvasContext.ts', () => {
+  const scene = { byId: new Map([['n', { node: { id: 'n' } }]]) };
+  const canvas = { board: { boardId: 'b' }, state: { getState: () => ({ scene }) } };
+  return { useCanvas: () => canvas, useCanvasState: (select: (state: object) => unknown) => select({ scene }) };
+});
+vi.mock('./useStagePicture.ts', () => ({ useStagePicture: () => new Image() }));
+vi.mock('./pictureFacts.ts', () => ({ measureStoredPicture: async () => ({ width: 1, height: 1 }) }));
+vi.mock('./places.ts', () => ({ placeBeside: () => ({}) }));
+vi.mock('../layers/newLayer.ts', () => ({ canHaveLayers: () => false }));
+vi.mock('../tools/prepareErase.ts', () => ({ prepareErase: async () => ({}) }));
+vi.mock('../run/runs.ts', () => ({ startRun }));
+vi.mock('../kit/mask/MaskEditor.tsx', () => ({
+  MaskEditor({ mask }: { mask: MaskEdit }) {
+    shown.mask = mask;
+    return null;
+  },
+}));
+
+import { EraseStage } from './EraseStage.tsx';
+
+async function openStage() {
+  const screen = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(screen);
+  await act(async () =>
+    root.render(
+      <MantineProvider>
+        <EraseStage nodeId="n" assetId="a" />
+      </MantineProvider>,
+    ),
+  );
+  return {
+    draw: () => act(async () => shown.mask.draw({ kind: 'stroke', mode: 'add', points: [{ x: 0, y: 0 }], width: 0.1 })),
+    erase: () => act(async () => screen.querySelector<HTMLButtonElement>('footer button')?.click()),
+    close: () => act(async () => root.unmount()),
+  };
+}
+
+test('keeps the selection until the server accepts the request, and what the user has added since', async () => {
+  const first = await openStage();
+  await first.draw();
+  await first.erase();
+  await first.close();
+  const second = await openStage();
+  expect(shown.mask.shapes).toHaveLength(1);
+  await second.draw();
+  startRun.mock.lastCall?.[0].onAccepted?.();
+  expect(shown.mask.shapes).toHaveLength(2);
+  await second.erase();
+  await second.close();
+  startRun.mock.lastCall?.[0].onAccepted?.();
+  await openStage();
+  expect(shown.mask.shapes).toEqual([]);
+});
