@@ -89,14 +89,14 @@ export function addToast(toast: Toast): string {
   };
   const replaced = shown.get(id);
   shown.set(id, { toast, notification });
-  const next = isLookedAt() ? notification : { ...notification, autoClose: false as const };
+  const next = isLookedAt ? notification : { ...notification, autoClose: false as const };
   if (replaced) notifications.update(next);
   else notifications.show(next);
   replaced?.toast.onClose?.();
   return id;
 }
 
-const isLookedAt = () => document.hasFocus();
+let isLookedAt = true;
 
 /**
  * Stops the timers of all toasts while the user works in another window, and starts them again afterwards. Otherwise the
@@ -104,9 +104,11 @@ const isLookedAt = () => document.hasFocus();
  */
 export function followWindowFocus(): () => void {
   const update = () => {
+    isLookedAt = document.hasFocus();
     for (const { notification } of shown.values())
-      notifications.update(isLookedAt() ? notification : { ...notification, autoClose: false });
+      notifications.update(isLookedAt ? notification : { ...notification, autoClose: false });
   };
+  isLookedAt = document.hasFocus();
   addEventListener('focus', update);
   addEventListener('blur', update);
   return () => {
