@@ -10,6 +10,7 @@ import { createBoard, keepAsNewProject, moveBoard } from './boardCommands.ts';
 const { opened, showChangeFailure } = vi.hoisted(() => ({ opened: vi.fn(), showChangeFailure: vi.fn() }));
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => opened, openPage: opened }));
 vi.mock('../../project/commands/changeFailure.ts', () => ({ showChangeFailure }));
+vi.mock('../../platform/pages/earlyInput.ts', () => ({ keepInputWhile: (create: () => unknown) => create() }));
 
 it.each([
   ['project', 'createProject', () => createProject('folder')],
