@@ -41,6 +41,7 @@ const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
     'src/shared/history/canonicalHistoryMetadata.ts',
     'src/shared/pages/estimateFields.ts',
     'src/shared/pages/estimateTexts.ts',
+    'src/shared/records/lengths.ts',
     'src/shared/teams/teamValues.ts',
   ],
 };
