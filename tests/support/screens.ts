@@ -21,15 +21,15 @@ export * from './pageActions.ts';
 /** Screenshots of the windows of failed tests. The temporary folder is deleted after the tests. */
 const FAILURES = join(import.meta.dirname, '..', '..', 'out', 'failed-tests');
 
-const opened: { program: Program; page: Page }[] = [];
+const opened: { program: Program; page: Page; errors: string[] }[] = [];
 const cleanups: (() => Promise<unknown>)[] = [];
 afterEach(async ({ task }) => {
   if (task.result?.state !== 'fail') return;
   await mkdir(FAILURES, { recursive: true });
-  for (const { program, page } of opened.filter((one) => !one.page.isClosed())) {
+  for (const { program, page, errors } of opened.filter((one) => !one.page.isClosed())) {
     const path = join(FAILURES, `${Date.now()}.png`);
     await page.screenshot({ path, timeout: 10_000 }).catch(() => undefined);
-    console.error(`Failed: ${task.name}\n${page.url()}\n${path}\n${program.log().slice(-2_000)}`);
+    console.error([`Failed: ${task.name}`, page.url(), path, ...errors, program.log().slice(-2_000)].join('\n'));
   }
 });
 afterAll(async () => {
@@ -48,7 +48,10 @@ export async function openProgram(options: ProgramOptions): Promise<[Program, Pa
   const program = await startProgram(options);
   cleanups.push(() => program.kill());
   const page = await program.page('main');
-  opened.push({ program, page });
+  const errors: string[] = [];
+  // React also writes the errors of failed screens to the console.
+  page.on('console', (message) => message.type() === 'error' && errors.push(message.text()));
+  opened.push({ program, page, errors });
   await page.setViewportSize({ width: 1400, height: 900 });
   // Clicks and drags miss elements that are still moving, and on a busy computer animations take long.
   await page.emulateMedia({ reducedMotion: 'reduce' });
