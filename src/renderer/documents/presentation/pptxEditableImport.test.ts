@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { insertTableRow } from '../../../shared/board/table/tableCommands.ts';
 import { normalizeOverlayJson } from '../../../shared/drawing/drawingDocumentRepository.ts';
 import type { ImportedObject, OverlayTextStyle } from './editable/overlayObjects.ts';
 import { pictureObjects } from './editable/pictureObjects.ts';
@@ -209,6 +210,17 @@ test('mixes translucent cells with the page', () => {
     'table',
   );
   expect(table?.sornTable.cells[0]?.backgroundColor).toBe('#999999');
+});
+
+test('keeps the color, width and sides of table borders, also in new rows', () => {
+  const line = (side: string, look: string) => `<a:ln${side} w="38100">${look}</a:ln${side}>`;
+  const red = '<a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>';
+  const properties = `<a:tcPr>${line('L', red)}${line('R', '<a:noFill/>')}${line('B', `${red}<a:prstDash val="dash"/>`)}</a:tcPr>`;
+  const [table] = only(objectsOf(frameXml('table', tableXml([['a']]).replace('<a:tcPr/>', properties))), 'table');
+  const wide = { color: '#FF0000', width: 8 };
+  const borders = { left: wide, bottom: { ...wide, dash: [expect.any(Number), expect.any(Number)] } };
+  expect(table?.sornTable.cells[0]?.borders).toEqual(borders);
+  expect(insertTableRow(table?.sornTable).cells[1]).toMatchObject({ text: '', borders });
 });
 
 test('keeps cells beside a merged one visible when the file leaves out the covered cells', () => {

@@ -238,12 +238,23 @@ function insertRow(
     ...model,
     rows: model.rows + 1,
     rowHeights: model.rowHeights.toSpliced(index, 0, height),
-    cells: model.cells.toSpliced(index * model.columns, 0, ...Array.from({ length: model.columns }, () => null)),
+    cells: model.cells.toSpliced(
+      index * model.columns,
+      0,
+      ...Array.from({ length: model.columns }, (_, column) => {
+        return emptyCellLike(model.cells[cellIndex(model, beside, column)]);
+      }),
+    ),
     merges: model.merges.map((merge) => {
       if (merge.row >= index) return { ...merge, row: merge.row + 1 };
       return merge.row + merge.rowSpan > index ? { ...merge, rowSpan: merge.rowSpan + 1 } : merge;
     }),
   };
+}
+
+/** Without the borders of its neighbor, a new cell in a table from a presentation would get the default grid. */
+function emptyCellLike(neighbor: TableCell | null | undefined): TableCell | null {
+  return neighbor?.borders ? { ...EMPTY_CELL, fontSize: neighbor.fontSize, borders: neighbor.borders } : null;
 }
 
 /**

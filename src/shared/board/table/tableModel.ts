@@ -18,7 +18,16 @@ export type TableCell = {
   fontStyle: string;
   underline: boolean;
   linethrough: boolean;
+  /** Only in slides. A cell without them is drawn with the default grid, a side without a border has no line. */
+  borders?: TableCellBorders;
 };
+
+export type TableCellBorders = Partial<Record<TableSide, TableBorder>>;
+
+/** Lengths are in pixels. */
+export type TableBorder = { color: string; width: number; dash?: number[] };
+
+type TableSide = (typeof TABLE_SIDES)[number];
 
 export type TableMerge = { row: number; column: number; rowSpan: number; columnSpan: number };
 
@@ -73,7 +82,9 @@ export const EMPTY_CELL: Readonly<TableCell> = Object.freeze({
   linethrough: false,
 });
 
-const CELL_FIELDS = Object.keys(EMPTY_CELL) as (keyof TableCell)[];
+export const TABLE_SIDES = ['top', 'right', 'bottom', 'left'] as const;
+
+const CELL_FIELDS = Object.keys(EMPTY_CELL) as Exclude<keyof TableCell, 'borders'>[];
 const NATURAL_TRACK: Size = { width: 120, height: 40 };
 const SELECTION_MODES: readonly unknown[] = ['cell', 'editing', 'row', 'column', 'table'];
 
@@ -104,6 +115,7 @@ export function normalizeCell(value: unknown): TableCell {
   const given = recordOf(value);
   const cell: Record<string, unknown> = { ...EMPTY_CELL };
   for (const field of CELL_FIELDS) cell[field] = fieldOf(given[field], EMPTY_CELL[field]);
+  if (isRecord(given.borders)) cell.borders = validBorders(given.borders);
   return cell as TableCell;
 }
 
@@ -220,10 +232,21 @@ function storedCell(value: unknown): TableCell | null {
   if (!isRecord(value)) return null;
   if (validCells.has(value)) return value as TableCell;
   const cell = normalizeCell(value);
-  if (CELL_FIELDS.every((field) => cell[field] === EMPTY_CELL[field])) return null;
+  if (!cell.borders && CELL_FIELDS.every((field) => cell[field] === EMPTY_CELL[field])) return null;
   if (!isFrozenCopy(value) || !isSameValue(cell, value)) return cell;
   validCells.add(value);
   return value as TableCell;
+}
+
+function validBorders(given: LooseRecord): TableCellBorders {
+  return Object.fromEntries(
+    TABLE_SIDES.flatMap((side) => {
+      const { color, width, dash } = recordOf(given[side]);
+      if (typeof color !== 'string' || !(Number(width) > 0 && Number(width) < Infinity)) return [];
+      const isDashed = Array.isArray(dash) && dash.every((length) => Number(length) > 0 && Number(length) < Infinity);
+      return [[side, { color, width, ...(isDashed && { dash }) }]];
+    }),
+  );
 }
 
 function fieldOf(value: unknown, empty: string | number | boolean): unknown {

@@ -4,15 +4,16 @@ import {
   MAX_TABLE_ROWS,
   normalizeTable,
   type TableCell as PageCell,
+  type TableCellBorders,
   type TableMerge,
 } from '../../../../shared/board/table/tableModel.ts';
 import { isSafeLink, type TextLink } from '../../../../shared/drawing/textLinks.ts';
 import type { Fill } from '../model/appearance.ts';
-import type { TableCell, TableElement } from '../model/table.ts';
+import type { CellBorders, TableCell, TableElement } from '../model/table.ts';
 import { opaqueColor, singleFillColor } from './fillColors.ts';
 import type { OverlayTable } from './overlayObjects.ts';
 import { type PlacedBox, rounded } from './placement.ts';
-
+import { overlayStroke } from './shapeObjects.ts';
 import { pageFontFamily } from './textObjects.ts';
 
 const POINT = 12_700;
@@ -126,7 +127,16 @@ function pageCell(cell: TableCell | undefined, ground: string, scale: number): P
     fontStyle: run?.italic ? 'italic' : 'normal',
     underline: run?.underline ?? false,
     linethrough: run?.strike ?? false,
+    borders: cellBorders(cell?.borders, scale),
   };
+}
+
+function cellBorders({ t, r, b, l }: CellBorders = {}, scale: number): TableCellBorders {
+  const sides = Object.entries({ top: t, right: r, bottom: b, left: l }).flatMap(([side, line]) => {
+    const { stroke, strokeWidth, strokeDashArray } = overlayStroke(line, scale);
+    return stroke ? [[side, { color: stroke, width: strokeWidth, dash: strokeDashArray }]] : [];
+  });
+  return Object.fromEntries(sides);
 }
 
 /** Returns an empty text for a cell without a fill. */

@@ -17,7 +17,13 @@ import { readAnchor } from '../text/placeholders.ts';
 import { DEFAULT_TEXT_INSETS, readTextBody } from '../text/textBody.ts';
 import { DEFAULT_TABLE_STYLE } from './builtInStyles.ts';
 import { resolveTableStyle } from './deckStyles.ts';
-import { styleBordersForCell, stylePropsForCell, type TableStyle, type TableStylePart } from './tableStyle.ts';
+import {
+  type CellPlace,
+  styleBordersForCell,
+  stylePropsForCell,
+  type TableStyle,
+  type TableStylePart,
+} from './tableStyle.ts';
 
 const BORDERS = { l: 'a:lnL', r: 'a:lnR', t: 'a:lnT', b: 'a:lnB' } as const;
 const FLAGS = ['firstRow', 'lastRow', 'firstCol', 'lastCol', 'bandRow', 'bandCol'] as const;
@@ -47,7 +53,7 @@ export function readTable(
     rows: rows.map((row, rowIndex) =>
       placeCells(row, columns.length).map(({ cell, col }) => {
         const place = { flags, row: rowIndex, col, rowCount: rows.length, colCount: columns.length };
-        const borders = style && styleBordersForCell(style, place);
+        const borders = style && styleBorders(style, place, cell);
         return readTableCell(cell, context, { part: style && stylePropsForCell(style, place), borders });
       }),
     ),
@@ -56,6 +62,15 @@ export function readTable(
     rtl: isSet(properties, 'rtl') || undefined,
     bgFill: style && readBackground(style, context),
   };
+}
+
+/** The right and bottom borders of a merged cell are those of the last cell that it covers. */
+function styleBorders(style: TableStyle, place: CellPlace, cell: XmlElement): CellBorders {
+  const endOf = (start: number, span: string) => start + Math.max(1, wholeAttribute(cell, span) ?? 1) - 1;
+  const last = { ...place, row: endOf(place.row, 'rowSpan'), col: endOf(place.col, 'gridSpan') };
+  const { l, t } = styleBordersForCell(style, place);
+  const { r, b } = styleBordersForCell(style, last);
+  return { l, t, r, b };
 }
 
 function isSet(element: XmlElement | undefined, name: string): boolean {

@@ -1,8 +1,10 @@
 /** Draws a table on a page from its model. It is drawn again whenever the model changes. */
-import { FixedLayout, Group, LayoutManager, Rect, Textbox } from 'fabric';
+import { FixedLayout, Group, LayoutManager, Line, Rect, Textbox } from 'fabric';
 import {
   EMPTY_CELL,
   naturalTableSize,
+  TABLE_SIDES,
+  type TableCellBorders,
   type TableModel,
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
@@ -58,6 +60,7 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
   const rows = starts(heights);
   const height = rows.at(-1) ?? 0;
   const width = columns.at(-1) ?? 0;
+  const lines: Line[] = [];
   const objects = cells.flatMap(({ row, rowSpan, left, width: cellWidth, cell, text, padding }) => {
     const top = rows[row] ?? 0;
     const box: CellBox = { left, top, width: cellWidth, height: (rows[row + rowSpan] ?? 0) - top };
@@ -69,19 +72,46 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
       originX: 'left',
       originY: 'top',
       fill: cell.backgroundColor || 'transparent',
-      stroke: GRID_COLOR,
-      strokeWidth: TABLE_BORDER,
+      ...(cell.borders ? { strokeWidth: 0 } : { stroke: GRID_COLOR, strokeWidth: TABLE_BORDER }),
     });
+    lines.push(...borderLines(cell.borders ?? {}, box));
     return cell.text ? [frame, text] : [frame];
   });
-  return new Group(objects, {
+  // The background of the next cell would cover half of each line, so all lines are on top.
+  return new Group([...objects, ...lines], {
     layoutManager: new LayoutManager(new FixedLayout()),
+    // The cache has the size of the table, and would cut off half of the outer lines.
+    objectCaching: lines.every(({ strokeWidth }) => strokeWidth <= TABLE_BORDER),
     left: (width + TABLE_BORDER) / 2,
     top: (height + TABLE_BORDER) / 2,
     width: width + TABLE_BORDER,
     height: height + TABLE_BORDER,
     sornTool: 'table',
     sornTable: { ...table, rowHeights: heights },
+  });
+}
+
+function borderLines(borders: TableCellBorders, { left, top, width, height }: CellBox): Line[] {
+  const [x, y] = [left + TABLE_BORDER / 2, top + TABLE_BORDER / 2];
+  const [right, bottom] = [x + width, y + height];
+  const places = {
+    top: [x, y, right, y],
+    right: [right, y, right, bottom],
+    bottom: [x, bottom, right, bottom],
+    left: [x, y, x, bottom],
+  } as const;
+  return TABLE_SIDES.flatMap((side) => {
+    const border = borders[side];
+    if (!border) return [];
+    const { color: stroke, width: strokeWidth, dash: strokeDashArray } = border;
+    // Without the square ends, a corner of two wide lines would have a notch.
+    return [
+      new Line([...places[side]], {
+        stroke,
+        strokeWidth,
+        ...(strokeDashArray ? { strokeDashArray } : { strokeLineCap: 'square' }),
+      }),
+    ];
   });
 }
 
