@@ -102,7 +102,7 @@ async function makeWorld() {
     `cv1_${team}`,
     team,
   ]);
-  return { owner, thief, folder, shared, copy: `${shared}_copy`, other, team, picture, documents, docId };
+  return { owner, thief, folder, safe, shared, copy: `${shared}_copy`, other, team, picture, documents, docId };
 }
 type World = Awaited<ReturnType<typeof makeWorld>>;
 
@@ -237,6 +237,9 @@ const ACTIONS: Record<string, (world: World) => Promise<unknown>> = {
     const row = { id: copy, canvas_id: `cv1_${copy}`, nodes_json: plantedNodes(world), copied_from: shared };
     await call(owner, 'create_private_board_recovery_snapshot', owner.id, folder, row);
     await shareWithThief(world, copy);
+  },
+  async 'deletes their project for good'({ safe }) {
+    await sql('delete from boards where id = $1', [safe]);
   },
   async 'opens a board whose nodes claim to be their copies'({ owner, thief, shared, team, docId }) {
     for (const board of [shared, team]) {

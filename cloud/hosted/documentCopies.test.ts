@@ -251,21 +251,27 @@ test('deletes cut office files for good when they can no longer be restored', as
   expect(await filesAfter(31)).toHaveLength(0);
 });
 
-test('moves documents of a purged project to a project without guests, if one shows them', async () => {
-  const { user, folder, boardId, nodes, ids } = await makeSource();
-  const targets = [`board_a_guests_${people}`, `board_b_own_${people}`, `board_c_guests_${people}`];
-  for (const target of targets) {
-    await call(user, 'create_private_board_snapshot', user.id, folder, row(target));
-    await sql('update board_canvases set nodes_json = $2 where board_id = $1', [target, JSON.stringify(nodes)]);
-    if (!target.includes('guests')) continue;
-    await sql('insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $2)', [
-      ...[target, colleague.id],
-    ]);
-  }
-  await sql('delete from boards where id = $1', [boardId]);
-  const places = await sql('select distinct board_id from internal.documents() where id = any($1)', [ids]);
-  expect(places).toEqual([{ board_id: targets[1] }]);
-});
+test.each([true, false])(
+  'moves documents of a purged project to one without guests (it shows them: %s)',
+  async (isShown) => {
+    const { user, folder, boardId, nodes, ids } = await makeSource();
+    const targets = [`board_a_guests_${people}`, `board_b_own_${people}`, `board_c_guests_${people}`];
+    for (const target of targets) {
+      const isOwn = target.includes('own');
+      if (isOwn && !isShown) continue;
+      await call(user, 'create_private_board_snapshot', user.id, folder, row(target));
+      await sql('update board_canvases set nodes_json = $2 where board_id = $1', [target, JSON.stringify(nodes)]);
+      if (isOwn) continue;
+      await sql('insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $2)', [
+        ...[target, colleague.id],
+      ]);
+    }
+    await sql('delete from boards where id = $1', [boardId]);
+    const places = await sql('select distinct board_id from internal.documents() where id = any($1)', [ids]);
+    const [home] = await sql<{ id: string }>('select id from boards where user_id = $1 and home_library', [user.id]);
+    expect(places).toEqual([{ board_id: isShown ? targets[1] : home?.id }]);
+  },
+);
 
 test.each([
   ['a member cuts them', 'member'],

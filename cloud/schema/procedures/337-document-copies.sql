@@ -260,8 +260,8 @@ begin
 end $$;
 
 -- Older versions pasted cards without copying their documents. If such a document is still shown by another project of the
--- same owner, it moves there before its project is purged. Projects of the owner alone come first, because guests could
--- have added the card to see the document.
+-- same owner, it moves there before its project is purged. If only projects with guests show it, it moves to the hidden
+-- project of the owner instead, because a guest could have added the card to see the document.
 create function internal.keep_documents_shown_elsewhere() returns trigger
 language plpgsql security definer set search_path = public as $$
 declare
@@ -269,11 +269,13 @@ declare
   v_shown record;
   v_page pages;
 begin
-  if not exists (select from internal.documents() where board_id = old.id and deleted_at is null) then
+  -- The account is missing while it is being deleted with all its projects.
+  if not exists (select from internal.documents() where board_id = old.id and deleted_at is null)
+    or not exists (select from auth.users where id = old.user_id) then
     return old;
   end if;
   for v_shown in
-    select distinct on (d.id) d.id, d.kind, b.id as board_id
+    select distinct on (d.id) d.id, d.kind, b.id as board_id, internal.has_had_guests(b.id) as has_guests
     from boards b join board_canvases c on c.board_id = b.id and c.deleted_at is null
     -- Reading all cards of the account would take too long.
       and (position(old.id in c.nodes_json::text) > 0
@@ -281,8 +283,11 @@ begin
     cross join internal.items_on_canvas(c.id) as item
     join internal.documents() d on d.id = item and d.board_id = old.id and d.deleted_at is null
     where b.user_id = old.user_id and b.id <> old.id and b.deleted_at is null
-    order by d.id, internal.has_had_guests(b.id)
+    order by d.id, has_guests
   loop
+    if v_shown.has_guests then
+      v_shown.board_id := internal.home_project(old.user_id);
+    end if;
     case v_shown.kind
       when 'page' then
         update pages set board_id = v_shown.board_id where id = v_shown.id returning * into v_page;
