@@ -44,7 +44,10 @@ export const family: RouteFamily = {
   },
 };
 
-/** Returns the pictures of the board. Throws a refusal if the account may not edit it. */
+/**
+ * Returns the pictures of the board that the account can read: another member may not notice that a draft contains their
+ * private picture, which was only added by its id. Throws a refusal if the account may not edit the board.
+ */
 async function picturesOfBoard(cloud: Cloud, user: CloudUser, boardId: string): Promise<string[]> {
   const [board] = await cloud.database.sql<{ allowed: boolean }>(
     `select internal.may_edit_board(id, $2) as allowed from public.boards where id = $1 and deleted_at is null`,
@@ -53,8 +56,11 @@ async function picturesOfBoard(cloud: Cloud, user: CloudUser, boardId: string): 
   if (!board?.allowed) throw new Refusal(404, 'board_not_found');
   await cloud.database.sql('select internal.settle_board_references($1)', [boardId]);
   const pictures = await cloud.database.sql<{ asset_id: string }>(
-    'select distinct asset_id from api.asset_references where board_id = $1',
-    [boardId],
+    `select distinct asset_id from api.asset_references r where board_id = $1 and (internal.sharing_mode($1) = 'private'
+       or exists (select from api.asset_objects o where o.owner_user_id = $2 and o.asset_id = r.asset_id)
+       or exists (select from internal.objects_on_board($1) o where o.asset_id = r.asset_id)
+       or exists (select from internal.team_object($1, $2, r.asset_id)))`,
+    [boardId, user.id],
   );
   return pictures.map((picture) => picture.asset_id);
 }

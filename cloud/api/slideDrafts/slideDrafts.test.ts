@@ -34,6 +34,22 @@ test('stores a valid draft for its board', async () => {
   expect(rows).toEqual([{ client_name: 'Sketcher', title: 'Concept', page_count: 1, draft }]);
 });
 
+test('rejects a private picture of another member that was added by its id', async () => {
+  const member = await server.signUp('member@example.com');
+  const { sql } = server.cloud.database;
+  await sql(
+    `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
+     values ($1, $2, $1, 'png', 'image/png', 3)`,
+    [PICTURE, owner.id],
+  );
+  await sql(`select internal.write_sharing_mode($1, 'shared'), internal.join_board($1, $2, 'reviewer', $2)`, [
+    ...[BOARD, member.id],
+  ]);
+  await sql('select internal.put_pictures_on_board($1, $2, $3)', [BOARD, member.id, [PICTURE]]);
+  const draft = draftOf(image(PICTURE));
+  expect([(await leave(member, { draft })).status, (await leave(owner, { draft })).status]).toEqual([422, 200]);
+});
+
 test('rejects invalid drafts, and drafts for a missing board or document', async () => {
   const stranger = await server.signUp('stranger@example.com');
   expect(await leave(owner, { draft: draftOf(image('b'.repeat(64))) })).toMatchObject({
