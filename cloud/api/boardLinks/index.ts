@@ -183,7 +183,8 @@ async function enable(cloud: Cloud, place: z.infer<typeof canvas>, user: CloudUs
       'select * from api.board_links where canvas_id = $1 and is_switch and revoked_at is null',
       [place.canvasId],
     );
-    const link = known ?? (await insert(cloud, database, { ...place, kind: 'view', isSwitch: true }));
+    const link =
+      known ?? (await insert(cloud, database, { ...place, kind: 'view', isSwitch: true, createdBy: user.id }));
     return { enabled: true, url: addressOf(cloud, link) };
   });
 }
@@ -211,12 +212,13 @@ async function create(cloud: Cloud, input: z.infer<typeof newLink>, user: CloudU
       [input.canvasId],
     );
     if (count >= MAX_LINKS) throw refuse('limit');
-    return { link: shownLink(cloud, await insert(cloud, database, { ...input, passwordHash })) };
+    return { link: shownLink(cloud, await insert(cloud, database, { ...input, passwordHash, createdBy: user.id })) };
   });
 }
 
 interface NewLink extends z.infer<typeof canvas> {
   kind: PublicBoardLinkKind;
+  createdBy: string;
   isSwitch?: boolean;
   label?: string | undefined;
   days?: number | undefined;
@@ -230,11 +232,18 @@ async function insert(cloud: Cloud, { sql }: Queries, link: NewLink): Promise<St
   const expiresAt = link.isSwitch ? null : new Date(time + (link.days ?? DEFAULT_DAYS) * DAY_MS);
   const [stored] = await sql<StoredLink>(
     `insert into api.board_links (id, token_sha256, board_id, canvas_id, kind, is_switch, label, password_hash, max_guests,
-       expires_at, created_at, shows_previews)
-     values ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, not $6) returning *`,
+       expires_at, created_at, created_by, shows_previews)
+     values ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12, not $6) returning *`,
     [
       ...[id, sha256(tokenOf(cloud, id)), link.boardId, link.canvasId, link.kind, link.isSwitch ?? false],
-      ...[link.label ?? '', link.passwordHash ?? null, link.maxGuests ?? null, expiresAt, new Date(time)],
+      ...[
+        link.label ?? '',
+        link.passwordHash ?? null,
+        link.maxGuests ?? null,
+        expiresAt,
+        new Date(time),
+        link.createdBy,
+      ],
     ],
   );
   if (!stored) throw new Error('The link was not stored.');

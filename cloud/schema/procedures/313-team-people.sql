@@ -111,3 +111,16 @@ create trigger cancel_invites_of_removed_admin after delete on organization_memb
   when (old.role <> 'editor') execute function internal.cancel_invites_of_former_admin();
 create trigger cancel_invites_of_demoted_admin after update of role on organization_members for each row
   when (old.role <> 'editor' and new.role = 'editor') execute function internal.cancel_invites_of_former_admin();
+
+-- Guest links for editing work without an account, so a former member could continue to use their own ones. Other people
+-- may know these links too and need new ones.
+create function internal.revoke_links_of_former_member() returns trigger
+language plpgsql security definer set search_path = public as $$
+begin
+  update api.board_links l set revoked_at = now() from boards b join projects_v2 w on w.id = b.real_project_id
+  where b.id = l.board_id and w.org_id = old.organization_id and l.created_by = old.user_id and l.kind = 'edit'
+    and l.revoked_at is null;
+  return null;
+end $$;
+create trigger revoke_links_of_former_member after delete on organization_members
+  for each row execute function internal.revoke_links_of_former_member();

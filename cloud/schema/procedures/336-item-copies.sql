@@ -66,6 +66,17 @@ create trigger note_earlier_access after update on board_memberships for each ro
 create trigger note_earlier_access after delete on board_external_editors for each row
   execute function internal.note_earlier_access();
 
+-- A former member of a team may be invited to one of its projects later.
+create function internal.note_earlier_team_access() returns trigger language plpgsql security definer set search_path = public as $$
+begin
+  insert into api.earlier_access (board_id, user_id, joined_at)
+  select b.id, u.id, old.joined_at from boards b join projects_v2 w on w.id = b.real_project_id, auth.users u
+  where w.org_id = old.organization_id and u.id = old.user_id;
+  return null;
+end $$;
+create trigger note_earlier_team_access after delete on organization_members for each row
+  execute function internal.note_earlier_team_access();
+
 -- Items can be restored for 30 days by people who may edit the project.
 create function internal.is_restorable(p_board_id text, p_deleted_at timestamptz) returns boolean
 language sql stable set search_path = public as $$

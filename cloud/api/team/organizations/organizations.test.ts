@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TeamMembership } from '../../../../src/shared/channels/teamOrganization.ts';
 import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../../src/shared/constants/accountSelfDelete.ts';
 import { family as accountDeletion, deleteAccounts } from '../../accountDeletion/index.ts';
+import { family as boardLinks } from '../../boardLinks/index.ts';
 import { startTestCloud, type TestUser } from '../../testCloud.ts';
 import { family } from './index.ts';
 
@@ -10,7 +11,7 @@ let server: Awaited<ReturnType<typeof startTestCloud>>;
 let people = 0;
 
 beforeAll(async () => {
-  server = await startTestCloud(family, accountDeletion);
+  server = await startTestCloud(family, accountDeletion, boardLinks);
 });
 afterAll(() => server.stop());
 
@@ -278,6 +279,42 @@ test.each([
   const refused = { success: false, error: 'team_invite_not_found' };
   expect(await changePeople(second, 'accept', { organizationId })).toMatchObject(refused);
   expect(await external(second, 'respond', { accessId, accept: true })).toMatchObject(refused);
+});
+
+test('ends the edit links of a removed admin, who can restore earlier items when invited to a project again', async () => {
+  const team = await createTeam();
+  const { owner, organizationId } = team;
+  const boardId = await createBoard(team);
+  const admin = await join(owner, organizationId, 'admin');
+  for (const [user, kind] of [
+    [admin, 'edit'],
+    [admin, 'view'],
+    [owner, 'edit'],
+  ] as const) {
+    await ask(user, '/api/public-board-links/create', { boardId, canvasId: `cv1_${boardId}`, kind });
+  }
+  const deletePage = (id: string) =>
+    sql(
+      `insert into pages (id, board_id, title, content, sort_order, deleted_at) values ($1, $2, 'P', '[]', 0, now())`,
+      [...[id, boardId]],
+    );
+  await deletePage('page_by-the-admin');
+  await changePeople(owner, 'revoke', { organizationId, targetUserId: admin.id });
+  const links = await sql('select kind, created_by from api.board_links where revoked_at is null order by kind');
+  expect(links).toEqual([
+    { kind: 'edit', created_by: owner.id },
+    { kind: 'view', created_by: admin.id },
+  ]);
+
+  await deletePage('page_while-away');
+  await sql('insert into board_external_editors (board_id, user_id) values ($1, $2)', [boardId, admin.id]);
+  const [trash] = await server.cloud.database.asUser(admin.id, (database) =>
+    database.sql<{ ids: string[] }>(
+      `select array(select item ->> 'id' from jsonb_array_elements(rpc_board_item_trash_list(array[$1]) -> 'items') as item) as ids`,
+      [boardId],
+    ),
+  );
+  expect(trash?.ids).toEqual(['page_by-the-admin']);
 });
 
 test("lists the usage on the team's boards in pages of 50 entries", async () => {
