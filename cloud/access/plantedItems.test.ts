@@ -272,3 +272,21 @@ test("copying a member's image document doesn't replace a private one with the s
   const kept = await sql('select save_id from api.image_documents where user_id = $1 and id = $2', [owner.id, docId]);
   expect(kept).toEqual([{ save_id: 's' }]);
 });
+
+test('editing a page keeps a private picture closed if a member has hidden its id in the page', async () => {
+  const { owner, thief, shared, picture } = await makeWorld();
+  const pageId = `page_hidden-${worlds}`;
+  const session = randomUUID();
+  // The program of the owner reads this as the id of the picture, and saves it without the escape.
+  const hidden = `\\u00${picture.charCodeAt(0).toString(16)}${picture.slice(1)}`;
+  const content = `[{"type": "image", "props": {"url": "tarvexbrd-asset:${hidden}"}}]`;
+  const { lease } = await call(thief, 'rpc_page_create_with_lease', pageId, shared, 'Notes', content, session);
+  const { leaseToken } = lease as { leaseToken: string };
+  await call(thief, 'rpc_page_edit_release', pageId, session, leaseToken);
+  const taken = await call(owner, 'rpc_page_edit_acquire', pageId, session);
+  const saved = JSON.stringify(JSON.parse(content));
+  expect(saved).toContain(picture);
+  const change = [pageId, session, taken.leaseToken, 'content', saved, 0];
+  expect(await call(owner, 'rpc_page_mutate_locked', ...change)).toMatchObject({ success: true });
+  expect(await findOnBoard(server.cloud, thief, shared, picture)).toBeUndefined();
+});

@@ -1,7 +1,10 @@
 -- Returns all asset ids in a JSON value, including duplicates. Searches the text instead of using jsonb, which fails
--- for content with null characters.
+-- for content with null characters. Programs never escape the characters of an id, but somebody could do so to hide the id
+-- of a private picture until its owner saves the content again. Only jsonb resolves such escapes.
 create function internal.asset_ids_in(value anyelement) returns setof text language sql stable as $$
-  select found[1] from regexp_matches(value::text, '"(?:tarvexbrd-asset:)?([0-9a-f]{64})"', 'g') as found
+  select found[1] from regexp_matches(
+    case when value::text ~ '\\u00[2-7]' then value::text::jsonb::text else value::text end,
+    '"(?:tarvexbrd-asset:)?([0-9a-f]{64})"', 'g') as found
 $$;
 
 -- Updates the asset references of a project from its saved content. Each save marks them as outdated; copies need
