@@ -1,5 +1,5 @@
 /** Defines for each AI feature what its jobs read, what is stored of the request, and what is drawn. */
-import { AI_JOBS, type AiJob } from '../../../src/shared/ai/aiJobTable.ts';
+import { AI_JOBS, type AiJob, type AiRoute } from '../../../src/shared/ai/aiJobTable.ts';
 import { getFeatureBaseName, PRODUCTS } from '../../../src/shared/ai/featureNameRegistry.ts';
 import { getImageEditFeaturePolicy, normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
 import { buildTextureRestoreRecord, textureHistoryFields } from '../../../src/shared/ai/textureRestore.ts';
@@ -123,7 +123,7 @@ export const FEATURES: Readonly<Record<string, Feature>> = {
     assign: (_body, pictures) => ({ kind: 'model', source: given(pictures, 'source') }),
   },
   video: videoFeature,
-};
+} satisfies Record<AiRoute, Feature>;
 
 export function errorWordOf(word: string | ((body: LooseRecord) => string), body: LooseRecord): string {
   return typeof word === 'string' ? word : word(body);

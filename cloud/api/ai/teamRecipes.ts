@@ -2,7 +2,7 @@
  * Settings of a result that the team's history stores. One unexpected field makes clients reject a whole page of the
  * history, so each recipe is checked with the clients' own rules before its job starts.
  */
-import { aiJobOfRoute } from '../../../src/shared/ai/aiJobTable.ts';
+import { aiJobOfRoute, type TeamAiRoute } from '../../../src/shared/ai/aiJobTable.ts';
 import { gptImage25Size, isGptImage25 } from '../../../src/shared/ai/gptImage25Options.ts';
 import { normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
 import { TEXTURE_FEATURE_VARIANTS } from '../../../src/shared/ai/textureVariants.ts';
@@ -103,7 +103,7 @@ const TEAM_FEATURES: Readonly<Record<string, TeamFeature>> = {
     status: ({ model, options, thumbnailAssetId }) => ({ modelId: model, options, thumbnailAssetId }),
   },
   video: teamVideoFeature,
-};
+} satisfies Record<TeamAiRoute, TeamFeature>;
 
 /** Returns the type of the job. */
 export function teamTypeOf(feature: string): string {

@@ -24,11 +24,11 @@ export interface AiJob {
   historyFeature: string | null;
   /** The name of the result. */
   product: string;
-  /** The name in the team's list of usage, a key of `team:usage.tools`. Jobs on this computer use no quota. */
-  usage: UsageTool | null;
+  /** The name in the team's list of usage, a key of `tools:ai`. Jobs on this computer use no quota. */
+  usage: UsageLabel | null;
 }
 
-type UsageTool = 'create' | 'edit' | 'upscale' | 'cutOut' | 'erase' | 'texture' | 'model' | 'video';
+type UsageLabel = 'create' | 'edit' | 'upscale' | 'cutOut' | 'erase' | 'texture' | 'model' | 'video';
 
 const imageEditTypes = Object.keys(IMAGE_EDIT_FEATURES);
 
@@ -168,6 +168,18 @@ export const AI_JOBS = {
     usage: null,
   },
 } as const satisfies Readonly<Record<string, AiJob>>;
+
+type KnownJob = (typeof AI_JOBS)[keyof typeof AI_JOBS];
+
+/** Tables with this key must have an entry for every kind of job on the server. Otherwise they don't compile. */
+export type AiRoute = KnownJob['routes'][number];
+
+/** The routes of jobs that can run on team boards. */
+export type TeamAiRoute = Extract<KnownJob, { teamType: string }>['routes'][number];
+
+/** The names that the recipes of a team's history use: "upscaler" for "team_upscaler". */
+export type TeamRecipeName = WithoutPrefix<KnownJob['teamType']>;
+type WithoutPrefix<Type> = Type extends `team_${infer Name}` ? Name : never;
 
 export const ALL_AI_JOBS: readonly AiJob[] = Object.values(AI_JOBS);
 

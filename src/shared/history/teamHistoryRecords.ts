@@ -4,6 +4,7 @@
  * job.
  */
 import { z } from 'zod';
+import type { TeamRecipeName } from '../ai/aiJobTable.ts';
 import { GPT_IMAGE_25_MODELS, GPT_IMAGE_25_QUALITIES } from '../ai/gptImage25Options.ts';
 import { TEAM_IMAGE_EDIT_FEATURES } from '../ai/imageEditFeaturePolicy.ts';
 import { ALWAYS_AUDIO_VIDEO_MODELS, normalizeTeamVideoOptions } from '../ai/teamVideoOptions.ts';
@@ -222,6 +223,7 @@ const SHAPES = {
     .refine(isVideoOfItsOptions),
 } as const satisfies Record<string, z.ZodType>;
 
+/** The other recipes depend on the model as well; see `shapeOf`. */
 const SHAPE_OF_FEATURE: Readonly<Record<string, keyof typeof SHAPES>> = {
   video: 'video',
   texture_extract: 'texture',
@@ -230,7 +232,7 @@ const SHAPE_OF_FEATURE: Readonly<Record<string, keyof typeof SHAPES>> = {
   bg_remove: 'bgRemove',
   threed: 'threed',
   upscaler: 'upscaler',
-};
+} satisfies Record<Exclude<TeamRecipeName, 'text_to_image' | 'img_edit' | 'tile_manager'>, keyof typeof SHAPES>;
 
 export function normalizeRecipe(value: unknown): TeamHistoryRecipe | null {
   const { feature, model } = recordOf(value);

@@ -63,16 +63,6 @@ const team: English<typeof korean> = {
     moreFailed: 'Couldn’t load older entries.',
     somebody: 'Deleted user',
     deletedBoard: 'Deleted project',
-    tools: {
-      create: 'Create image',
-      edit: 'Edit image',
-      upscale: 'Upscale',
-      cutOut: 'Remove background',
-      erase: 'Magic eraser',
-      texture: 'Create texture',
-      model: 'Create 3D model',
-      video: 'Create video',
-    },
   },
   project: {
     members: 'Everyone in “{{team}}” can edit this project.',

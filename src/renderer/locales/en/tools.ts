@@ -112,6 +112,7 @@ const tools: English<typeof korean> = {
       result: 'This result',
     },
     create: 'Create image',
+    edit: 'Edit image',
     stylise: 'Change style',
     upscale: 'Upscale',
     cutOut: 'Remove background',

@@ -60,16 +60,6 @@ const team = {
     moreFailed: '이전 내역을 불러오지 못했어요.',
     somebody: '탈퇴한 사용자',
     deletedBoard: '삭제된 프로젝트',
-    tools: {
-      create: '이미지 만들기',
-      edit: '이미지 편집',
-      upscale: '업스케일',
-      cutOut: '배경 제거',
-      erase: '매직 지우개',
-      texture: '텍스처 만들기',
-      model: '3D 모델 만들기',
-      video: '영상 만들기',
-    },
   },
   project: {
     members: '‘{{team}}’ 팀원은 모두 이 프로젝트를 편집할 수 있어요.',

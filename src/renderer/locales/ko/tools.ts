@@ -105,6 +105,7 @@ const tools = {
       result: '만든 이미지',
     },
     create: '이미지 만들기',
+    edit: '이미지 편집',
     stylise: '스타일 변경',
     upscale: '업스케일',
     cutOut: '배경 제거',

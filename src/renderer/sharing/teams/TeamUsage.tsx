@@ -11,7 +11,7 @@ import styles from './TeamPeople.module.css';
 
 /** Lists what the members created with AI, newest first. */
 export function TeamUsage({ team: { organizationId, usage } }: { team: TeamOrganization }) {
-  const { t, i18n } = useTranslation('team');
+  const { t, i18n } = useTranslation(['team', 'tools']);
   const [older, setOlder] = useState<{ entries: readonly TeamUsageEntry[]; hasMore: boolean } | null>(null);
   const [isReading, setReading] = useState(false);
   const newest = new Set(usage.entries.map(({ id }) => id));
@@ -34,7 +34,7 @@ export function TeamUsage({ team: { organizationId, usage } }: { team: TeamOrgan
   /** Returns an empty text for tools that only newer releases know. */
   const toolNameOf = (jobType: string) => {
     const tool = aiJobOfType(jobType)?.usage;
-    return tool ? t(`usage.tools.${tool}`) : '';
+    return tool ? t(`tools:ai.${tool}`) : '';
   };
   if (!last) return <Message title={t('usage.empty')} detail={t('usage.emptyDetail')} />;
   return (

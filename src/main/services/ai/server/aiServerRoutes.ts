@@ -1,6 +1,6 @@
 /** The AI routes of the API server. Errors of the HTTP client are passed on to the caller. */
 
-import { AI_JOBS } from '../../../../shared/ai/aiJobTable.ts';
+import type { AiRoute } from '../../../../shared/ai/aiJobTable.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
@@ -13,33 +13,19 @@ export interface AiRequest {
   jobId?: string | null;
 }
 
-interface AiRouteOptions {
-  /** Sends the job id as idempotency key, so that a submit can be repeated safely. */
-  withJobKey?: boolean;
-  timeoutMs?: number;
-}
-
 type JobRequest = Pick<AiRequest, 'expectedAccountScope'>;
 
 const STATUS_REQUEST_TIMEOUT_MS = 30_000;
 const CANCEL_REQUEST_TIMEOUT_MS = 20_000;
 const TEXTURE_REGION_PREP_TIMEOUT_MS = 60_000;
 
-const [GEMINI_ROUTE, GPT_ROUTE] = AI_JOBS.imageEdit.routes;
-
-export const submitVideoJob = jobSubmit(AI_JOBS.video.routes[0], bodies.buildVideoSubmitBody);
-export const submitBgRemoveJob = jobSubmit(AI_JOBS.bgRemove.routes[0], bodies.buildBgRemoveSubmitBody);
-export const submitTextToImageJob = jobSubmit(AI_JOBS.textToImage.routes[0], bodies.buildTextToImageSubmitBody);
-export const submitMagicEraseJob = jobSubmit(AI_JOBS.magicErase.routes[0], bodies.buildMagicEraseSubmitBody);
-export const submitUpscalerJob = jobSubmit(AI_JOBS.upscale.routes[0], bodies.buildUpscalerSubmitBody);
-export const submitTextureJob = jobSubmit(AI_JOBS.texture.routes[0], bodies.buildTextureSubmitBody);
-export const submitSeamlessTextureJob = jobSubmit(
-  AI_JOBS.seamlessTexture.routes[0],
-  bodies.buildSeamlessTextureSubmitBody,
-);
-export const submitThreeDJob = jobSubmit(AI_JOBS.model.routes[0], bodies.buildThreeDSubmitBody);
-export const submitGeminiImageJob = jobSubmit(GEMINI_ROUTE, bodies.buildGeminiImageSubmitBody);
-export const submitGptImage25Job = jobSubmit(GPT_ROUTE, bodies.buildGeminiImageSubmitBody);
+/** Starts a job. The job id is sent as idempotency key, so that a submit can be repeated safely. */
+export function submitServerJob(route: AiRoute, request: AiRequest): Promise<LooseRecord | null> {
+  const jobId = textOf(request.jobId);
+  return post(`/api/ai/${route}/jobs`, bodies.SUBMIT_BODIES[route], request, {
+    headers: jobId ? { 'Idempotency-Key': jobId } : {},
+  });
+}
 
 export const analyzeScene = aiOperation('/api/ai/helpers/gemini/analyze', bodies.buildGeminiAnalyzeBody);
 export const segmentFalSam = aiOperation('/api/ai/helpers/fal/sam-segment', bodies.buildFalSamBody);
@@ -81,25 +67,18 @@ export async function convertThreeDJobFormat(
   return send(jobRoute(jobId, '/convert', '/api/ai/3d/jobs'), { method: 'POST', body, expectedAccountScope });
 }
 
-export function aiOperation(
-  route: `/api/ai/${string}`,
-  buildBody: bodies.BodyBuilder,
-  { withJobKey = false, timeoutMs }: AiRouteOptions = {},
-): <Request extends AiRequest>(request: Request) => Promise<LooseRecord | null> {
-  return (request) => {
-    const jobId = withJobKey ? textOf(request.jobId) : '';
-    return send(route, {
-      method: 'POST',
-      body: buildBody(request),
-      headers: jobId ? { 'Idempotency-Key': jobId } : {},
-      timeoutMs,
-      expectedAccountScope: request.expectedAccountScope,
-    });
-  };
+function aiOperation(route: `/api/ai/${string}`, buildBody: bodies.BodyBuilder, options: { timeoutMs?: number } = {}) {
+  return <Request extends AiRequest>(request: Request) => post(route, buildBody, request, options);
 }
 
-function jobSubmit(route: string, buildBody: bodies.BodyBuilder) {
-  return aiOperation(`/api/ai/${route}/jobs`, buildBody, { withJobKey: true });
+function post(
+  path: string,
+  buildBody: bodies.BodyBuilder,
+  request: AiRequest,
+  options: Pick<RequestJsonOptions, 'headers' | 'timeoutMs'>,
+): Promise<LooseRecord | null> {
+  const { expectedAccountScope } = request;
+  return send(path, { method: 'POST', body: buildBody(request), expectedAccountScope, ...options });
 }
 
 /** Returns null if the answer is empty or not an object. */

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authSessionProvider as provider } from '../../../supabase/auth/authSessionProvider.ts';
 import { startTestBackEnd, testSession } from '../../../supabase/auth/testBackEnd.ts';
-import { getJobStatus, submitUpscalerJob } from './aiServerRoutes.ts';
+import { getJobStatus, submitServerJob } from './aiServerRoutes.ts';
 import { bindAssetUploadHooks, getConfigurationSummary, requestJson } from './paidAiServerClient.ts';
 
 const USER = '11111111-1111-4111-8111-111111111111';
@@ -196,7 +196,7 @@ it('uses the first valid address in the environment', async () => {
 
 it('sends an AI job with its job id as idempotency key', async () => {
   const expectedAccountScope = provider.captureAccountScope();
-  await submitUpscalerJob({ jobId: ' job ', expectedAccountScope });
+  await submitServerJob('upscaler', { jobId: ' job ', expectedAccountScope });
   await getJobStatus('a/b', { expectedAccountScope });
   expect(sent).toMatchObject([
     { headers: { 'idempotency-key': 'job' }, body: '{"jobId":"job"}' },

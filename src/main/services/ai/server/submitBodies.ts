@@ -3,6 +3,7 @@
  * server decides whether a job has everything that it needs.
  */
 
+import type { AiRoute } from '../../../../shared/ai/aiJobTable.ts';
 import { isGptImage25 } from '../../../../shared/ai/gptImage25Options.ts';
 import {
   finiteNumberOf,
@@ -87,6 +88,19 @@ export const buildGeminiImageSubmitBody = body(
 export function buildTextToImageSubmitBody(request: object): LooseRecord {
   return recordOf(request).ownerScope === 'organization' ? teamTextToImage(request) : personalTextToImage(request);
 }
+
+export const SUBMIT_BODIES: Readonly<Record<AiRoute, BodyBuilder>> = {
+  'text-to-image': buildTextToImageSubmitBody,
+  'gemini-image': buildGeminiImageSubmitBody,
+  'gpt-image-2.5': buildGeminiImageSubmitBody,
+  'bg-remove': buildBgRemoveSubmitBody,
+  'magic-erase': buildMagicEraseSubmitBody,
+  upscaler: buildUpscalerSubmitBody,
+  texture: buildTextureSubmitBody,
+  'seamless-texture': buildSeamlessTextureSubmitBody,
+  '3d': buildThreeDSubmitBody,
+  video: buildVideoSubmitBody,
+};
 
 export const buildGeminiAnalyzeBody = body(
   texts('feature', 'sourceAssetId', 'sourceNodeId', 'scene', 'auditTarget', 'base64', 'mime'),

@@ -34,7 +34,7 @@ export type GeminiImageServerBridge = ReturnType<typeof createGeminiImageServerB
 
 /** Both functions return null for a request that no server route accepts. */
 export function createGeminiImageServerBridge(host: SubmitHost) {
-  const { server, watchers, assets, markers } = host;
+  const { server, assets, markers } = host;
 
   async function submitImageEdit(context: ImageEditContext, isGpt: boolean): Promise<AiSubmitResult | null> {
     const { account, feature } = context;
@@ -109,8 +109,7 @@ export function createGeminiImageServerBridge(host: SubmitHost) {
       name: NAME,
       kind: imageEditJobs,
       bindsTeamAnswer: true,
-      watch: watchers.watchServerGeminiImageJob,
-      submit: isGpt ? server.submitGptImage25Job : server.submitGeminiImageJob,
+      route: isGpt ? 'gpt-image-2.5' : 'gemini-image',
     };
   }
 

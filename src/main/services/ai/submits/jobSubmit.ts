@@ -3,6 +3,7 @@
  * the job exists after all: otherwise a lost answer could cost the user an image that is already paid for.
  */
 
+import type { AiRoute } from '../../../../shared/ai/aiJobTable.ts';
 import type { AcceptedSubmit, AiSubmitResult, RefusedSubmit } from '../../../../shared/channels/ai.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
@@ -35,8 +36,7 @@ export interface JobTransport<Payload extends JobPayload> {
   /** Used in log lines. */
   name: string;
   kind: JobKind;
-  submit(payload: Payload): Promise<LooseRecord | null>;
-  watch(payload: Payload, answer: LooseRecord): unknown;
+  route: AiRoute;
   /** Whether the accepted job of a team is checked against the request immediately. */
   bindsTeamAnswer?: boolean;
   /** Returns the request with newly uploaded images, if the server could not read the first ones. */
@@ -56,6 +56,8 @@ export type Submitted =
 
 type MissingJob = 'none' | 'unheard' | 'unknown';
 
+type SubmitServices = Pick<SubmitHost, 'server' | 'lifecycle' | 'watchServerJob'>;
+
 type FailureTexts = { error: string; message: string };
 
 export interface JobStatusReads {
@@ -74,8 +76,9 @@ export async function submitJob<Payload extends JobPayload>(
   transport: JobTransport<Payload>,
   payload: Payload,
   account: RequestAccount,
-  { server, lifecycle }: Pick<SubmitHost, 'server' | 'lifecycle'>,
+  host: SubmitServices,
 ): Promise<Submitted> {
+  const { server, lifecycle } = host;
   const row = rowOf(transport.kind, payload);
   const opened = await lifecycle.persistJob(
     { ...row, ...NEW_ROW, createdAt: new Date().toISOString() },
@@ -91,12 +94,12 @@ export async function submitJob<Payload extends JobPayload>(
   }
   let error: unknown;
   try {
-    return { kind: 'accepted', answer: await submitOnce(transport, payload, account) };
+    return { kind: 'accepted', answer: await submitOnce(transport, payload, account, host) };
   } catch (failure) {
     account.assertCurrent();
     error = failure;
   }
-  const second = payload.ownerScope ? NOT_SENT : await submitReplaced(transport, payload, account, error);
+  const second = payload.ownerScope ? NOT_SENT : await submitReplaced(transport, payload, account, host, error);
   if (second.answer) return { kind: 'accepted', answer: second.answer };
   console.warn(`[${transport.name}] server facade failure:`, { jobId: payload.jobId, ...factsOf(error) });
 
@@ -115,7 +118,7 @@ export async function submitJob<Payload extends JobPayload>(
     status,
     submitError: codeOf(error) ?? messageOf(error),
   });
-  startWatching(transport, payload, found, 'recover accepted job');
+  startWatching(transport, payload, found, host, 'recover accepted job');
   const { ownerScope, organizationId, projectId, boardId } = payload;
   const team = ownerScope && { ownerScope, organizationId, projectId, boardId };
   const answer = { success: true, jobId, status, serverBacked, recoveredAfterSubmitError: true, ...team } as const;
@@ -169,9 +172,10 @@ async function submitOnce<Payload extends JobPayload>(
   transport: JobTransport<Payload>,
   payload: Payload,
   account: RequestAccount,
+  host: SubmitServices,
 ): Promise<AiSubmitResult> {
   account.assertCurrent();
-  const answer = await transport.submit(payload);
+  const answer = await host.server.submitServerJob(transport.route, payload);
   account.assertCurrent();
   if (!answer) throw codedError('invalid_server_response', { message: 'The answer to the submit is empty.' });
   if (transport.bindsTeamAnswer) requireOwnJob(payload, answer);
@@ -179,7 +183,7 @@ async function submitOnce<Payload extends JobPayload>(
     const error = textOf(answer.error) || textOf(answer.code) || 'submit_not_accepted';
     return { ...answer, success: false, error, serverBacked: true };
   }
-  startWatching(transport, payload, answer, 'initial submit');
+  startWatching(transport, payload, answer, host, 'initial submit');
   return acceptedSubmit(payload, answer);
 }
 
@@ -189,6 +193,7 @@ async function submitReplaced<Payload extends JobPayload>(
   transport: JobTransport<Payload>,
   payload: Payload,
   account: RequestAccount,
+  host: SubmitServices,
   error: unknown,
 ): Promise<{ answer: AiSubmitResult | null; isSent: boolean }> {
   let isSent = false;
@@ -197,7 +202,7 @@ async function submitReplaced<Payload extends JobPayload>(
     account.assertCurrent();
     if (!replaced) return NOT_SENT;
     isSent = true;
-    return { answer: await submitOnce(transport, replaced, account), isSent };
+    return { answer: await submitOnce(transport, replaced, account, host), isSent };
   } catch (failure) {
     account.assertCurrent();
     console.warn(`[${transport.name}] server source fallback failed:`, factsOf(failure));
@@ -229,17 +234,18 @@ async function findAcceptedJob(
 }
 
 /** Ignore errors here: the server already has the job, and the job list finds it without a watch. */
-function startWatching<Payload extends JobPayload>(
-  transport: JobTransport<Payload>,
-  payload: Payload,
+function startWatching(
+  { name, kind }: Pick<JobTransport<JobPayload>, 'name' | 'kind'>,
+  payload: JobPayload,
   answer: object,
+  { watchServerJob }: SubmitServices,
   context: string,
 ): void {
   try {
-    transport.watch(payload, { ...answer });
+    watchServerJob(kind, payload, { ...answer });
   } catch (error) {
     const { jobId } = payload;
-    console.warn(`[${transport.name}] server watcher start failed:`, { context, jobId, message: messageOf(error) });
+    console.warn(`[${name}] server watcher start failed:`, { context, jobId, message: messageOf(error) });
   }
 }
 

@@ -27,7 +27,9 @@ type MagicErasePayload = JobPayload & ErasePictures & LooseRecord;
 const NAME = 'magic-erase:submit';
 const DEFAULT_DILATE_PIXELS = 10;
 
-export function createMagicEraseSubmit({ session, server, watchers, lifecycle, assets }: SubmitHost) {
+export function createMagicEraseSubmit(host: SubmitHost) {
+  const { session, server, assets } = host;
+
   return (request: MagicEraseRequest): Promise<AiSubmitResult> =>
     withAccountOf(request, session, async (account) => {
       if (!hasValidScope(request, account.userId)) return TEAM_SCOPE_REFUSAL;
@@ -51,7 +53,7 @@ export function createMagicEraseSubmit({ session, server, watchers, lifecycle, a
         return refused(missing, 'Magic Erase needs both a source image and a mask.');
       }
       const payload = buildPayload(request, pictures, account);
-      const submitted = await submitJob(transportOf(request, account), payload, account, { server, lifecycle });
+      const submitted = await submitJob(transportOf(request, account), payload, account, host);
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || 'magic_erase_submit_failed';
       return failedSubmit(submitted, { error, message: 'Magic Erase failed.' });
@@ -83,8 +85,7 @@ export function createMagicEraseSubmit({ session, server, watchers, lifecycle, a
     return {
       name: NAME,
       kind: magicEraseJobs,
-      submit: server.submitMagicEraseJob,
-      watch: watchers.watchServerMagicEraseJob,
+      route: 'magic-erase',
       async replaceUnreadable(payload, error) {
         const { sourceBase64, preparedSourceMime, maskBase64, maskMime } = request;
         if (sourceBase64 && !hasOwnSource(request) && isPreparedSourceReadFailure(error)) {

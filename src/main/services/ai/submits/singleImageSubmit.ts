@@ -3,6 +3,7 @@
  * the asset store.
  */
 
+import type { AiRoute } from '../../../../shared/ai/aiJobTable.ts';
 import { normalizeUpscaleOptionId } from '../../../../shared/ai/upscalePolicy.ts';
 import type { AiSubmitResult, ImageRequest, RefusedSubmit, UpscaleRequest } from '../../../../shared/channels/ai.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -33,8 +34,7 @@ interface SingleImageJob<Request> {
   sourceProduct: string;
   failure: string;
   teamSourceRequired: string;
-  submit: JobTransport<SingleImagePayload>['submit'];
-  watch: JobTransport<SingleImagePayload>['watch'];
+  route: AiRoute;
   pixels(request: Request): string | undefined;
   options(request: Request): Partial<SingleImagePayload> | Promise<Partial<SingleImagePayload>>;
 }
@@ -49,8 +49,7 @@ export function createBgRemoveSubmit(host: SubmitHost) {
     sourceProduct: 'ZA Ruzurar Uda',
     failure: 'bg_remove_submit_failed',
     teamSourceRequired: 'team_bg_remove_source_required',
-    submit: host.server.submitBgRemoveJob,
-    watch: host.watchers.watchServerBgRemoveJob,
+    route: 'bg-remove',
     pixels: ({ sourceBase64 }) => sourceBase64,
     async options({ sourceBase64, teamScope }) {
       const picture = await pictureBytes(sourceBase64);
@@ -68,8 +67,7 @@ export function createUpscaleSubmit(host: SubmitHost) {
     sourceProduct: 'Upscaler',
     failure: 'upscaler_submit_failed',
     teamSourceRequired: 'team_upscaler_source_required',
-    submit: host.server.submitUpscalerJob,
-    watch: host.watchers.watchServerUpscalerJob,
+    route: 'upscaler',
     pixels: ({ sourceDataUrl }) => sourceDataUrl,
     options: ({ modelId, optionId, dimensions }) => ({
       modelId: textOf(modelId),
@@ -80,10 +78,8 @@ export function createUpscaleSubmit(host: SubmitHost) {
   });
 }
 
-function createSingleImageSubmit<Request extends SourceRequest>(
-  { session, server, lifecycle, assets }: SubmitHost,
-  job: SingleImageJob<Request>,
-) {
+function createSingleImageSubmit<Request extends SourceRequest>(host: SubmitHost, job: SingleImageJob<Request>) {
+  const { session, server, assets } = host;
   const log = `[${job.name}] source asset`;
 
   return (request: Request): Promise<AiSubmitResult> =>
@@ -113,7 +109,7 @@ function createSingleImageSubmit<Request extends SourceRequest>(
         expectedAccountScope: account.scope,
         sourceAssetId,
       };
-      const submitted = await submitJob(transportOf(request, account), payload, account, { server, lifecycle });
+      const submitted = await submitJob(transportOf(request, account), payload, account, host);
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || job.failure;
       return failedSubmit(submitted, { error, message: `${job.product} failed.` });
@@ -129,8 +125,7 @@ function createSingleImageSubmit<Request extends SourceRequest>(
     return {
       name: job.name,
       kind: job.kind,
-      submit: job.submit,
-      watch: job.watch,
+      route: job.route,
       async replaceUnreadable(payload, error) {
         const base64 = job.pixels(request);
         const isOwnAsset = payload.sourceAssetId === textOf(request.sourceAssetId);

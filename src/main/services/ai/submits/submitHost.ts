@@ -8,7 +8,7 @@ import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.
 import { type PreparedReferenceMarkers, preparedReferenceMarkers } from '../images/preSubmitPreparedAssetCleanup.ts';
 import { type AssetAccess, assetAccess } from '../images/serverReadableAssets.ts';
 import { type JobLifecycle, jobLifecycle } from '../jobs/jobLifecycle.ts';
-import * as watchers from '../jobs/jobWatchers.ts';
+import { watchServerJob } from '../jobs/jobWatchers.ts';
 import * as routes from '../server/aiServerRoutes.ts';
 import { getConfigurationSummary, isConfigured } from '../server/paidAiServerClient.ts';
 
@@ -18,17 +18,7 @@ export interface SubmitHost {
     isConfigured: typeof isConfigured;
     getConfigurationSummary: typeof getConfigurationSummary;
   };
-  watchers: Pick<
-    typeof watchers,
-    | 'watchServerTextToImageJob'
-    | 'watchServerGeminiImageJob'
-    | 'watchServerBgRemoveJob'
-    | 'watchServerMagicEraseJob'
-    | 'watchServerUpscalerJob'
-    | 'watchServerTextureJob'
-    | 'watchServerThreeDJob'
-    | 'watchServerVideoJob'
-  >;
+  watchServerJob: typeof watchServerJob;
   lifecycle: Pick<JobLifecycle, 'persistJob' | 'upsertLocalJobCache'>;
   assets: AssetAccess;
   markers: PreparedReferenceMarkers;
@@ -37,7 +27,7 @@ export interface SubmitHost {
 export const submitHost: SubmitHost = {
   session: authSessionProvider,
   server: { ...routes, isConfigured, getConfigurationSummary },
-  watchers,
+  watchServerJob,
   lifecycle: jobLifecycle,
   assets: assetAccess,
   markers: preparedReferenceMarkers,

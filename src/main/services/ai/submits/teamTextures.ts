@@ -3,8 +3,10 @@ import { isDeepStrictEqual } from 'node:util';
 import type { TextureAnswer, TextureRequest } from '../../../../shared/channels/ai.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { isMissingJob, type JobPayload, type JobStatusReads, type JobTransport } from './jobSubmit.ts';
+import { textureJobs } from '../jobs/watching/textureJobs.ts';
+import { isMissingJob } from './jobSubmit.ts';
 import type { RequestAccount } from './requestAccount.ts';
+import type { SubmitHost } from './submitHost.ts';
 import { isTeamRequest, teamFieldsOf } from './teamRequest.ts';
 
 /**
@@ -18,22 +20,23 @@ export function hasValidDraft(request: TextureRequest, feature: string): boolean
 }
 
 interface Adoption {
-  transport: Pick<JobTransport<JobPayload>, 'name' | 'watch'>;
+  /** Used in log lines. */
+  name: string;
   feature: string;
   account: RequestAccount;
-  server: Pick<JobStatusReads, 'getTeamTextToImageJobStatus'>;
+  host: Pick<SubmitHost, 'server' | 'watchServerJob'>;
 }
 
 /** Watches the job that the server already has for this request. Returns null if there is none. */
 export async function adoptTeamTexture(
   request: TextureRequest,
-  { transport, feature, account, server }: Adoption,
+  { name, feature, account, host }: Adoption,
 ): Promise<TextureAnswer | null> {
   if (!isTeamRequest(request)) return null;
   let found: LooseRecord;
   try {
     const expectedAccountScope = account.scope;
-    found = recordOf(await server.getTeamTextToImageJobStatus(request.jobId, { expectedAccountScope }));
+    found = recordOf(await host.server.getTeamTextToImageJobStatus(request.jobId, { expectedAccountScope }));
     account.assertCurrent();
   } catch (error) {
     account.assertCurrent();
@@ -45,13 +48,11 @@ export async function adoptTeamTexture(
   }
   const payload = { ...request, ...found, ...teamFieldsOf(request), jobType: feature };
   try {
-    transport.watch(
-      { ...payload, ownerUserId: account.userId, expectedAccountScope: account.scope } as JobPayload,
-      found,
-    );
+    const owner = { ownerUserId: account.userId, expectedAccountScope: account.scope };
+    host.watchServerJob(textureJobs, { ...payload, ...owner }, found);
   } catch (error) {
     // Ignore the error: the job list also finds the job.
-    console.warn(`[${transport.name}] server watcher start failed:`, {
+    console.warn(`[${name}] server watcher start failed:`, {
       jobId: request.jobId,
       message: messageOf(error),
     });

@@ -5,20 +5,17 @@
 import { buildTeamVideoRecipe } from '../../../../shared/ai/teamVideoRecipe.ts';
 import type { VideoAnswer } from '../../../../shared/channels/ai.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { isMissingJob, type JobStatusReads, type JobTransport } from './jobSubmit.ts';
+import { videoJobs } from '../jobs/watching/videoJobs.ts';
+import { isMissingJob } from './jobSubmit.ts';
 import type { RequestAccount } from './requestAccount.ts';
+import type { SubmitHost } from './submitHost.ts';
 import type { VideoPayload } from './videoSubmit.ts';
-
-interface Adoption {
-  transport: Pick<JobTransport<VideoPayload>, 'watch'>;
-  account: RequestAccount;
-  server: Pick<JobStatusReads, 'getTeamTextToImageJobStatus'>;
-}
 
 /** Returns null if the server has no job with this id. Throws if the server can't be reached. */
 export async function adoptTeamVideo(
   payload: VideoPayload,
-  { transport, account, server }: Adoption,
+  account: RequestAccount,
+  { server, watchServerJob }: Pick<SubmitHost, 'server' | 'watchServerJob'>,
 ): Promise<VideoAnswer | null> {
   let found: LooseRecord;
   try {
@@ -36,7 +33,7 @@ export async function adoptTeamVideo(
   const { sourceAssetId, endAssetId = null, sourceNodeId = null } = payload;
   // Throws if the result could not be placed on the board later.
   buildTeamVideoRecipe({ video: found.video, sourceAssetId, endAssetId, sourceNodeId }, found);
-  transport.watch({ ...payload, ...found }, found);
+  watchServerJob(videoJobs, { ...payload, ...found }, found);
   const { jobId, status } = found;
   return {
     ...{ success: true, jobId: textOf(jobId), status: textOf(status) },

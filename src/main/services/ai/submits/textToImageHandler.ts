@@ -4,7 +4,7 @@ import type { AiSubmitResult, TextToImageRequest } from '../../../../shared/chan
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { textToImageJobs } from '../jobs/watching/textToImageJobs.ts';
 import type { GeminiImageServerBridge } from './geminiImageServerBridge.ts';
-import { failedSubmit, type JobTransport, submitJob } from './jobSubmit.ts';
+import { failedSubmit, submitJob } from './jobSubmit.ts';
 import { buildNanoBananaTextToImageContext } from './nanoBananaContext.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
@@ -15,17 +15,13 @@ import {
 } from './textToImagePayload.ts';
 
 const LABEL = PRODUCTS.imgCreate;
+const TRANSPORT = { name: 'text-to-image:submit', kind: textToImageJobs, route: 'text-to-image' } as const;
 
 export function createTextToImageSubmit(
-  { session, server, watchers, lifecycle }: SubmitHost,
+  host: SubmitHost,
   bridge: Pick<GeminiImageServerBridge, 'handleGeminiImageServerSubmit'>,
 ) {
-  const transport: JobTransport<TextToImagePayload> = {
-    name: 'text-to-image:submit',
-    kind: textToImageJobs,
-    submit: server.submitTextToImageJob,
-    watch: watchers.watchServerTextToImageJob,
-  };
+  const { session, server } = host;
 
   return (request: TextToImageRequest): Promise<AiSubmitResult> =>
     withAccountOf(request, session, async (account) => {
@@ -40,7 +36,7 @@ export function createTextToImageSubmit(
         return refused('text_to_image_server_not_configured', `${LABEL} needs the paid AI server URL.`);
       }
       if (payload.model === NANO_TEXT_TO_IMAGE_MODEL) return submitAsImageEdit(request, payload, account);
-      const submitted = await submitJob(transport, payload, account, { server, lifecycle });
+      const submitted = await submitJob(TRANSPORT, payload, account, host);
       if (submitted.kind !== 'failed') return submitted.answer;
       return failedSubmit(submitted, { error: 'text_to_image_submit_failed', message: `${LABEL} failed.` });
     });

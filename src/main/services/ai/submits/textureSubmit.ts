@@ -3,6 +3,7 @@
  * a seamless one from a whole image. The server first recognizes the material; then the job is submitted.
  */
 
+import type { AiRoute } from '../../../../shared/ai/aiJobTable.ts';
 import {
   normalizeTextureFeatureVariant,
   TEXTURE_FEATURE_VARIANTS,
@@ -37,7 +38,7 @@ interface TextureTool {
   analysis: { feature: string; sourceRole: string; failure: string };
   cropFailure: { error: string; message: string };
   failure: string;
-  submit: SubmitHost['server']['submitTextureJob'];
+  route: AiRoute;
   /** The server's name for the tool in team jobs. */
   teamFeature: 'texture_extract' | 'seamless_texture';
   /** Refuses requests that belong to another channel. */
@@ -64,7 +65,7 @@ export function createTextureSubmit(host: SubmitHost) {
       message: 'Get Texture needs a server-readable selected crop.',
     },
     failure: 'texture_submit_failed',
-    submit: host.server.submitTextureJob,
+    route: 'texture',
     teamFeature: 'texture_extract',
     refuse({ featureVariant, textureFeatureVariant, historyType }) {
       const named = featureVariant || textureFeatureVariant || historyType;
@@ -91,13 +92,15 @@ export function createSeamlessTextureSubmit(host: SubmitHost) {
       message: 'Seamless Texture needs a server-readable source image.',
     },
     failure: 'seamless_texture_submit_failed',
-    submit: host.server.submitSeamlessTextureJob,
+    route: 'seamless-texture',
     teamFeature: 'seamless_texture',
     prepares: true,
   });
 }
 
-function createSubmit({ session, server, watchers, lifecycle, assets }: SubmitHost, tool: TextureTool) {
+function createSubmit(host: SubmitHost, tool: TextureTool) {
+  const { session, server, assets } = host;
+
   return (request: TextureRequest): Promise<TextureAnswer> =>
     withAccountOf(request, session, async (account): Promise<TextureAnswer> => {
       const refusal = tool.refuse?.(request);
@@ -110,14 +113,8 @@ function createSubmit({ session, server, watchers, lifecycle, assets }: SubmitHo
       }
       const isAllowed = hasValidScope(request, account.userId) && hasValidDraft(request, tool.teamFeature);
       if (!isAllowed) return { ...TEAM_SCOPE_REFUSAL, serverBacked: true };
-      const transport = {
-        name: tool.name,
-        kind: textureJobs,
-        submit: tool.submit,
-        watch: watchers.watchServerTextureJob,
-      };
       // Check this first: the images of a repeated request need not be uploaded again.
-      const accepted = await adoptTeamTexture(request, { transport, feature: tool.teamFeature, account, server });
+      const accepted = await adoptTeamTexture(request, { name: tool.name, feature: tool.teamFeature, account, host });
       if (accepted) return accepted;
       const { sourceAssetId: assetId, sourceMime: mime, teamScope } = request;
       const team = teamScope && { boardId: teamScope.boardId, missingAsset: 'team_texture_source_required' };
@@ -170,7 +167,12 @@ function createSubmit({ session, server, watchers, lifecycle, assets }: SubmitHo
         historyType: tool.variant.historyType,
         texturePipeline: (!tool.prepares && textOf(request.texturePipeline)) || tool.variant.pipeline,
       };
-      const submitted = await submitJob(transport, payload, account, { server, lifecycle });
+      const submitted = await submitJob(
+        { name: tool.name, kind: textureJobs, route: tool.route },
+        payload,
+        account,
+        host,
+      );
       if (submitted.kind === 'failed') {
         const error = messageOf(submitted.error) || tool.failure;
         return failedSubmit(submitted, { error, message: `${tool.product} failed.` });

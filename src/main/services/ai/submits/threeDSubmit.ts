@@ -33,8 +33,11 @@ interface ThreeDPayload extends JobPayload {
 
 const VIEWS: readonly ThreeDView[] = ['left', 'back', 'right'];
 const NAME = 'threed:submit';
+const TRANSPORT = { name: NAME, kind: threeDJobs, route: '3d' } as const;
 
-export function createThreeDSubmit({ session, server, watchers, lifecycle, assets }: SubmitHost) {
+export function createThreeDSubmit(host: SubmitHost) {
+  const { session, server, assets } = host;
+
   return (request: ThreeDRequest): Promise<AiSubmitResult> =>
     withAccountOf(request, session, async (account): Promise<AiSubmitResult> => {
       if (!hasValidScope(request, account.userId)) return TEAM_SCOPE_REFUSAL;
@@ -57,13 +60,7 @@ export function createThreeDSubmit({ session, server, watchers, lifecycle, asset
         dimensions: request.dimensions ?? request.sourceDimensions ?? null,
         options: optionsOf(request.options),
       };
-      const transport = {
-        name: NAME,
-        kind: threeDJobs,
-        submit: server.submitThreeDJob,
-        watch: watchers.watchServerThreeDJob,
-      };
-      const submitted = await submitJob(transport, payload, account, { server, lifecycle });
+      const submitted = await submitJob(TRANSPORT, payload, account, host);
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || 'threed_submit_failed';
       return failedSubmit(submitted, { error, message: '3D generation failed.' });

@@ -8,7 +8,7 @@ import { filledTextsOf, type LooseRecord, textOf } from '../../../../shared/reco
 import { isUuid, sha256Hex } from '../../../../shared/records/shapes.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
 import { videoJobs } from '../jobs/watching/videoJobs.ts';
-import { factsOf, failedSubmit, type JobPayload, type JobTransport, submitJob } from './jobSubmit.ts';
+import { factsOf, failedSubmit, type JobPayload, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
 import { hasValidScope, isTeamRequest, TEAM_SCOPE_REFUSAL, teamFieldsOf } from './teamRequest.ts';
@@ -29,15 +29,11 @@ export interface VideoPayload extends JobPayload {
 type Frames = Pick<VideoPayload, 'sourceAssetId' | 'endAssetId' | 'referenceAssetIds' | 'referenceVideoAssetId'>;
 
 const NAME = 'video:submit';
+const TRANSPORT = { name: NAME, kind: videoJobs, route: 'video' } as const;
 const FAILURE = { error: 'video_submit_failed', message: 'Video generation failed.' };
 
-export function createVideoSubmit({ session, server, watchers, lifecycle, assets }: SubmitHost) {
-  const transport: JobTransport<VideoPayload> = {
-    name: NAME,
-    kind: videoJobs,
-    submit: server.submitVideoJob,
-    watch: watchers.watchServerVideoJob,
-  };
+export function createVideoSubmit(host: SubmitHost) {
+  const { session, server, assets } = host;
 
   return (request: VideoRequest): Promise<VideoAnswer> =>
     withAccountOf(request, session, async (account): Promise<VideoAnswer> => {
@@ -51,7 +47,7 @@ export function createVideoSubmit({ session, server, watchers, lifecycle, assets
       try {
         const options = isTeam ? normalizeTeamVideoOptions(request.modelId, request.options) : request.options;
         const asked = { ...payloadOf(request, account), options: { ...options } };
-        const adopted = isTeam ? await adoptTeamVideo(asked, { transport, account, server }) : null;
+        const adopted = isTeam ? await adoptTeamVideo(asked, account, host) : null;
         if (adopted) return adopted;
         payload = { ...asked, ...(await prepareFrames(request, account)) };
       } catch (error) {
@@ -60,7 +56,7 @@ export function createVideoSubmit({ session, server, watchers, lifecycle, assets
         const message = messageOf(error) || FAILURE.message;
         return refused(codeOf(error) ?? message, message);
       }
-      const submitted = await submitJob(transport, payload, account, { server, lifecycle });
+      const submitted = await submitJob(TRANSPORT, payload, account, host);
       if (submitted.kind !== 'failed') return submitted.answer;
       return failedSubmit(submitted, { ...FAILURE, error: messageOf(submitted.error) || FAILURE.error });
     });
