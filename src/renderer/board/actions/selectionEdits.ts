@@ -15,8 +15,10 @@ import type { FramePreset } from '../../../shared/board/nodes/framePresets.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { normalizeStickerStyle, type PaperSticker } from '../../../shared/board/nodes/stickers.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';
 import { canvasNodeOf, isLocked, movableItems, selectedItems } from '../canvas/selection.ts';
+import { missingItems, returningEdits } from '../clipboard/cutItems.ts';
 import { connectNodes } from '../gestures/connectGesture.ts';
 import { arrangeEdits, assignToFrames } from '../gestures/frameMembers.ts';
 import { moveEdits } from '../gestures/moveGesture.ts';
@@ -32,18 +34,31 @@ import type { BoardEdit } from '../store/openBoard.ts';
 import { fitHeightToText, growToContent } from '../text/fitHeightToText.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import type { TextStyle } from '../text/textStyle.ts';
+import { canDeleteNodes } from './teamDeletions.ts';
 
 /** Removes the selected items. The content of a selected frame stays on the board. */
-export function removeSelection(canvas: BoardCanvasCore): void {
+export function removeSelection(canvas: BoardCanvasCore, mayDelete = canDeleteNodes): void {
   const { scene, selection } = canvas.state.getState();
   const nodes = selectedItems(scene, selection).filter(({ node }) => !isLocked(node));
+  const nodeIds = nodes.map(({ id }) => id);
   const edits: BoardEdit[] = [
-    { type: 'nodes.remove', ids: nodes.map(({ id }) => id) },
+    { type: 'nodes.remove', ids: nodeIds },
     { type: 'edges.remove', ids: [...selection.edges] },
     { type: 'strokes.remove', ids: [...selection.strokes] },
   ];
   const filled = edits.filter((edit) => 'ids' in edit && edit.ids.length > 0);
-  if (filled.length) canvas.edit(filled);
+  if (!filled.length) return;
+  const before = canvas.content();
+  const merge = `delete:${crypto.randomUUID()}`;
+  if (!canvas.edit(filled, { merge }).ok) return;
+  const removed = missingItems(before, canvas.content());
+  // The items disappear at once, because waiting for the server would make every deletion slow.
+  void mayDelete(canvas.board.boardId, nodeIds).then((isAllowed) => {
+    if (isAllowed) return;
+    // The deletion and its reversal are one undo step, which changes nothing.
+    const { ok } = canvas.edit(returningEdits(removed, canvas.content()), { merge, keepsRedo: true });
+    if (ok) showBoardNotice('canvas:notices.deleteForbidden', { type: 'warning' });
+  });
 }
 
 /**

@@ -6,6 +6,7 @@ import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
+import { canDeleteNodes } from '../actions/teamDeletions.ts';
 import { isLocked } from '../canvas/selection.ts';
 import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
 import type { BoardClip } from './boardClip.ts';
@@ -36,7 +37,12 @@ onAccountCleanup(forgetCut);
  * Removes the copied items from their board as soon as they can be pasted anywhere. Rejects with a code if that fails, or if
  * the items or the clipboard have changed in the meantime: the items then stay on the board.
  */
-export function cutItems(board: OpenBoard, clip: BoardClip, keepFiles = keepSharedFiles): Promise<void> {
+export function cutItems(
+  board: OpenBoard,
+  clip: BoardClip,
+  keepFiles = keepSharedFiles,
+  mayDelete = canDeleteNodes,
+): Promise<void> {
   const copied = itemsOf(board, clip);
   // Users press the keys again if nothing seems to happen. The clipboard then has the newest version of the items. A copied
   // board can have items with the same ids.
@@ -52,8 +58,10 @@ export function cutItems(board: OpenBoard, clip: BoardClip, keepFiles = keepShar
   // The current event has already passed the window, so these listeners only receive later ones.
   for (const type of ['copy', 'cut']) addEventListener(type, replace, { capture: true, signal: ending.signal });
   pendingCut = cut;
-  cut.done = keepFilesOf(cut, keepFiles)
-    .then(() => {
+  const nodeIds = clip.nodes.map(({ id }) => id);
+  cut.done = Promise.all([mayDelete(board.boardId, nodeIds), keepFilesOf(cut, keepFiles)])
+    .then(([isAllowed]) => {
+      if (!isAllowed) throw codedError('board_cut_forbidden');
       if (cut.isReplaced) throw codedError('board_cut_replaced');
       removeUnchanged(board, cut.clip, cut.copied);
     })
@@ -94,15 +102,21 @@ export function returnCutItems(clip: BoardClip): boolean {
   if (!lastCut || lastCut.board.isClosed() || !isFromCut(clip, lastCut)) return false;
   const { board } = lastCut;
   // The user may have undone the cut already.
-  const { nodes, edges, flowStrokes: strokes } = missingItems(lastCut, board.store.getState().content);
-  const edits: BoardEdit[] = [];
-  if (nodes.length) edits.push({ type: 'nodes.add', nodes });
-  if (edges.length) edits.push({ type: 'edges.add', edges });
-  if (strokes.length) edits.push({ type: 'strokes.add', strokes });
+  const edits = returningEdits(lastCut, board.store.getState().content);
   if (!edits.length || !board.edit(edits).ok) return false;
   forgetCutDocuments(clip);
   forgetCut();
   return true;
+}
+
+/** Returns the edits that bring back what is missing on the board now. */
+export function returningEdits(before: CutItems, now: CutItems): BoardEdit[] {
+  const { nodes, edges, flowStrokes: strokes } = missingItems(before, now);
+  const edits: BoardEdit[] = [];
+  if (nodes.length) edits.push({ type: 'nodes.add', nodes });
+  if (edges.length) edits.push({ type: 'edges.add', edges });
+  if (strokes.length) edits.push({ type: 'strokes.add', strokes });
+  return edits;
 }
 
 /** Locked items are only copied. Edges are removed with their nodes. */
@@ -145,7 +159,7 @@ function isFromCut(clip: BoardClip, cut: NonNullable<typeof lastCut>): boolean {
   return clip.boardId === cut.board.boardId && idsIn(clip).some((id) => ids.has(id));
 }
 
-function missingItems(before: CutItems, after: CutItems): CutItems {
+export function missingItems(before: CutItems, after: CutItems): CutItems {
   const missing = <Item extends { id: string }>(items: readonly Item[], present: readonly Item[]) => {
     const ids = new Set(present.map(({ id }) => id));
     return items.filter(({ id }) => !ids.has(id));

@@ -30,6 +30,7 @@ const PASTE_FAILURES: Failures = {
 const CUT_FAILURES: Failures = {
   board_cut_replaced: 'canvas:cut.replaced',
   board_cut_changed: 'canvas:cut.changed',
+  board_cut_forbidden: 'canvas:cut.forbidden',
   board_closed: 'canvas:cut.notAllowed',
   board_read_only: 'canvas:cut.notAllowed',
   board_not_found: 'canvas:cut.notAllowed',

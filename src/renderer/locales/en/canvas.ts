@@ -266,6 +266,7 @@ const canvas: English<typeof korean> = {
       'These items were copied, but not cut, because some images of other people couldn’t be copied to your account.',
     replaced: 'The items weren’t cut because you copied something else. They’re still on the board.',
     changed: 'These items were copied, but not cut, because someone has just changed them. Cut them again.',
+    forbidden: 'These items were copied, but not cut, because your team doesn’t allow you to delete them.',
     notAllowed: 'These items were copied, but not cut, because you can no longer edit this board.',
   },
   paste: {
@@ -290,6 +291,7 @@ const canvas: English<typeof korean> = {
     unavailable: 'No preview available',
   },
   notices: {
+    deleteForbidden: 'Your team doesn’t allow you to delete these items, so they’re back on the board.',
     editedTextDeleted: 'Someone deleted the item you were typing in.',
     refusedImage: 'Not added: the image is damaged or in an unsupported format. Save it as PNG or JPG, then try again.',
     refusedFormat: 'Not added. Save it as {{format}} in its original program, then try again.',
