@@ -17,6 +17,7 @@ export function waitingBoardOf(session: BoardSession): WaitingBoard {
   const { board } = session;
   return {
     board,
+    isShared: session.people !== null,
     edit: (edits, undo) => editAutomatically(session, () => board.edit(edits, undo).ok),
     isOpen: () => isSessionOpen(session),
     saved: () => waitUntilSaved(session),

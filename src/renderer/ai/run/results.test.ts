@@ -53,6 +53,7 @@ async function openWindow(
   };
   const targetOf = (shown: typeof board): WaitingBoard => ({
     board: shown,
+    isShared: false,
     edit: (edits, undo) => shown.edit(edits, undo).ok,
     isOpen: () => shown === board,
     current: () => targetOf(board),
@@ -170,3 +171,28 @@ test('does not treat a result as placed if the main process refuses its completi
   const refused = [{ version: 2 }, { resultAssetId: 'other' }, { tempTaskId: '' }, { attempt: 1 }];
   expect([{}, ...refused].map(jobOf)).toEqual(['job', null, null, null, null]);
 });
+
+test.each([
+  ['b', false],
+  ['private', true],
+] as const)(
+  'on a shared board, the placeholder of a job from board "%s" keeps waiting: %s',
+  async (boardId, isWaiting) => {
+    const invoke = async (channel: string) => (channel === 'job:list' ? [{ ...success, boardId }] : { success: true });
+    const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
+    await jobs.readList();
+    const board = boardWith({ nodes: [waiting] });
+    const target: WaitingBoard = {
+      board,
+      isShared: true,
+      edit: (edits, undo) => board.edit(edits, undo).ok,
+      isOpen: () => true,
+      current: () => target,
+      saved: async () => true,
+    };
+    const results = createResults({ jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain });
+    results.settle(target);
+    await new Promise(setImmediate);
+    expect(board.store.getState().content.nodes).toMatchObject([{ data: { isGhost: isWaiting } }]);
+  },
+);

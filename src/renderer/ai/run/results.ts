@@ -22,6 +22,8 @@ import { completedJobOf, hadPlaceholder, readWaiting, resultNode } from './waiti
 
 export interface WaitingBoard {
   board: OpenBoard;
+  /** Other people may edit the board. */
+  isShared: boolean;
   /** Edits the board without the user; see `editAutomatically`. Returns false if the board can't be changed. */
   edit(edits: readonly BoardEdit[], undo?: BoardEnvelope['undo']): boolean;
   /** Returns false if the board was closed or reopened. */
@@ -65,8 +67,9 @@ export function createResults(options: ResultsOptions) {
     const shown = new Set<string>();
     for (const node of content.nodes) {
       const job = known.get(jobOf(node));
-      if (job) shown.add(job.id);
-      if (!job || busy.has(job.id)) continue;
+      if (!job || !isExpectedOn(target, job)) continue;
+      shown.add(job.id);
+      if (busy.has(job.id)) continue;
       const isPlaced = node.data.isGhost === false;
       if (isPlaced && job.status === 'success') handleOnce(job, () => acknowledgeResult(target, node, job), target);
       else if (!isPlaced && job.status === 'success') handleOnce(job, () => place(target, node.id, job), target);
@@ -240,6 +243,14 @@ export function createResults(options: ResultsOptions) {
   }
 
   return { settle, discard };
+}
+
+/**
+ * Somebody else may have added a placeholder to a shared board with the id of a job from a private project, whose result
+ * everybody on the shared board would see.
+ */
+function isExpectedOn({ board, isShared }: WaitingBoard, { boardId }: RendererJob): boolean {
+  return !isShared || boardId === board.boardId;
 }
 
 function isShown({ board }: WaitingBoard, jobId: string): boolean {
