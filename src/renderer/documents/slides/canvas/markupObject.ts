@@ -63,6 +63,8 @@ export interface MarkupFields {
   sornArc?: { start: XY; control: XY; end: XY };
   /** The URL that a click on the object opens in a PDF. */
   sornLink?: string;
+  /** The alignment of each paragraph, if they differ. */
+  sornTextAligns?: readonly string[] | undefined;
   /** The links of a text, or of the cells of a table. */
   sornLinks?: readonly TextLink[];
   /** Fields that the canvas does not use, such as the text layer of an imported page. */
@@ -102,6 +104,7 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornArrow',
   'sornLine',
   'sornArc',
+  'sornTextAligns',
   'sornLink',
   'sornLinks',
   'sornExtra',

@@ -4,6 +4,7 @@
  * lines start below the text.
  */
 import { Textbox } from 'fabric';
+import './paragraphAligns.ts';
 
 /** In multiples of the font size. A word that is only slightly too long stays whole, because another font may be wider. */
 const OVERHANG = 0.4;
@@ -57,7 +58,8 @@ Textbox.prototype._wrapLine = function (paragraph, desiredWidth, data, reservedS
 
 function indentOf(text: Textbox, paragraph: number, start: readonly string[], width: number): number {
   const lead = INDENT.exec(start.join(''))?.[0] ?? '';
-  const indent = lead && text.textAlign === 'left' ? text._measureWord([...lead], paragraph) : 0;
+  const align = text.sornTextAligns?.[paragraph] ?? text.textAlign;
+  const indent = lead && align === 'left' ? text._measureWord([...lead], paragraph) : 0;
   const known = indents.get(text) ?? [];
   // A narrow box needs its whole width.
   known[paragraph] = indent < width / 2 ? indent : 0;

@@ -3,6 +3,7 @@ import { Color, type FabricObject, FabricText, Group, IText } from 'fabric';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
+import { alignText } from '../canvas/paragraphAligns.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { stampLookOf } from '../objects/figureStamps.ts';
@@ -17,6 +18,7 @@ export interface TextLook {
   bold: boolean;
   italic: boolean;
   underline: boolean;
+  /** Empty if the paragraphs have different alignments. */
   align: string;
 }
 
@@ -62,7 +64,10 @@ export interface LookChange {
   text?: Partial<TextLook>;
 }
 
-type TextStyle = Pick<FabricText, 'fontFamily' | 'fontSize' | 'fontWeight' | 'fontStyle' | 'underline' | 'textAlign'>;
+type TextStyle = Pick<
+  FabricText,
+  'fontFamily' | 'fontSize' | 'fontWeight' | 'fontStyle' | 'underline' | 'textAlign' | 'sornTextAligns'
+>;
 
 export const BOLD = 700;
 
@@ -137,8 +142,9 @@ function textOf(object: FabricObject): TextStyle | null {
 }
 
 function textLookOf(text: TextStyle): TextLook {
-  const { fontFamily, fontSize, fontWeight, fontStyle, underline, textAlign: align } = text;
+  const { fontFamily, fontSize, fontWeight, fontStyle, underline, textAlign, sornTextAligns } = text;
   const bold = fontWeight === 'bold' || Number(fontWeight) >= 600;
+  const align = sornTextAligns ? '' : textAlign;
   return { fontFamily, fontSize: Math.round(fontSize), bold, italic: fontStyle === 'italic', underline, align };
 }
 
@@ -207,7 +213,7 @@ function changeText(object: FabricText, { color, text }: LookChange): void {
     object.set(look);
     for (const key of Object.keys(look)) object.removeStyle(key as 'fill');
   }
-  if (text?.align) object.set({ textAlign: text.align as 'left' });
+  if (text?.align) alignText(object, text.align);
   object.initDimensions();
 }
 

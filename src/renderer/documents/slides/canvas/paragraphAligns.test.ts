@@ -1,0 +1,34 @@
+// @vitest-environment jsdom
+import { Textbox } from 'fabric';
+import { expect, test } from 'vitest';
+import { alignText } from './paragraphAligns.ts';
+
+/** Every character is as wide as the font size. */
+class Monospaced extends Textbox {
+  override _measureWord(word: string[]): number {
+    return word.length * this.fontSize;
+  }
+  override getLineWidth(line: number): number {
+    return (this._textLines[line]?.length ?? 0) * this.fontSize;
+  }
+}
+
+const place = { width: 100, fontSize: 10, textAlign: 'center' } as const;
+const textOf = (text: string, sornTextAligns: string[]) => new Monospaced(text, { ...place, sornTextAligns });
+const offsetsOf = (text: Textbox) => text.textLines.map((_, line) => text._getLineLeftOffset(line));
+
+test('aligns each paragraph with all its lines', () => {
+  const text = textOf('Floor\noak and pine\nash', ['center', 'right', 'left']);
+  expect(text.textLines).toEqual(['Floor', 'oak and', 'pine', 'ash']);
+  expect(offsetsOf(text)).toEqual([25, 30, 60, 0]);
+  alignText(text, 'left');
+  expect(offsetsOf(text)).toEqual([0, 0, 0, 0]);
+});
+
+test('moves the alignments along with their paragraphs while the user types', () => {
+  const text = textOf('Floor\noak\nash', ['center', 'left', 'right']);
+  text.insertChars('\nWall\n', Array(6).fill({}), 5);
+  expect(text.sornTextAligns).toEqual(['center', 'center', 'center', 'left', 'right']);
+  text.removeChars(5, text.text.indexOf('ash'));
+  expect([text.text, text.sornTextAligns]).toEqual(['Floorash', ['center']]);
+});

@@ -1,0 +1,52 @@
+/**
+ * Lets the paragraphs of a text have different alignments, such as a centered title above a list. The canvas library
+ * only knows one for the whole text. Older versions of the program also use that one, and keep `sornTextAligns`.
+ */
+import { FabricText, IText, type Textbox } from 'fabric';
+
+const { _getLineLeftOffset } = FabricText.prototype;
+const { shiftLineStyles } = IText.prototype;
+
+/** Returns the alignment of a line, which can be a part of a wrapped paragraph. */
+function alignOfLine(text: FabricText, lineIndex: number): string {
+  const { sornTextAligns: aligns, textAlign } = text;
+  return aligns?.[paragraphOf(text, lineIndex)] ?? textAlign;
+}
+
+/** Aligns the paragraphs that contain selected characters, or all if none are selected. */
+export function alignText(text: FabricText | Textbox, align: string): void {
+  if (!(text instanceof IText) || !text.isEditing || text.selectionStart === text.selectionEnd) {
+    text.set({ textAlign: align as 'left', sornTextAligns: undefined });
+    return;
+  }
+  // Positions are those of the paragraphs, not of the wrapped lines.
+  const [first, last] = [text.selectionStart, text.selectionEnd].map(
+    (position) => text.get2DCursorLocation(position, true).lineIndex,
+  ) as [number, number];
+  const count = text.text.split('\n').length;
+  const aligns = Array.from({ length: count }, (_, index) => text.sornTextAligns?.[index] ?? text.textAlign);
+  const isMixed = new Set(aligns.fill(align, first, last + 1)).size > 1;
+  text.set(isMixed ? { sornTextAligns: aligns } : { textAlign: align as 'left', sornTextAligns: undefined });
+}
+
+FabricText.prototype._getLineLeftOffset = function (lineIndex) {
+  const align = alignOfLine(this, lineIndex);
+  if (align === this.textAlign) return _getLineLeftOffset.call(this, lineIndex);
+  const free = this.width - this.getLineWidth(lineIndex);
+  return { center: free / 2, right: free }[align] ?? 0;
+};
+
+/** The library calls it when lines are added or removed while the user is typing. */
+IText.prototype.shiftLineStyles = function (lineIndex, offset) {
+  shiftLineStyles.call(this, lineIndex, offset);
+  const { sornTextAligns: aligns } = this;
+  if (!aligns) return;
+  const added = Array.from({ length: Math.max(0, offset) }, () => aligns[lineIndex] ?? this.textAlign);
+  const removed = Math.max(0, -offset);
+  this.set({ sornTextAligns: aligns.toSpliced(lineIndex + 1 - removed, removed, ...added) });
+};
+
+function paragraphOf(text: FabricText, lineIndex: number): number {
+  const styleMap = '_styleMap' in text ? (text._styleMap as Record<number, { line: number } | undefined>) : {};
+  return styleMap[lineIndex]?.line ?? lineIndex;
+}
