@@ -338,6 +338,36 @@ test('replaces tabs with spaces up to the next tab stop', () => {
   expect(estimateTextWidth(first, 1)).toBeCloseTo(estimateTextWidth(second, 1), 0);
 });
 
+test('keeps the alignment of each paragraph and the size of bullets', () => {
+  const paragraph = (text: string, align: string, bullet = '') =>
+    paragraphXml(text, { run: 'sz="2000"', paragraph: `<a:pPr algn="${align}">${bullet}</a:pPr>` });
+  const textOf = (...paragraphs: string[]) => {
+    const objects = objectsOf(shapeXml({ place: [0, 0, 4 * EMU, 4 * EMU], text: paragraphs.join('') }));
+    return only(objects, 'textbox', 'i-text')[0];
+  };
+  const small = '<a:buSzPct val="50000"/><a:buChar char="■"/>';
+  const mixed = textOf(paragraph('Title', 'ctr'), paragraph('oak', 'l', small), paragraph('pine', 'just'));
+  expect(mixed).toMatchObject({ textAlign: 'center', sornTextAligns: ['center', 'left', 'left'] });
+  expect(mixed?.styles).toEqual([{ start: 5, end: 6, style: { fontSize: rounded((mixed?.fontSize ?? 0) / 2) } }]);
+  const justified = textOf(paragraph('oak', 'just'), paragraph('pine', 'just'));
+  expect(justified).toMatchObject({ textAlign: 'justify-left' });
+  expect(justified).not.toHaveProperty('sornTextAligns');
+});
+
+test('splits a text with several columns, and continues the numbers of its list', () => {
+  const item = (text: string) =>
+    paragraphXml(text, { run: 'sz="2400"', paragraph: '<a:pPr><a:buAutoNum type="arabicPeriod"/></a:pPr>' });
+  const words = 'oak pine ash '.repeat(9).trim();
+  const text = `<p:txBody><a:bodyPr numCol="2" spcCol="${EMU}"/><a:lstStyle/>${item('floor')}${item(words)}${item('wall')}</p:txBody>`;
+  const columns = only(objectsOf(shapeXml({ place: [0, 0, 5 * EMU, 2 * EMU], text })), 'textbox', 'i-text');
+  expect(columns.map(({ width }) => width)).toEqual([364.8, 364.8]);
+  expect((columns[1]?.left ?? 0) - (columns[0]?.left ?? 0)).toBeCloseTo(2.9 * PIXELS);
+  const [first = '', second = ''] = columns.map((column) => column.text.replaceAll('\u00a0', ' '));
+  expect(first).toMatch(/^1\. floor\n2\. oak/);
+  expect(second).toMatch(/^(oak|pine|ash) .*\n3\. wall$/);
+  expect(`${first}${second}`).toContain(words);
+});
+
 test('shrinks a text that does not fit, if the file leaves that to the reader', () => {
   const textOf = (fit: string, text: string) => {
     const body = `<p:txBody><a:bodyPr>${fit}</a:bodyPr><a:lstStyle/>${paragraphXml(text, { run: 'sz="3200"' })}</p:txBody>`;

@@ -8,7 +8,7 @@ import { pictureFillObject, pictureObjects } from './editable/pictureObjects.ts'
 import { elementPlacement, flattenGroups, type SlidePlacement } from './editable/placement.ts';
 import { invisibleArea, shapePaths } from './editable/shapeObjects.ts';
 import { tableObject } from './editable/tableObjects.ts';
-import { textObject } from './editable/textObjects.ts';
+import { textObjects } from './editable/textObjects.ts';
 import type { Fill } from './model/appearance.ts';
 import type { PptxSlideModel, ShapeElement, SlideElement } from './model/elements.ts';
 
@@ -120,6 +120,5 @@ function elementObjects(
 function shapeObjects(shape: ShapeElement, placement: SlidePlacement): Unnamed<ImportedObject>[] {
   const box = elementPlacement(shape, placement);
   const picture = shape.fill?.type === 'image' ? [pictureFillObject(shape.fill, box, placement.scale, shape)] : [];
-  const text = textObject(shape, box, placement.scale);
-  return [...picture, ...shapePaths(shape, box, placement.scale), ...(text ? [text] : [])];
+  return [...picture, ...shapePaths(shape, box, placement.scale), ...textObjects(shape, box, placement.scale)];
 }

@@ -84,7 +84,10 @@ export interface OverlayText extends PlacedObject, OverlayTextStyle {
   sornTool: 'text';
   text: string;
   width?: number;
-  textAlign: 'left' | 'center' | 'right' | 'justify';
+  /** The last line of a "justify-left" paragraph is not stretched. */
+  textAlign: 'left' | 'center' | 'right' | 'justify-left';
+  /** The alignment of each line of the text, if they differ. */
+  sornTextAligns?: string[];
   lineHeight: number;
   /** In thousandths of the font size. */
   charSpacing: number;

@@ -4,13 +4,14 @@ import { isSafeLink, type TextLink } from '../../../../shared/drawing/textLinks.
 import { visibleCharacters } from '../../../../shared/records/texts.ts';
 import { presetGeometry } from '../geometry/presetGeometry.ts';
 import type { ShapeElement } from '../model/elements.ts';
-import type { TextBody, TextParagraph, TextRun } from '../model/text.ts';
+import type { TextAlign, TextBody, TextParagraph, TextRun } from '../model/text.ts';
 import { hasEastAsianScript } from '../text/scripts.ts';
 import { bulletTexts } from './bulletTexts.ts';
 import type { OverlayText, OverlayTextStyle, TextStyleRange } from './overlayObjects.ts';
 import { type PlacedBox, pointOnBox, rounded } from './placement.ts';
 
 import { replaceTabs } from './tabs.ts';
+import { textColumns } from './textColumns.ts';
 import { estimateLineCount, estimateTextWidth } from './textMetrics.ts';
 
 /** The line height at 100 percent in drawing pages and in presentations, as a multiple of the font size. */
@@ -31,18 +32,35 @@ interface StyledText {
   styleKeys: number[];
   styles: OverlayTextStyle[];
   links: TextLink[];
+  /** Of each line in `text`. */
+  aligns: TextAlign[];
 }
 
-/** Returns undefined if there is no visible text. */
-export function textObject(shape: ShapeElement, box: PlacedBox, scale: number): Omit<OverlayText, 'id'> | undefined {
-  const isEmpty = shape.text?.paragraphs.every(({ runs }) => runs.every(({ text }) => !text.trim())) ?? true;
-  if (!shape.text || isEmpty) return undefined;
+type TextFrame = ReturnType<typeof textFrame>;
+
+/** Returns one object for each column, and none if there is no visible text. */
+export function textObjects(shape: ShapeElement, box: PlacedBox, scale: number): Omit<OverlayText, 'id'>[] {
+  if (!shape.text || isBlank(shape.text)) return [];
   const frame = textFrame(shape, shape.text, box, scale);
-  const body = shrinkToFit(shape.text, { width: frame.width / scale, height: frame.height / scale });
+  const size = { width: frame.width / scale, height: frame.height / scale };
+  const columns = textColumns(shrinkToFit(shape.text, size), size, estimateHeight);
+  return columns
+    .filter(({ body }) => !isBlank(body))
+    .map(({ body, left, width }) => {
+      const offsetX = frame.offsetX + (left + width / 2) * scale - frame.width / 2;
+      return textObject(body, { ...frame, offsetX, width: width * scale }, scale);
+    });
+}
+
+function isBlank({ paragraphs }: TextBody): boolean {
+  return paragraphs.every(({ runs }) => runs.every(({ text }) => !text.trim()));
+}
+
+function textObject(body: TextBody, frame: TextFrame, scale: number): Omit<OverlayText, 'id'> {
   const styled = styleText(body, scale);
   const main = mainStyle(styled);
   const fontSize = main.fontSize;
-  const align = body.paragraphs.find(({ runs }) => runs.some(({ text }) => text))?.align ?? 'left';
+  const { align, ...aligns } = alignments(styled);
   const spacing = body.paragraphs[0]?.runs[0]?.letterSpacing ?? 0;
   const isWrapped = body.wrap && frame.width > fontSize;
   const originX = isWrapped ? 'center' : align === 'right' ? 'right' : align === 'center' ? 'center' : 'left';
@@ -62,6 +80,7 @@ export function textObject(shape: ShapeElement, box: PlacedBox, scale: number): 
     text: styled.text,
     ...main,
     textAlign: align,
+    ...aligns,
     lineHeight: rounded(lineHeight(body, styled.text, { fontSize, width: isWrapped ? frame.width : Infinity, scale })),
     charSpacing: Math.round((spacing * POINT * scale * 1000) / fontSize),
     splitByGrapheme: breaksAnywhere(styled.text),
@@ -76,17 +95,22 @@ export function textObject(shape: ShapeElement, box: PlacedBox, scale: number): 
  */
 function shrinkToFit(body: TextBody, frame: { width: number; height: number }): TextBody {
   if (body.autofit !== 'shrink' || body.fontScale || !body.wrap) return body;
+  const { numCol = 1, spcCol = 0 } = body;
+  const width = frame.width / numCol - spcCol;
   let fontScale = 1;
-  while (fontScale > SMALLEST_SCALE && estimateHeight(body, fontScale, frame.width) > frame.height * OVERFLOW)
+  while (fontScale > SMALLEST_SCALE && estimateHeight({ ...body, fontScale }, width) > frame.height * numCol * OVERFLOW)
     fontScale *= 0.95;
   return fontScale === 1 ? body : { ...body, fontScale };
 }
 
-function estimateHeight({ paragraphs }: TextBody, fontScale: number, width: number): number {
-  const heights = paragraphs.map(({ runs, marL = 0, lineHeight = 100 }) => {
+function estimateHeight({ paragraphs, fontScale = 1 }: TextBody, width: number): number {
+  const heights = paragraphs.map(({ runs, marL = 0, lineHeight = 100, ...distances }) => {
+    const { spaceBefore = 0, spaceAfter = 0, spaceBeforePct = 0, spaceAfterPct = 0 } = distances;
     const fontSize = Math.max(...runs.map((run) => run.fontSize ?? DEFAULT_SIZE_PT), MIN_SIZE) * fontScale * POINT;
     const lines = estimateLineCount(runs.map(({ text }) => text).join(''), fontSize, Math.max(fontSize, width - marL));
-    return (lines * fontSize * SLIDE_LINE * lineHeight) / 100;
+    const spacing =
+      (spaceBefore + spaceAfter) * POINT * fontScale + ((spaceBeforePct + spaceAfterPct) / 100) * fontSize;
+    return (lines * fontSize * SLIDE_LINE * lineHeight) / 100 + spacing;
   });
   return heights.reduce((sum, height) => sum + height, 0);
 }
@@ -127,6 +151,7 @@ function styleText(body: TextBody, scale: number): StyledText {
   const knownKeys = new Map<string, number>();
   const styleKeys: number[] = [];
   const links: TextLink[] = [];
+  const aligns: TextAlign[] = [];
   const bullets = bulletTexts(body.paragraphs);
   let text = '';
   const add = (piece: string, style: OverlayTextStyle) => {
@@ -140,9 +165,10 @@ function styleText(body: TextBody, scale: number): StyledText {
     const [first] = paragraph.runs;
     if (index > 0) add('\n', runStyle(first, body, scale));
     const lead = first ? paragraphLead(paragraph, bullets[index] ?? '', first) : '';
-    const bulletColor = paragraph.bullet?.color;
-    if (lead)
-      add(lead, { ...runStyle(first, body, scale), underline: false, ...(bulletColor && { fill: bulletColor }) });
+    for (const piece of lead.split(/(\u00a0+)/).filter(Boolean)) {
+      const style = { ...runStyle(first, body, scale), underline: false };
+      add(piece, piece.startsWith('\u00a0') ? style : { ...style, ...bulletStyle(paragraph, style.fontSize) });
+    }
     for (const run of replaceTabs(paragraph)) {
       const shown = run.cap === 'all' || run.cap === 'small' ? run.text.toUpperCase() : run.text;
       // Links to other slides have no URL and are left out.
@@ -150,8 +176,23 @@ function styleText(body: TextBody, scale: number): StyledText {
       for (const piece of piecesByFont(shown, run))
         add(piece.text, runStyle({ ...run, fontFamily: piece.family }, body, scale));
     }
+    while (aligns.length < text.split('\n').length) aligns.push(paragraph.align ?? 'left');
   }
-  return { text, styleKeys, styles, links };
+  return { text, styleKeys, styles, links, aligns };
+}
+
+/** Lists the alignments only if they differ. Then, a justified paragraph becomes a left-aligned one. */
+function alignments({
+  text,
+  aligns,
+}: StyledText): { align: OverlayText['textAlign'] } & Pick<OverlayText, 'sornTextAligns'> {
+  const lines = text.split('\n');
+  const [align = 'left', ...others] = new Set(aligns.filter((_, index) => lines[index]));
+  // The canvas would also stretch the last line of a "justify" paragraph.
+  if (others.length === 0) return { align: align === 'justify' ? 'justify-left' : align };
+  const plain = aligns.map((each) => (each === 'justify' ? 'left' : each));
+  const first = align === 'justify' ? 'left' : align;
+  return { align: first, ...(new Set(plain).size > 1 && { sornTextAligns: plain }) };
 }
 
 /** A link can consist of several runs, for example if one of its words is bold. */
@@ -165,13 +206,24 @@ function addLink(links: TextLink[], link: TextLink): void {
  * Drawing pages don't store indents, so no-break spaces replace them. The canvas aligns the following lines of the
  * paragraph with the text after them.
  */
-function paragraphLead({ marL = 0, indent = 0 }: TextParagraph, bullet: string, run: TextRun): string {
+function paragraphLead(paragraph: TextParagraph, bullet: string, run: TextRun): string {
+  const { marL = 0, indent = 0 } = paragraph;
   const fontSize = (run.fontSize ?? DEFAULT_SIZE_PT) * POINT;
   const spaces = (length: number) => '\u00a0'.repeat(Math.max(0, Math.min(40, Math.round(length / (fontSize * 0.3)))));
   const start = marL + indent;
   if (!bullet) return spaces(start);
-  const gap = Math.max(1, spaces(-indent - estimateTextWidth(bullet, fontSize)).length);
+  const gap = Math.max(
+    1,
+    spaces(-indent - estimateTextWidth(bullet, bulletStyle(paragraph, fontSize).fontSize)).length,
+  );
   return spaces(start) + bullet + '\u00a0'.repeat(gap);
+}
+
+/** A size in points can't be compared with the pixels of the page, so both are relative to the text. */
+function bulletStyle({ bullet, runs }: TextParagraph, fontSize: number) {
+  const { color, sizePct = 100, sizePt } = bullet ?? {};
+  const share = sizePt ? sizePt / (runs[0]?.fontSize ?? DEFAULT_SIZE_PT) : sizePct / 100;
+  return { fontSize: rounded(fontSize * share), ...(color && { fill: color }) };
 }
 
 /** Splits a run, because Latin letters in an East Asian text use a different font. */
