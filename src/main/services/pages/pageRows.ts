@@ -2,11 +2,10 @@
 
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
-import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 
 export const PAGE_ID = /^page_[A-Za-z0-9-]{8,64}$/;
 
-const LIST_COLUMNS = [
+export const LIST_COLUMNS = [
   'id',
   'user_id',
   'board_id',
@@ -18,23 +17,26 @@ const LIST_COLUMNS = [
   'created_at',
   'updated_at',
   'deleted_at',
-];
-const RECENT_COLUMNS = ['id', 'board_id', 'title', 'icon', 'created_at', 'updated_at'];
+] as const;
+type Column = (typeof LIST_COLUMNS)[number];
+/** A field can only be read from a column that lists request. Otherwise it would be null in every list. */
+type PageRow = { readonly [Name in Column | 'content']?: unknown };
 
-/** Each list has a second version without the icon column for older servers. */
-export const PAGE_LIST = columnsOf(LIST_COLUMNS);
-export const RECENT_PAGE_LIST = columnsOf(RECENT_COLUMNS);
+export const RECENT_COLUMNS: readonly Column[] = ['id', 'board_id', 'title', 'icon', 'created_at', 'updated_at'];
+const COLUMNS_OF_NEWER_SERVERS: readonly Column[] = ['icon'];
 
-function columnsOf(columns: readonly string[]) {
-  return { columns: columns.join(), withoutIcon: columns.filter((column) => column !== 'icon').join() };
+/** Removes the column that an older server doesn't have. Returns null if the error has another reason. */
+export function withoutMissingColumn(
+  columns: readonly Column[],
+  { code, message, details, hint }: { code?: string; message?: string; details?: string; hint?: string },
+): readonly Column[] | null {
+  const words = [code, message, details, hint].join(' ').toLowerCase();
+  if (!/42703|pgrst204|schema cache|does not exist|could not find/.test(words)) return null;
+  const missing = COLUMNS_OF_NEWER_SERVERS.find((column) => columns.includes(column) && words.includes(column));
+  return missing ? columns.filter((column) => column !== missing) : null;
 }
 
-export function isMissingIcon(error: { code?: string; message?: string; details?: string; hint?: string }): boolean {
-  const words = [error.code, error.message, error.details, error.hint].join(' ').toLowerCase();
-  return words.includes('icon') && /42703|pgrst204|schema cache|does not exist|could not find/.test(words);
-}
-
-export function pageRecordOf(row: LooseRecord): PageRecord {
+export function pageRecordOf(row: PageRow): PageRecord {
   const userId = textOrNull(row.user_id);
   return {
     id: String(row.id),
@@ -55,7 +57,7 @@ export function pageRecordOf(row: LooseRecord): PageRecord {
 }
 
 /** Removes the content, so that a page that was not read completely is never mistaken for an empty one. */
-export function pageSummaryOf({ content: _, ...row }: LooseRecord): PageRecord {
+export function pageSummaryOf({ content: _, ...row }: PageRow): PageRecord {
   return pageRecordOf(row);
 }
 

@@ -20,20 +20,21 @@ import {
 import { type RunRemoteProjectWrite, runRemoteProjectWrite } from '../project/projectWriteLeaseConnector.ts';
 import type { PageAccount, PageChange, PageEditLease } from './pageEditLease.ts';
 import {
-  isMissingIcon,
+  LIST_COLUMNS,
   PAGE_ID,
-  PAGE_LIST,
   pageIcon,
   pageRecordOf,
   pageSummaryOf,
   pageTitle,
-  RECENT_PAGE_LIST,
+  RECENT_COLUMNS,
   storableText,
+  withoutMissingColumn,
 } from './pageRows.ts';
 
 const MAX_RECENT_BOARDS = 30;
 /** A safety limit against an endless list. */
 const MAX_RECENT_PAGES = 1000;
+const MAX_UNSUPPORTED_BLOCKS = 1000;
 
 export interface PagesRepositoryParts {
   lease: PageEditLease;
@@ -54,8 +55,8 @@ export function createPagesRepository({
   references = { reconcile: reconcilePageImageAssetReferences, release: softDeletePageImageAssetReferences },
 }: PagesRepositoryParts) {
   /**
-   * The unsupported blocks of all pages that were read since the start. A page may no longer have them when they are
-   * stored again, because users can undo their deletion and keep their own version as a copy.
+   * The unsupported blocks of the pages that were read last. A page may no longer have them when they are stored again,
+   * because users can undo their deletion and keep their own version as a copy.
    */
   const unsupported = new Map<string, PageBlock>();
 
@@ -66,17 +67,20 @@ export function createPagesRepository({
   }
 
   async function readList(
-    { columns, withoutIcon }: typeof PAGE_LIST,
+    allColumns: typeof RECENT_COLUMNS,
     read: (columns: string) => PromiseLike<{ data: unknown; error: PostgrestError | null }>,
   ): Promise<PageRecord[]> {
-    let { data, error } = await read(columns);
-    if (error && isMissingIcon(error)) ({ data, error } = await read(withoutIcon));
-    if (error) throw error;
-    return (data as LooseRecord[]).map(pageSummaryOf);
+    for (let columns = allColumns; ; ) {
+      const { data, error } = await read(columns.join());
+      if (!error) return (data as LooseRecord[]).map(pageSummaryOf);
+      const fewer = withoutMissingColumn(columns, error);
+      if (!fewer) throw error;
+      columns = fewer;
+    }
   }
 
   function readBoardPages({ client }: PageAccount, boardId: ProjectId): Promise<PageRecord[]> {
-    return readList(PAGE_LIST, (columns) =>
+    return readList(LIST_COLUMNS, (columns) =>
       client
         .from('pages')
         .select(columns)
@@ -98,8 +102,12 @@ export function createPagesRepository({
     if (error) throw error;
     const page = data && pageRecordOf(data);
     for (const { id: _id, children: _children, ...block } of unsupportedBlocksOf(page?.content)) {
-      unsupported.set(JSON.stringify(block), block);
+      const key = JSON.stringify(block);
+      // Move the block to the end, because the first ones are forgotten.
+      unsupported.delete(key);
+      unsupported.set(key, block);
     }
+    for (const key of [...unsupported.keys()].slice(0, -MAX_UNSUPPORTED_BLOCKS)) unsupported.delete(key);
     return page;
   }
 
@@ -128,7 +136,7 @@ export function createPagesRepository({
       if (ids.length === 0 || ids.length > MAX_RECENT_BOARDS) return refusal('board_ids_invalid');
       const account = await openAccount();
       if (account.error !== undefined) return refusal(account.error);
-      const pages = await readList(RECENT_PAGE_LIST, (columns) =>
+      const pages = await readList(RECENT_COLUMNS, (columns) =>
         account.client
           .from('pages')
           .select(columns)
