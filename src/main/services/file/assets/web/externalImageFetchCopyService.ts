@@ -9,6 +9,7 @@ import type { LookupFunction } from 'node:net';
 import { hasImageMagicForMime } from '../../../../../shared/assets/imageSignatures.ts';
 import { withDeadline } from '../../../../../shared/async/deadline.ts';
 import { type CodedError, codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
+import { MAX_ASSET_BYTES } from '../../../../../shared/limits.ts';
 import { readMappedHost } from '../../../../utils/http.ts';
 import { isBlockedIp } from './publicAddresses.ts';
 
@@ -48,7 +49,6 @@ interface ImageServer {
 type Answer = Pick<ExternalImage, 'buffer' | 'mimeType'> | { location: string };
 
 export const MAX_REDIRECTS = 3;
-export const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
 export const CONNECT_TIMEOUT_MS = 5_000;
 export const TOTAL_TIMEOUT_MS = 15_000;
 export const ALLOWED_IMAGE_TYPES = Object.freeze(['image/png', 'image/jpeg', 'image/jpg', 'image/webp', 'image/gif']);
@@ -155,7 +155,7 @@ async function exchange(
   call.end();
   return Promise.race([
     stalled,
-    answered.then((response) => readAnswer(response, target, maxBytes || MAX_IMAGE_BYTES)),
+    answered.then((response) => readAnswer(response, target, maxBytes || MAX_ASSET_BYTES)),
   ]);
 }
 
@@ -181,7 +181,7 @@ async function readAnswer(response: IncomingMessage, target: HostAddress, maxByt
   }
 }
 
-export function assertAllowedContentHeaders(headers: IncomingMessage['headers'], maxBytes = MAX_IMAGE_BYTES): void {
+export function assertAllowedContentHeaders(headers: IncomingMessage['headers'], maxBytes = MAX_ASSET_BYTES): void {
   if (!ALLOWED_IMAGE_TYPES.includes(normalizeMimeType(headers['content-type']))) {
     throw failure('external_image_type_blocked');
   }
