@@ -3,26 +3,29 @@ import { recordOf } from '../../records/looseValues.ts';
 import type { PlainRecord, Size } from '../model.ts';
 import { DEFAULT_TEXT_STYLE } from './nodeFactories.ts';
 
-export type StickerShape = 'note' | 'callout' | 'text' | 'symbol';
-export type CalloutTone = 'neutral' | 'info' | 'success' | 'warning' | 'danger';
-
-/** Stickers that contain text. */
-export const PAPER_STICKERS = ['note', 'callout', 'text'] as const;
-export type PaperSticker = (typeof PAPER_STICKERS)[number];
-
 interface StickerKind {
   size: Size;
   fontSize: number;
 }
 
-export const STICKER_KINDS: Readonly<Record<StickerShape, StickerKind>> = Object.freeze({
+/** The stickers that contain text. */
+const PAPER_KINDS = {
   note: { size: { width: 160, height: 160 }, fontSize: 16 },
   callout: { size: { width: 240, height: 88 }, fontSize: 14 },
   text: { size: { width: 200, height: 56 }, fontSize: 20 },
-  symbol: { size: { width: 96, height: 96 }, fontSize: 12 },
-});
+} satisfies Readonly<Record<string, StickerKind>>;
 
-export const CALLOUT_TONES: readonly CalloutTone[] = ['neutral', 'info', 'success', 'warning', 'danger'];
+export const STICKER_KINDS = Object.freeze({
+  ...PAPER_KINDS,
+  symbol: { size: { width: 96, height: 96 }, fontSize: 12 },
+} satisfies Readonly<Record<string, StickerKind>>);
+
+export type PaperSticker = keyof typeof PAPER_KINDS;
+export type StickerShape = keyof typeof STICKER_KINDS;
+export const PAPER_STICKERS = Object.keys(PAPER_KINDS) as PaperSticker[];
+
+export const CALLOUT_TONES = ['neutral', 'info', 'success', 'warning', 'danger'] as const;
+export type CalloutTone = (typeof CALLOUT_TONES)[number];
 
 /** The default font sizes. A font size that the user didn't change is adjusted to the new shape. */
 const STOCK_FONT_SIZES: readonly unknown[] = Object.values(STICKER_KINDS).map(({ fontSize }) => fontSize);
