@@ -65,7 +65,7 @@ export function OpenedDocument(props: OpenedDocumentProps) {
       entries: (['png', 'jpeg', 'psd'] as const).map((kind: ExportKind) => ({
         label: t(`export.${kind}`),
         icon: Download,
-        run: () => void exportFile(session.editor, kind, title),
+        run: () => void exportFile(session.editor, kind, { name: title, boardId: place.boardId }),
       })),
     },
   ];

@@ -1,8 +1,10 @@
 /** Exports the document as a file on this computer. */
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { walkLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import { withoutPictureExtension } from '../../board/nodes/picture/pictureFiles.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
+import { exportNameOf } from '../../project/exportNames.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import { exportPsd } from '../document/psd/psdFiles.ts';
@@ -19,16 +21,23 @@ const FILES = {
 
 const JPEG_QUALITY = 0.95;
 
-export async function exportFile(document: EditorDocument, kind: ExportKind, name: string): Promise<void> {
+interface ExportOptions {
+  name: string;
+  boardId: ProjectId | null;
+}
+
+export async function exportFile(
+  document: EditorDocument,
+  kind: ExportKind,
+  { name, boardId }: ExportOptions,
+): Promise<void> {
   const { extension, mimeType } = FILES[kind];
   try {
     const file = kind === 'psd' ? await exportPsd(document) : await pictureFile(document, kind);
     const source = { buffer: new Uint8Array(await file.arrayBuffer()) };
-    const saved = await saveDownload({
-      source,
-      mimeType,
-      defaultName: `${withoutPictureExtension(name)}.${extension}`,
-    });
+    const title = withoutPictureExtension(name);
+    const defaultName = `${boardId ? exportNameOf(boardId, title) : title}.${extension}`;
+    const saved = await saveDownload({ source, mimeType, defaultName });
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
     const hasText = [...walkLayers(document.state.getState().doc.layers)].some(({ type }) => type === 'text');
     if (saved.success && kind === 'psd' && hasText) notifyEditor('imageEditor:export.textsAsImages');
