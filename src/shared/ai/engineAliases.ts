@@ -1,10 +1,8 @@
 /** Replaces the names of AI providers with the program's own engine names in file names and texts for users. */
 
-import { cleanFileName, truncateToBytes } from '../files/fileNames.ts';
+import { cleanFileName, cleanFileStem } from '../files/fileNames.ts';
 
 const FALLBACK_ALIAS = 'Tarvex-Render';
-/** File systems allow 255 bytes. The rest is for the extension and a number like " (2)". */
-const MAX_STEM_BYTES = 230;
 
 /** Maps the provider's model id to our name for it. */
 export const ENGINE_ALIASES: Readonly<Record<string, string>> = Object.freeze({
@@ -77,8 +75,7 @@ export function maskEngineNamesInFileName(fileName: FileText, fallback = FALLBAC
   const name = plainText(fileName).trim();
   const extension = /\.[a-z\d]{1,8}$/i.exec(name)?.[0] ?? '';
   const stem = name.slice(0, name.length - extension.length);
-  const cleaned = cleanFileName(maskEngineNames(stem, MODEL_ID_MASKS));
-  return (truncateToBytes(cleaned, MAX_STEM_BYTES).trimEnd() || fallback) + extension;
+  return (cleanFileStem(maskEngineNames(stem, MODEL_ID_MASKS)) || fallback) + extension;
 }
 
 export function maskEngineNamesInText(text: string): string;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { cleanFileName, withProjectName } from './fileNames.ts';
+import { cleanFileName, cleanFileStem, withProjectName } from './fileNames.ts';
 
 it.each([
   ['거실 시안 2.pdf', '거실 시안 2.pdf'],
@@ -10,6 +10,11 @@ it.each([
   [' ?? ', ''],
 ])('cleans %j to %j', (given, cleaned) => {
   expect(cleanFileName(given)).toBe(cleaned);
+});
+
+it('shortens names in bytes, without cutting a letter', () => {
+  expect(cleanFileStem('거실'.repeat(60))).toBe('거실'.repeat(38));
+  expect(cleanFileStem('거실 시안')).toBe('거실 시안');
 });
 
 it.each([

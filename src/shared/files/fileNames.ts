@@ -21,7 +21,15 @@ export function cleanFileName(name: string): string {
     .trimEnd();
 }
 
-/** Limits the bytes, not the characters, because that is what file systems count. */
+/** File systems allow 255 bytes. The rest is for the extension and a number like " (2)". */
+const MAX_STEM_BYTES = 230;
+
+/** Like `cleanFileName`, but for a name without extension, which is truncated if it is too long for a file. */
+export function cleanFileStem(stem: string): string {
+  return truncateToBytes(cleanFileName(stem), MAX_STEM_BYTES).trimEnd();
+}
+
+/** Limits the bytes, not the characters, because that is what file systems count: a Korean letter has three. */
 export function truncateToBytes(text: string, maxBytes: number): string {
   return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(maxBytes)).read);
 }

@@ -6,7 +6,7 @@ import { createPermits } from '../../../shared/async/permits.ts';
 import { escapeHtml } from '../../../shared/board/text/html.ts';
 import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { cleanFileName, withProjectName } from '../../../shared/files/fileNames.ts';
+import { cleanFileStem, withProjectName } from '../../../shared/files/fileNames.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -164,7 +164,7 @@ async function fileOf(
   const named: [string, Uint8Array][] = [];
   for (const [index, { name, width, height, element, density }] of pages.entries()) {
     const picture = await captureViewportImage(element, { width, height, scale: density });
-    const fileName = `${String(index + 1).padStart(2, '0')} ${cleanFileName(name)}.png`;
+    const fileName = `${String(index + 1).padStart(2, '0')} ${cleanFileStem(name)}.png`;
     named.push([fileName, new Uint8Array(await picture.arrayBuffer())]);
   }
   const [only] = named;

@@ -2,7 +2,7 @@
 import type { AppWindow, ChannelEvent } from '../../../../desktop/contract.ts';
 import type { OnlineItemForBoard, OnlineLibraryCalls } from '../../../../shared/channels/onlineLibrary.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
-import { cleanFileName } from '../../../../shared/files/fileNames.ts';
+import { cleanFileStem } from '../../../../shared/files/fileNames.ts';
 import { isRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import { prepareImageDownload } from '../../file/downloadImageFormat.ts';
@@ -131,7 +131,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
 
 /** Uses the name of the item, because keys often contain only an id. */
 function offeredName(name: string, key: string): string {
-  const plain = cleanFileName(name);
+  const plain = cleanFileStem(name);
   return plain ? `${plain}${getExtensionFromKey(key)}` : files.basename(key);
 }
 
