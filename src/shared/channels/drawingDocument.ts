@@ -130,6 +130,8 @@ export type DrawingChange =
   | ({ operation: 'change-page-setup'; pageSetup: { preset: NamedPagePreset } } & OnActivePage)
   | ({
       operation: 'create-page';
+      /** Set by imports, whose pages link to each other before all of them exist. */
+      newPageId?: string;
       title?: string;
       measure?: DrawingPageMeasure | null;
       hidden?: boolean;

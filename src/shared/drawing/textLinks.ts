@@ -3,6 +3,7 @@
  * while the user edits the rest of the text.
  */
 import { isRecord, listOf } from '../records/looseValues.ts';
+import { isSlideLink } from './slideLinks.ts';
 
 export interface TextLink {
   /** The linked words. */
@@ -17,6 +18,11 @@ const SAFE_URL = /^(https?:\/\/|mailto:)\S+$/i;
 
 export function isSafeLink(url: string | undefined): url is string {
   return url !== undefined && SAFE_URL.test(url);
+}
+
+/** Returns whether it is a link to a website, an e-mail address or another page of the slides. */
+export function isLink(url: string | undefined): url is string {
+  return isSafeLink(url) || isSlideLink(url);
 }
 
 /** Returns the links with their current positions. Leaves out links whose words the user has changed. */
@@ -37,5 +43,5 @@ export function linksIn(text: string, links: unknown): TextLink[] {
 function isTextLink(value: unknown): value is TextLink {
   if (!isRecord(value)) return false;
   const { text, start, url } = value;
-  return typeof text === 'string' && text !== '' && typeof start === 'number' && isSafeLink(String(url));
+  return typeof text === 'string' && text !== '' && typeof start === 'number' && isLink(String(url));
 }

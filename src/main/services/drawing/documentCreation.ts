@@ -27,6 +27,7 @@ import {
   type DrawingPageSetup,
   normalizePageSetup,
 } from '../../../shared/drawing/pageSetup.ts';
+import { withNewPageLinks } from '../../../shared/drawing/slideLinks.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf } from '../../../shared/records/looseValues.ts';
 import { type NormalizedImage, normalizeDrawingImageBuffer } from './drawingImages.ts';
@@ -109,10 +110,13 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
 
     const copy = await publish(documentId, async (made, to) => {
       const named = collectNestedOverlayMediaIds(masterPage.overlayJson);
+      const newIds = new Map(manifest.pages.map(({ id }) => [id, createPageId()]));
       const pages = await mapPages(manifest.pages, async ({ id }, position) => {
         const { page: original } = await storage.readPage(sourceId, id, manifest.pageSetup);
         if (!original) throw codedError('drawing_document_page_not_found');
-        const page = normalizePage({ ...original, ...version, id: createPageId(), importBatchId: null }, options);
+        const overlayJson = withNewPageLinks(original.overlayJson, newIds);
+        const copied = { ...original, ...version, id: newIds.get(id), overlayJson, importBatchId: null };
+        const page = normalizePage(copied, options);
         assertOverlayMediaReferences(page.overlayJson, manifest.overlayMedia);
         for (const mediaId of collectNestedOverlayMediaIds(page.overlayJson)) named.add(mediaId);
         if (id === activePageId) activePage = page;

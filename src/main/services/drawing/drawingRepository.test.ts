@@ -189,6 +189,16 @@ describe('images', () => {
     await repository.cloneDocument({ cloneDocumentFromId: document.id, skipMissingMedia: true });
   });
 
+  test('links the pages of a copy to each other instead of to the original', async () => {
+    const overlayJson = textOverlay('slide:page_costs', { type: 'rect', sornLink: 'slide:page_costs' });
+    await repository.save({ ...latest(document), overlayJson });
+    document = await repository.load(document.id);
+    await repository.createPage({ ...latest(document), newPageId: 'page_costs' });
+    const { pages, overlayJson: copied } = await repository.cloneDocument({ cloneDocumentFromId: document.id });
+    expect(copied.objects).toMatchObject([{ text: 'slide:page_costs' }, { sornLink: `slide:${pages[1]?.id}` }]);
+    expect(pages[1]?.id).not.toBe('page_costs');
+  });
+
   test.each([
     ['bytes that are no picture', Buffer.from('%PDF-1.4 plan'), 'drawing_document_source_decode_failed'],
     ['a picture of another kind', Buffer.from('GIF89a\x01\0\x01\0\0\0\0;', 'latin1'), 'drawing_document_source_'],

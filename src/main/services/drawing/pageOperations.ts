@@ -197,7 +197,8 @@ function newPage(
         hidden: input.hidden,
         importBatchId: input.importBatchId,
       };
-  return normalizePage({ ...content, id: createPageId(), documentId, revision: 1 }, { pageSetup });
+  const id = input.newPageId === undefined ? createPageId() : assertDrawingPageId(input.newPageId);
+  return normalizePage({ ...content, id, documentId, revision: 1 }, { pageSetup });
 }
 
 function inOrder(pages: readonly DrawingPageSummary[]): DrawingPageSummary[] {

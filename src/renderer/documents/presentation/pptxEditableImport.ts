@@ -1,9 +1,9 @@
 /** Turns the slides of a presentation into pages of a drawing document, whose texts and shapes can be edited. */
 import { type DrawingPageCoordinateFrame, PAGE_PRESETS } from '../../../shared/drawing/pageSetup.ts';
-import { isSafeLink } from '../../../shared/drawing/textLinks.ts';
 import { drawChart } from './editable/charts/drawChart.ts';
 import { singleFillColor } from './editable/fillColors.ts';
 import type { ImportedObject } from './editable/overlayObjects.ts';
+import { pageLink } from './editable/pageLinks.ts';
 import { pictureFillObject, pictureObjects } from './editable/pictureObjects.ts';
 import { elementPlacement, flattenGroups, type SlidePlacement } from './editable/placement.ts';
 import { invisibleArea, shapePaths } from './editable/shapeObjects.ts';
@@ -60,14 +60,14 @@ export function importSlide(slide: PptxSlideModel, size: { cx: number; cy: numbe
   };
 }
 
-/** The first object covers the area of the others. Links to other slides have no URL and are left out. */
+/** The first object covers the area of the others. */
 function withLink(
   objects: Unnamed<ImportedObject>[],
   element: SlideElement,
   placement: SlidePlacement,
 ): Unnamed<ImportedObject>[] {
-  const { hyperlink: url } = element;
-  if (!isSafeLink(url)) return objects;
+  const url = pageLink(element.hyperlink);
+  if (!url) return objects;
   // Invisible shapes above a photo are often used as buttons.
   const [first = invisibleArea(elementPlacement(element, placement)), ...others] = objects;
   return [{ ...first, sornLink: url }, ...others];

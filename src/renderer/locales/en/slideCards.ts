@@ -67,7 +67,8 @@ const slideCards: English<typeof korean> = {
     transition: 'Transitions',
     gradient: 'Rectangular gradients (replaced with round ones)',
     pattern: 'Patterns (replaced with a solid color)',
-    slideLink: 'Links to other slides',
+    slideLink: 'Slide show links (“End Show”, “Last Slide Viewed”)',
+    effect: 'Reflections and glow effects',
     notes: 'Speaker notes',
   },
   errors: {

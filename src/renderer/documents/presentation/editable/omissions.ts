@@ -2,11 +2,23 @@
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import type { Fill } from '../model/appearance.ts';
 import type { PptxSlideModel, SlideElement } from '../model/elements.ts';
+import { pageLink } from './pageLinks.ts';
 import { isTableTooLarge } from './tableObjects.ts';
 
 export type OmissionKind =
   | ('slide' | 'chart' | 'diagram' | 'table' | 'object' | 'element' | 'picture')
-  | ('video' | 'audio' | 'model3d' | 'animation' | 'transition' | 'gradient' | 'pattern' | 'slideLink' | 'notes');
+  | (
+      | 'video'
+      | 'audio'
+      | 'model3d'
+      | 'animation'
+      | 'transition'
+      | 'gradient'
+      | 'pattern'
+      | 'slideLink'
+      | 'effect'
+      | 'notes'
+    );
 
 export interface Omission {
   /** From 1. */
@@ -38,12 +50,13 @@ type Add = (kind: OmissionKind, name?: string) => void;
 
 function addElement(element: SlideElement, add: Add): void {
   const { name } = element;
-  if (isSlideLink(element.hyperlink)) add('slideLink');
+  if (isMissingLink(element.hyperlink)) add('slideLink');
   switch (element.type) {
     case 'group':
       for (const child of element.children) addElement(child, add);
       return;
     case 'picture':
+      if (element.reflection || element.glow) add('effect');
       if (element.media) add(element.media.kind, name);
       if (element.model3d) add('model3d', name);
       // A picture without a file is only linked. Links are never loaded.
@@ -51,8 +64,12 @@ function addElement(element: SlideElement, add: Add): void {
       return;
     case 'text':
     case 'shape':
+      if (element.reflection || element.glow) add('effect');
       if (element.fill) addFill(element.fill, add, name);
-      if (element.text?.paragraphs.some(({ runs }) => runs.some((run) => isSlideLink(run.hyperlink)))) add('slideLink');
+      for (const run of element.text?.paragraphs.flatMap(({ runs }) => runs) ?? []) {
+        if (isMissingLink(run.hyperlink)) add('slideLink');
+        if (run.reflection || run.glow) add('effect');
+      }
       return;
     case 'table':
       if (isTableTooLarge(element)) add('table', name);
@@ -63,9 +80,9 @@ function addElement(element: SlideElement, add: Add): void {
   }
 }
 
-/** Links to slides and the navigation buttons of a slide show have no URL. */
-function isSlideLink(link: string | undefined): boolean {
-  return /^(?:slide|action):/.test(link ?? '');
+/** Pages have no button that ends a slide show, for example. */
+function isMissingLink(link: string | undefined): boolean {
+  return /^action:/.test(link ?? '') && !pageLink(link);
 }
 
 const PASSTHROUGH_KINDS = {

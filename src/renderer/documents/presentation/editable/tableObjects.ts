@@ -7,11 +7,12 @@ import {
   type TableCellBorders,
   type TableMerge,
 } from '../../../../shared/board/table/tableModel.ts';
-import { isSafeLink, type TextLink } from '../../../../shared/drawing/textLinks.ts';
+import type { TextLink } from '../../../../shared/drawing/textLinks.ts';
 import type { Fill } from '../model/appearance.ts';
 import type { CellBorders, TableCell, TableElement } from '../model/table.ts';
 import { opaqueColor, singleFillColor } from './fillColors.ts';
 import type { OverlayTable } from './overlayObjects.ts';
+import { pageLink } from './pageLinks.ts';
 import { type PlacedBox, rounded } from './placement.ts';
 import { overlayStroke } from './shapeObjects.ts';
 import { pageFontFamily } from './textObjects.ts';
@@ -68,7 +69,8 @@ function cellLinks(rows: readonly (readonly PlacedCell[])[]): TextLink[] {
     let at = start;
     for (const { runs } of cell?.merged ? [] : (cell?.text?.paragraphs ?? [])) {
       for (const run of runs) {
-        if (run.text && isSafeLink(run.hyperlink)) links.push({ text: run.text, start: at, url: run.hyperlink });
+        const url = pageLink(run.hyperlink);
+        if (run.text && url) links.push({ text: run.text, start: at, url });
         at += run.text.length;
       }
       at += 1;

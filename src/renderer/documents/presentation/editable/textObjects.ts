@@ -1,6 +1,6 @@
 import { slideDraftFontFamily } from '../../../../shared/drawing/slideDraft/slideDraft.ts';
 import { SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
-import { isSafeLink, type TextLink } from '../../../../shared/drawing/textLinks.ts';
+import type { TextLink } from '../../../../shared/drawing/textLinks.ts';
 import { visibleCharacters } from '../../../../shared/records/texts.ts';
 import { presetGeometry } from '../geometry/presetGeometry.ts';
 import type { ShapeElement } from '../model/elements.ts';
@@ -8,6 +8,7 @@ import type { TextAlign, TextBody, TextParagraph, TextRun } from '../model/text.
 import { hasEastAsianScript } from '../text/scripts.ts';
 import { bulletTexts } from './bulletTexts.ts';
 import type { OverlayText, OverlayTextStyle, TextStyleRange } from './overlayObjects.ts';
+import { pageLink } from './pageLinks.ts';
 import { type PlacedBox, pointOnBox, rounded } from './placement.ts';
 
 import { replaceTabs } from './tabs.ts';
@@ -171,8 +172,8 @@ function styleText(body: TextBody, scale: number): StyledText {
     }
     for (const run of replaceTabs(paragraph)) {
       const shown = run.cap === 'all' || run.cap === 'small' ? run.text.toUpperCase() : run.text;
-      // Links to other slides have no URL and are left out.
-      if (isSafeLink(run.hyperlink)) addLink(links, { text: shown, start: text.length, url: run.hyperlink });
+      const url = pageLink(run.hyperlink);
+      if (url) addLink(links, { text: shown, start: text.length, url });
       for (const piece of piecesByFont(shown, run))
         add(piece.text, runStyle({ ...run, fontFamily: piece.family }, body, scale));
     }

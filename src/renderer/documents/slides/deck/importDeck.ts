@@ -1,7 +1,9 @@
 /** Converts a presentation to pages with editable texts and shapes. */
 
+import { createPageId } from '../../../../shared/drawing/drawingIds.ts';
 import { inferPagePreset } from '../../../../shared/drawing/pageSetup.ts';
 import { transformDrawingOverlayForPageSetup } from '../../../../shared/drawing/pageSetupTransform.ts';
+import { withNewPageLinks } from '../../../../shared/drawing/slideLinks.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -54,12 +56,13 @@ export async function importDeck(
   const id = await createFilledSlides({ boardId, title, pageSetup }, async (slides) => {
     const { activePageId: firstPage, pageRevision: expectedPageRevision } = slides.document();
     omissions = await addPages(deck, run, {
+      pageIds: deck.pages.map((_, index) => (index === 0 ? firstPage : createPageId())),
       addPicture: slides.addPicture,
-      addPage: (content, index) =>
+      addPage: (content, pageId) =>
         slides.change(
-          index === 0
-            ? { operation: 'save-page', pageId: firstPage, expectedPageRevision, ...content }
-            : { operation: 'create-page', activePageId: firstPage, ...content },
+          pageId === firstPage
+            ? { operation: 'save-page', pageId, expectedPageRevision, ...content }
+            : { operation: 'create-page', newPageId: pageId, activePageId: firstPage, ...content },
         ),
     });
     await slides.openPage(firstPage);
@@ -81,6 +84,7 @@ export async function importDeckIntoSlides(
   const uploadedMediaIds: string[] = [];
   try {
     const omissions = await addPages(deck, run, {
+      pageIds: deck.pages.map(createPageId),
       async addPicture(bytes) {
         const known = session.store.getState().document?.overlayMedia ?? [];
         const media = await session.importPicture(bytes);
@@ -88,10 +92,11 @@ export async function importDeckIntoSlides(
         if (!known.some(({ id }) => id === media.id)) uploadedMediaIds.push(media.id);
         return media;
       },
-      async addPage({ overlayJson, ...content }) {
+      async addPage({ overlayJson, ...content }, newPageId) {
         const paper = session.store.getState().document?.pageSetup ?? from;
         const fitted = transformDrawingOverlayForPageSetup(overlayJson, from, paper);
-        await session.changePages({ operation: 'create-page', importBatchId, overlayJson: fitted, ...content });
+        const page = { newPageId, importBatchId, overlayJson: fitted, ...content };
+        await session.changePages({ operation: 'create-page', ...page });
       },
     });
     const first = pageIdsOf(session).find((id) => !known.includes(id));
@@ -113,17 +118,20 @@ function pageIdsOf({ store }: SlideSession): string[] {
 }
 
 interface DeckTarget {
+  /** The ids that the pages will have. */
+  pageIds: readonly string[];
   addPicture: (bytes: Uint8Array) => Promise<StoredMedia>;
-  addPage: (content: PageContent, index: number) => Promise<unknown>;
+  addPage: (content: PageContent, pageId: string) => Promise<unknown>;
 }
 
 async function addPages(
   { pages, pictures, omissions }: ImportedPresentation,
   { signal, onProgress }: DeckRun,
-  { addPicture, addPage }: DeckTarget,
+  { pageIds, addPicture, addPage }: DeckTarget,
 ): Promise<Omission[]> {
   const readPicture = createPictureStore(pictures, addPicture);
   const all = [...omissions];
+  const idsBySlide = new Map(pages.map(({ slideIndex }, index) => [String(slideIndex), pageIds[index] ?? '']));
   for (const [index, { objects, backgroundColor, frame, hidden }] of pages.entries()) {
     const stored: LooseRecord[] = [];
     for (const object of objects) {
@@ -135,10 +143,10 @@ async function addPages(
     signal.throwIfAborted();
     const content: PageContent = {
       canvasBackground: { preset: 'solid', color: backgroundColor, patternScale: 1 },
-      overlayJson: { schemaVersion: 1, objects: stored, background: frame },
+      overlayJson: withNewPageLinks({ schemaVersion: 1, objects: stored, background: frame }, idsBySlide),
       ...(hidden && { hidden }),
     };
-    await addPage(content, index);
+    await addPage(content, pageIds[index] ?? createPageId());
     onProgress(index + 1, pages.length);
   }
   signal.throwIfAborted();

@@ -21,6 +21,7 @@ import { createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
 import type { CopiedObjects } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
+import { createLinkOpening } from './linkOpening.ts';
 import { createObjectCommands } from './objectCommands.ts';
 import { createPageTrash } from './pageTrash.ts';
 import { watchTyping } from './typingPause.ts';
@@ -83,6 +84,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       return (await session.importPicture(new Uint8Array(buffer))).id;
     },
   });
+
+  const links = createLinkOpening(surface, session, ports.onFailure);
 
   const typing = watchTyping();
   session.connect({
@@ -196,6 +199,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       redo: () => trackInsert(surface.redo()),
     },
     editor,
+    links,
     commands: {
       ...commands,
       paste: (copied: CopiedObjects) => trackInsert(commands.paste(copied)),

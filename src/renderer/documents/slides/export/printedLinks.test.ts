@@ -18,6 +18,13 @@ test('links the words of table cells, also if another cell has the same words', 
   expect(Number(matrix.split(',')[5])).toBeGreaterThan(100);
 });
 
+test('links to other pages of the PDF', () => {
+  const pages = { pageIds: ['page_a', 'page_b'], pageId: 'page_a' };
+  const hrefOf = (sornLink: string) => /href="([^"]*)"/.exec(printedLinks([new Rect({ sornLink })], pages))?.[1];
+  const links = ['slide:page_b', 'slide:next', 'slide:previous', 'slide:page_deleted'];
+  expect(links.map(hrefOf)).toEqual(['#page_b', '#page_b', undefined, undefined]);
+});
+
 test('links the whole area of a visible object, but only to websites', () => {
   const place = { width: 60, height: 40, strokeWidth: 0 };
   const area = 'left:-30px;top:-20px;width:60px;height:40px';

@@ -1,82 +1,22 @@
-/** Makes the links in the texts of a page clickable in its PDF. */
-import { type FabricObject, FabricText, Group } from 'fabric';
+/** Makes the links on a page clickable in its PDF. */
+import type { FabricObject } from 'fabric';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
-import { isSafeLink, linksIn, type TextLink } from '../../../../shared/drawing/textLinks.ts';
-import { visibleCharacters } from '../../../../shared/records/texts.ts';
+import { isSlideLink, linkedPageId } from '../../../../shared/drawing/slideLinks.ts';
+import { linkAreas } from '../objects/linkAreas.ts';
 
-interface Line {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-}
-
-/** Returns a transparent link over each linked object and each line of linked words, in page pixels. */
-export function printedLinks(objects: readonly FabricObject[]): string {
-  return objects
-    .filter(({ visible }) => visible)
-    .flatMap((object): string[] => {
-      const { width, height, sornLink } = object;
-      const area = { left: -width / 2, top: -height / 2, width, height };
-      const own = isSafeLink(sornLink) ? [linkedArea(object, sornLink, area)] : [];
-      if (object instanceof FabricText) return [...own, ...wordLinks(object, linksIn(object.text, object.sornLinks))];
-      if (!(object instanceof Group)) return own;
-      return [...own, ...cellLinks(object), printedLinks(object.getObjects())];
+/** Returns a transparent link over each linked area. `pageIds` are the pages of the PDF. */
+export function printedLinks(
+  objects: readonly FabricObject[],
+  { pageIds = [], pageId }: { pageIds?: readonly string[]; pageId?: string } = {},
+): string {
+  const pages = pageIds.map((id) => ({ id }));
+  return linkAreas(objects)
+    .map(({ url, matrix, left, top, width, height }) => {
+      const target = isSlideLink(url) ? linkedPageId(url, pages, pageId) : undefined;
+      if (isSlideLink(url) && !target) return '';
+      const place = `left:${left}px;top:${top}px;width:${width}px;height:${height}px`;
+      const address = target ? `#${target}` : escapeHtml(url);
+      return `<span style="transform:matrix(${matrix.join()})"><a href="${address}" style="${place}"></a></span>`;
     })
     .join('');
-}
-
-/** The links of a table count the texts of all its cells, separated by line breaks. */
-function cellLinks(table: Group): string[] {
-  if (!table.sornLinks) return [];
-  const texts = table.getObjects().filter((object) => object instanceof FabricText);
-  const links = linksIn(texts.map(({ text }) => text).join('\n'), table.sornLinks);
-  let start = 0;
-  return texts.flatMap((text) => {
-    const [from, to] = [start, start + text.text.length];
-    start = to + 1;
-    const own = links.filter((link) => link.start >= from && link.start < to);
-    return wordLinks(
-      text,
-      own.map((link) => ({ ...link, start: link.start - from })),
-    );
-  });
-}
-
-function wordLinks(object: FabricText, links: readonly TextLink[]): string[] {
-  return links.flatMap((link) => linesOf(object, link).map((line) => linkedArea(object, link.url, line)));
-}
-
-/** `area` is relative to the center of the object. */
-function linkedArea(object: FabricObject, url: string, { left, top, width, height }: Line): string {
-  const place = `left:${left}px;top:${top}px;width:${width}px;height:${height}px`;
-  const matrix = object.calcTransformMatrix().join();
-  return `<span style="transform:matrix(${matrix})"><a href="${escapeHtml(url)}" style="${place}"></a></span>`;
-}
-
-/** The areas of the linked words, relative to the center of the text. */
-function linesOf(object: FabricText, { text, start }: TextLink): Line[] {
-  const first = visibleCharacters(object.text.slice(0, start)).length;
-  const lines = new Map<number, Line>();
-  for (const offset of visibleCharacters(text).keys()) {
-    const { lineIndex, charIndex } = object.get2DCursorLocation(first + offset);
-    // This also measures the characters, if the line has not been drawn yet.
-    const offsetOfLine = object._getLineLeftOffset(lineIndex);
-    const bounds = object.__charBounds[lineIndex]?.[charIndex];
-    if (!bounds) continue;
-    const left = -object.width / 2 + offsetOfLine + bounds.left;
-    const line = lines.get(lineIndex) ?? { left, top: topOf(object, lineIndex), width: 0, height: 0 };
-    lines.set(lineIndex, {
-      ...line,
-      width: left + bounds.kernedWidth - line.left,
-      height: object.getHeightOfLine(lineIndex),
-    });
-  }
-  return [...lines.values()];
-}
-
-function topOf(object: FabricText, line: number): number {
-  let top = -object.height / 2;
-  for (let index = 0; index < line; index += 1) top += object.getHeightOfLine(index);
-  return top;
 }

@@ -77,13 +77,15 @@ async function savePdf(
     const id = pages[index]?.id ?? null;
     const { document } = id === first.activePageId ? { document: first } : await read(id);
     if (document.revision !== revision) throw codedError('drawing_pdf_export_snapshot_changed');
-    const content = media.share(await pageHtml(document, variant, media.address));
+    const { id: pageId } = document.page;
+    const links = { pageIds: pages.map((page) => page.id), pageId };
+    const content = media.share(await pageHtml(document, variant, media.address, links));
     signal.throwIfAborted();
     done += 1;
     onProgress(done, pages.length);
     return {
       // The canvas ignores the language when it chooses fonts, so the pages must do the same to look equal.
-      section: `<section lang="">${content}</section>`,
+      section: `<section id="${pageId}" lang="">${content}</section>`,
       notes: variant === 'notes' ? noteRows(document.page.overlayJson, index + 1, words) : [],
     };
   }
@@ -119,6 +121,7 @@ async function pageHtml(
   document: PublicDrawingDocument,
   variant: PdfVariant,
   mediaAddress: MediaAddress,
+  links: { pageIds: readonly string[]; pageId: string },
 ): Promise<string> {
   const { width, height } = document.pageSetup;
   const objects = await createPageObjects(
@@ -133,7 +136,7 @@ async function pageHtml(
     const svg = canvas.toSVG({ suppressPreamble: true, width: `${width}px`, height: `${height}px`, viewBox });
     // The font has another name in the document that is printed.
     const drawing = svg.replace(/(font-family="[^"]*)Pretendard\b/g, '$1Pretendard Variable');
-    return `${drawing}<div class="links">${printedLinks(objects)}</div>`;
+    return `${drawing}<div class="links">${printedLinks(objects, links)}</div>`;
   } finally {
     void canvas.dispose();
   }

@@ -54,7 +54,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const [importing, setImporting] = useState<File[] | null>(null);
   const [decks, setDecks] = useState<File[]>([]);
   const [isBusy, setBusy] = useState(true);
-  const [menu, setMenu] = useState<MenuAnchor | null>(null);
+  const [menu, setMenu] = useState<(MenuAnchor & { link: string | undefined }) | null>(null);
   const canvasVersion = useStore(session.store, (state) => state.canvasVersion);
   const isChanging = useStore(session.store, (state) => state.isChanging);
   const author = useRef('');
@@ -184,7 +184,8 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           onContextMenu={(event) => {
             event.preventDefault();
             workspace?.editor.selectForMenu(event.nativeEvent);
-            setMenu({ x: event.clientX, y: event.clientY });
+            const link = workspace?.links.linkAt(event.nativeEvent);
+            setMenu({ x: event.clientX, y: event.clientY, link });
           }}
           onDragOver={(event) => event.preventDefault()}
           onDrop={(event) => {
@@ -202,7 +203,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       {workspace && (
         <>
           <CalibrateDialog />
-          <PointMenu anchor={menu} groups={() => objectMenu(workspace)} onClose={() => setMenu(null)} />
+          <PointMenu anchor={menu} groups={() => objectMenu(workspace, menu?.link)} onClose={() => setMenu(null)} />
           {dialog === 'open' && (
             <OpenSlidesDialog
               boardId={boardId}
