@@ -6,6 +6,7 @@ test.each([
   ['-2,400.5', -2400.5],
   ['35', 35],
   ['1,2', '1,2'],
+  ['0x10', '0x10'],
   ['Chairs, 4', 'Chairs, 4'],
   [' ', ' '],
 ])('reads "%s" as a cell value', (text, value) => expect(typedValue(text)).toBe(value));

@@ -21,6 +21,7 @@ import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
+import { asText, hasLeadingZeros, keepLeadingZeros } from './leadingZeros.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { typedValue } from './typedValue.ts';
 
@@ -99,6 +100,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const units = univer.__getInjector().get(IUniverInstanceService);
   const columns = widenForNumbers(api);
   let hasChanged = false;
+  let hasWorkbook = false;
   let isEditable = true;
   const editablePoint = new WorkbookEditablePermission(UNIT).id;
 
@@ -155,6 +157,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       hasChanged = false;
       // The editor changes the object that it receives, so pass a copy.
       api.createWorkbook({ ...structuredClone(workbook), id: UNIT } as unknown as Partial<IWorkbookData>);
+      // The editor creates its services with the first workbook.
+      if (!hasWorkbook) keepLeadingZeros(univer.__getInjector());
+      hasWorkbook = true;
       units.focusUnit(UNIT);
     },
 
@@ -175,7 +180,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       for (const [row, line] of text.split('\n').entries()) {
         for (const [column, typed] of line.split('\t').entries()) {
           const cell = sheet.getRange(first.getRow() + row, first.getColumn() + column);
-          if (typed) cell.setValue(typedValue(typed));
+          if (typed) cell.setValue(hasLeadingZeros(typed) ? asText(typed) : typedValue(typed));
           cell.activate();
         }
       }
