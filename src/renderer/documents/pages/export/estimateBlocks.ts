@@ -27,8 +27,8 @@ import {
 import { type TextKey, textOf } from '../../../locales/index.ts';
 import { showDate } from '../editor/estimate/fieldText.ts';
 
-/** In pixels, for the columns of the items. */
-const WIDTHS = [44, 210, 72, 56, 110, 120];
+/** In pixels, for the columns of the items. The last one holds the largest total in bold without a line break. */
+const WIDTHS = { n: 44, d: 180, q: 72, u: 56, p: 110, a: 150 };
 const SEAL_WIDTH = 56;
 
 export function withEstimatesAsTables(blocks: readonly PageBlock[]): PageBlock[] {
@@ -108,7 +108,8 @@ function itemsTable(data: EstimateDocument, isForm: boolean): PageBlock {
     cell(textOf(name), { bold: name === 'estimate:total', isRight: true }),
     cell(formatEstimateWon(amount), { bold: name === 'estimate:total', isRight: true }),
   ]);
-  return tableOf([header, ...rows, ...totals], WIDTHS.slice(isForm ? 0 : 1));
+  const widths = columns.map((column) => WIDTHS[column] + (column === 'd' && !isForm ? WIDTHS.n : 0));
+  return tableOf([header, ...rows, ...totals], widths);
 }
 
 function partyText(party: Partial<EstimateSupplier>): string {
