@@ -45,6 +45,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
           ? await prepareLayer(canvas, item.node, {
               promptSummary: t('ai.erase'),
               intentMask: await maskFile(mask.shapes, size),
+              madeFrom: assetId,
             })
           : null;
       closeStage();

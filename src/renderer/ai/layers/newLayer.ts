@@ -14,11 +14,11 @@ import {
 import { cutText } from '../../../shared/records/texts.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { type NodePicture, pictureOf } from '../../board/nodes/picture/pictureOf.ts';
-import { readPicture } from '../../board/nodes/picture/readPicture.ts';
+import { readPicture, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { openBoards } from '../../project/index.ts';
 import { loadLayerStack, openDefaultLayerStack } from '../../project/layers/layerStacks.ts';
 import { isImageToolSourceNode } from '../board/generateDock.ts';
-import { shownAssetId } from '../board/shownPicture.ts';
+import { shownAssetId, shownSize } from '../board/shownPicture.ts';
 import { isStoredModel } from '../models/openModel.ts';
 import type { FeatureDestination } from '../run/destinations.ts';
 import { storePicture } from '../run/storePicture.ts';
@@ -30,6 +30,8 @@ import { nodeBelowLayer } from './nodeBelowLayer.ts';
 
 const FEATURE = 'layer';
 const MAX_SUMMARY_LENGTH = 400;
+/** The picture was cropped or replaced since the result was prepared. */
+const PICTURE_CHANGED = 'layer_picture_changed';
 
 export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' | 'open'>> {
   /** The user's request, which is shown in the list of layers. */
@@ -41,6 +43,12 @@ export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' 
    */
   intentMask?: Blob | null;
   sizeChoice?: PendingLayer['sizeChoice'] | null;
+  /**
+   * The picture from which the result is made, as the board showed it. By default, this is the current one. It may be
+   * older, for example if the user has reopened an earlier result. Compared with the current picture, such a result
+   * would also undo all later edits.
+   */
+  madeFrom?: string;
   /** The previous version of the same edit. The AI gets the picture without it, and the result replaces it. */
   replacedLayerId?: string | null;
 }
@@ -58,17 +66,29 @@ export function canHaveLayers({ board }: Pick<Place, 'board'>, node: BoardNode):
 export async function prepareLayer(
   place: Place,
   shownNode: BoardNode,
-  { promptSummary, intentMask = null, engine = 'gpt', sizeChoice, whole, open, replacedLayerId = null }: NewLayer,
+  {
+    promptSummary,
+    intentMask = null,
+    engine = 'gpt',
+    sizeChoice,
+    whole,
+    open,
+    madeFrom,
+    replacedLayerId = null,
+  }: NewLayer,
 ): Promise<{ source: NonNullable<Generation['source']>; destination: FeatureDestination }> {
   const { boardId } = place.board;
   const node = await nodeBelowLayer(place, shownNode, replacedLayerId);
-  const { assetId, turns } = pictureOf(node);
+  const { assetId } = pictureOf(node);
   const session = openBoards.get(boardId);
   if (!assetId || !session) throw codedError('picture_missing');
-  const image = await readPicture(place.assets, assetId);
-  const { width, height } = image;
-  image.close();
+  const { width, height } = await sizeOf(place, assetId);
   const known = layersOf(node);
+  const input = await inputOf(place, node, {
+    madeFrom,
+    sizes: [{ width, height }, ...(known ? [known.base, known.frame] : [])],
+  });
+  const { turns } = input;
   const pendingLayer: PendingLayer = {
     schema: PENDING_LAYER_SCHEMA,
     stackId: known?.stackId ?? `stack_${crypto.randomUUID()}`,
@@ -76,7 +96,7 @@ export async function prepareLayer(
     base: known?.base ?? { sourceAssetId: assetId, width, height },
     frame: known?.frame ?? frameFor({ width, height }),
     engine,
-    inputAssetId: assetId,
+    inputAssetId: input.storedId,
     intent: { maskAssetId: intentMask && (await storeMask(intentMask, turns, boardId)) },
     visibleLayerIds: known?.view.visibleLayerIds ?? [],
     promptSummary: cutText(promptSummary, MAX_SUMMARY_LENGTH),
@@ -95,7 +115,7 @@ export async function prepareLayer(
     replacedLayerId,
   };
   return {
-    source: { nodeId: node.id, assetId: await shownAssetId(place, node) },
+    source: { nodeId: node.id, assetId: input.shownId },
     destination: {
       kind: 'feature',
       name: LAYER_DESTINATION,
@@ -104,6 +124,44 @@ export async function prepareLayer(
       nodeId: node.id,
     },
   };
+}
+
+interface LayerInput {
+  /** The picture that the AI gets. */
+  shownId: string;
+  /** The same picture without the rotation on the board. */
+  storedId: string;
+  turns: NodePicture['turns'];
+}
+
+/** `sizes` are those of the stored picture, with and without its layers. */
+async function inputOf(
+  place: Place,
+  node: BoardNode,
+  { madeFrom, sizes }: { madeFrom: string | undefined; sizes: readonly Size[] },
+): Promise<LayerInput> {
+  const { assetId, turns } = pictureOf(node);
+  const shownId = await shownAssetId(place, node);
+  if (!madeFrom || madeFrom === shownId) return { shownId, storedId: String(assetId), turns };
+  const size = await sizeOf(place, madeFrom);
+  const fits = ({ width, height }: Size) => sizes.some((known) => known.width === width && known.height === height);
+  // The board may have rotated the picture since. The original file is never a rotated copy.
+  const isOriginal = madeFrom === assetId || madeFrom === layersOf(node)?.base.sourceAssetId;
+  if (turns && !isOriginal && fits(shownSize(node, size))) {
+    const upright = await rotateToStored(await readPictureFile(place.assets, madeFrom), turns);
+    const storedId = await storePicture(upright, { boardId: place.board.boardId, feature: FEATURE });
+    return { shownId: madeFrom, storedId, turns };
+  }
+  // After cropping, the result would cover other parts of the picture.
+  if (!fits(size)) throw codedError(PICTURE_CHANGED);
+  return { shownId: madeFrom, storedId: madeFrom, turns: 0 };
+}
+
+async function sizeOf({ assets }: Place, assetId: string): Promise<Size> {
+  const image = await readPicture(assets, assetId);
+  const { width, height } = image;
+  image.close();
+  return { width, height };
 }
 
 function frameFor({ width, height }: Size): Size {

@@ -62,7 +62,7 @@ export default function RegionEditPage({ params }: PageProps) {
   // Keeps the board up to date, so that the list also contains layers of other users.
   useEffect(() => board?.show(), [board]);
   const changedLayer = findChangedLayer(node, settings.changedJobId);
-  useCurrentSource(session, changedLayer?.layerId ?? null);
+  useCurrentSource(session, { changedLayerId: changedLayer?.layerId ?? null });
   const removeDraft = useAreasDraft(session, isLayer ? NO_AREAS : areas, image, settings);
 
   async function run(): Promise<void> {

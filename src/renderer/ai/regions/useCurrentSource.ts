@@ -12,7 +12,7 @@ import { useNode } from './useNode.ts';
  */
 export function useCurrentSource(
   { board: { session }, source, shown, change }: ToolSession,
-  changedLayerId: string | null,
+  { changedLayerId = null, isEnabled = true }: { changedLayerId?: string | null; isEnabled?: boolean },
 ): void {
   const isOnBoard = source?.boardId === session?.boardId;
   const node = useNode(session, isOnBoard ? (source?.nodeId ?? null) : null);
@@ -20,7 +20,7 @@ export function useCurrentSource(
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the node shows another picture
   useEffect(() => {
     let isCurrent = true;
-    if (!session || !node || !assetId || shown) return;
+    if (!isEnabled || !session || !node || !assetId || shown) return;
     const found = nodeBelowLayer(session, node, changedLayerId).then((below) => sourceOfNode(session, below));
     found.then(
       (next) => isCurrent && next.assetId !== source?.assetId && change({ source: next }),
@@ -29,5 +29,5 @@ export function useCurrentSource(
     return () => {
       isCurrent = false;
     };
-  }, [session, assetId, turns, shown, changedLayerId]);
+  }, [session, assetId, turns, shown, changedLayerId, isEnabled]);
 }

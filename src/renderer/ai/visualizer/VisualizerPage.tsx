@@ -8,6 +8,7 @@ import { Message, SegmentedControl, Skeleton } from '../../ui/index.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
+import { useCurrentSource } from '../regions/useCurrentSource.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { MaterialFields } from './MaterialFields.tsx';
 import { OutputFields } from './OutputFields.tsx';
@@ -25,6 +26,8 @@ const VIEWS: readonly VisualizerView[] = ['area', 'perspective', 'result'];
 
 export default function VisualizerPage({ params }: PageProps) {
   const session = useTool(VISUALIZER_TOOL, params);
+  // A reopened result keeps its own picture, because its selections only fit that one.
+  useCurrentSource(session, { isEnabled: !session.version });
   const work = useVisualizerWork(session);
   return work ? <OpenPicture key={work.key} session={session} work={work} /> : <NoPicture session={session} />;
 }

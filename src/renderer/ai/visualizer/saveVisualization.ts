@@ -14,6 +14,7 @@ import { hardenEdges, joinedMaskFile } from '../kit/mask/maskShapes.ts';
 import { saveResult } from '../kit/page/saveResult.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
+import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { isGpt } from '../tools/quality.ts';
@@ -69,12 +70,13 @@ export async function saveVisualization(
         intentMask: await joinedMaskFile(selectionsOf(request, state), size, hardenEdges),
         engine: isGpt(output) ? 'gpt' : 'gemini',
         sizeChoice: 'fit',
+        madeFrom: source.assetId,
       });
       if (output.mode === 'shown') await addLayer(session, layer.destination.target, make);
       else await renderLayer(session, { settings, layer, place });
     } catch (error) {
       console.warn('[MaterialVisualizer] the result could not be saved:', messageOf(error));
-      addToast({ type: 'error', message: textOf('aiTools:result.notStored') });
+      addToast({ type: 'error', message: failureText(messageOf(error), 'aiTools:result.notStored') });
     }
   });
 }

@@ -1,0 +1,52 @@
+import { expect, test, vi } from 'vitest';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { prepareLayer } from './newLayer.ts';
+
+const SIZES: Readonly<Record<string, [width: number, height: number]>> = {
+  current: [800, 600],
+  older: [800, 600],
+  rotated: [600, 800],
+  cropped: [700, 600],
+};
+vi.mock('../../project/index.ts', () => ({ openBoards: { get: () => ({ canvasId: 'canvas' }) } }));
+vi.mock('../../project/layers/layerStacks.ts', () => ({ openDefaultLayerStack: async () => null }));
+vi.mock('../../board/nodes/picture/readPicture.ts', () => ({
+  readPicture: async (_: unknown, assetId: string) => {
+    const [width, height] = SIZES[assetId] ?? [];
+    return { width, height, close() {} };
+  },
+  readPictureFile: async () => new Blob(),
+}));
+vi.mock('../board/shownPicture.ts', async (original) => ({
+  ...(await original<object>()),
+  shownAssetId: async (_: unknown, { data }: BoardNode) => (data.rotation ? 'rotated current' : data.assetId),
+}));
+vi.mock('../run/storePicture.ts', () => ({ storePicture: async () => 'upright' }));
+vi.mock('./layerTarget.ts', async (original) => ({
+  ...(await original<object>()),
+  rotateToStored: async () => new Blob(),
+}));
+
+const place = { board: { boardId: 'b' }, assets: {} } as unknown as BoardCanvasCore;
+const nodeWith = (rotation: number): BoardNode => ({
+  ...{ id: 'n', type: 'mediaNode', position: { x: 0, y: 0 }, data: { assetId: 'current', rotation } },
+});
+
+// Compared with a newer picture, a result would also undo the edits that were made since.
+test.each([
+  ['current', 0, { inputAssetId: 'current', turns: 0 }],
+  ['older', 0, { inputAssetId: 'older', turns: 0 }],
+  ['older', 90, { inputAssetId: 'older', turns: 0 }],
+  ['rotated', 90, { inputAssetId: 'upright', turns: 1 }],
+])('compares a result with the picture it was made from: %s, rotated by %s', async (madeFrom, rotation, expected) => {
+  const { source, destination } = await prepareLayer(place, nodeWith(rotation), { promptSummary: '', madeFrom });
+  const { pendingLayer, turns } = destination.target as { pendingLayer: { inputAssetId: string }; turns: number };
+  expect({ inputAssetId: pendingLayer.inputAssetId, turns }).toEqual(expected);
+  expect(source.assetId).toBe(madeFrom);
+});
+
+test('refuses a result of a picture that was cropped since', async () => {
+  const layer = prepareLayer(place, nodeWith(0), { promptSummary: '', madeFrom: 'cropped' });
+  await expect(layer).rejects.toThrow('layer_picture_changed');
+});
