@@ -85,6 +85,13 @@ test('shrinks the text of a table that is too wide for the page, so that amounts
   expect(sizes([600, 600])).toEqual(['11', '11', '11', '11']);
 });
 
+test('writes a table in the size that the user has chosen', () => {
+  const half = { ...table([200, 100]), props: { zoom: '0.5' } };
+  expect(gridOf(half)).toEqual([1500, 750]);
+  expect(bodyOf(half)).toContain('<w:sz w:val="11"');
+  expect(gridOf({ ...half, props: { zoom: 'wrong' } })).toEqual([3000, 1500]);
+});
+
 test('makes header rows bold and shaded, and repeats them on every page', () => {
   const [header = '', row = ''] = bodyOf(table([100], 1)).split('</w:tr>');
   for (const mark of ['<w:tblHeader/>', 'w:fill="EBECED"', '<w:b/>']) {

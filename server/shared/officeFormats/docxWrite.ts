@@ -156,9 +156,9 @@ function textXml(text: string): string {
   return escapeXml(text).split('\n').map(line).join(element('w:br'));
 }
 
-function tableXml({ columnWidths, headerRows, rowHeights = [], rows }: FlowTable): string {
-  const widths = tableColumnWidths(columnWidths, TABLE_ROOM);
-  const scale = tableScale(columnWidths, TABLE_ROOM);
+function tableXml({ columnWidths, headerRows, rowHeights = [], rows, zoom }: FlowTable): string {
+  const widths = tableColumnWidths(columnWidths, TABLE_ROOM, zoom);
+  const scale = tableScale(columnWidths, TABLE_ROOM, zoom);
   const size = scale < 1 ? Math.max(MIN_SIZE, Math.floor(BODY_SIZE * scale)) : 0;
   const edge = { 'w:val': 'single', 'w:sz': 4, 'w:space': 0, 'w:color': 'auto' };
   const edges = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => element(`w:${side}`, edge));

@@ -33,12 +33,12 @@ const ALL_SIDES = { left: true, right: true, top: true, bottom: true };
 const CELL_ALIGN = { left: 'LEFT', center: 'CENTER', right: 'RIGHT', justify: 'JUSTIFY' } as const;
 
 export function hwpxTable(
-  { columnWidths, headerRows, rowHeights = [], rows }: FlowTable,
+  { columnWidths, headerRows, rowHeights = [], rows, zoom }: FlowTable,
   surroundings: TableSurroundings,
 ): string {
   const heights = rows.map((_, row) => Math.max(LINE_HEIGHT, Math.round((rowHeights[row] ?? 0) * UNITS_PER_PX)));
-  const widths = tableColumnWidths(columnWidths, TABLE_ROOM);
-  const textHeight = Math.max(MIN_TEXT_HEIGHT, Math.floor(TEXT_HEIGHT * tableScale(columnWidths, TABLE_ROOM)));
+  const widths = tableColumnWidths(columnWidths, TABLE_ROOM, zoom);
+  const textHeight = Math.max(MIN_TEXT_HEIGHT, Math.floor(TEXT_HEIGHT * tableScale(columnWidths, TABLE_ROOM, zoom)));
   const rowsXml = rows.map((cells, row) => {
     const isHeader = row < headerRows;
     const cellsXml = cells.map((cell) => {

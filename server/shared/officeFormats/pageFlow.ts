@@ -12,6 +12,7 @@ import {
   type PageSpacing,
   parsePageSpacing,
 } from '../../../src/shared/pages/pageSpacingContract.ts';
+import { PAGE_TABLE_ZOOM_PROP, pageTableZoomOf } from '../../../src/shared/pages/pageTableZoom.ts';
 import {
   finiteNumberOf,
   isRecord,
@@ -64,6 +65,8 @@ export interface FlowTable {
   columnWidths: (number | null)[];
   /** In screen pixels; null if the text determines the height. */
   rowHeights?: RowHeights;
+  /** The size of the table compared to other text. */
+  zoom?: number;
   /** Each row lists only the cells that begin in it, by column. */
   rows: (FlowCell & CellPlace)[][];
 }
@@ -195,7 +198,8 @@ function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord, props
     listOf(recordOf(row).cells).map((cell) => ({ cell: tableCell(cell), props: recordOf(recordOf(cell).props) })),
   );
   const { columns, rows } = placeCells(cells, () => tableCell(null));
-  const rowHeights = parseRowHeights(props[PAGE_ROW_HEIGHTS_PROP]);
+  const zoom = pageTableZoomOf(props[PAGE_TABLE_ZOOM_PROP]);
+  const rowHeights = parseRowHeights(props[PAGE_ROW_HEIGHTS_PROP]).map((height) => height && height * zoom);
   return {
     type: 'table',
     headerRows: Number.isInteger(headerRows) ? (headerRows as number) : 0,
@@ -204,6 +208,7 @@ function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord, props
       return typeof width === 'number' && Number.isFinite(width) && width > 0 ? width : null;
     }),
     ...(rowHeights.length > 0 && { rowHeights }),
+    ...(zoom !== 1 && { zoom }),
     rows,
   };
 }

@@ -1,4 +1,4 @@
-/** Returns the column widths of a table in the unit of a file format, shrunk to fit the page. */
+/** The column widths of a table in the unit of a file format, shrunk to fit the page. */
 export interface TableRoom {
   unitsPerPixel: number;
   textWidth: number;
@@ -8,15 +8,18 @@ export interface TableRoom {
   minShrunkWidth: number;
 }
 
-export function tableColumnWidths(pixels: readonly (number | null)[], room: TableRoom): number[] {
+export function tableColumnWidths(pixels: readonly (number | null)[], room: TableRoom, zoom?: number): number[] {
   const widths = wantedWidths(pixels, room);
-  const scale = tableScale(pixels, room);
+  const scale = tableScale(pixels, room, zoom);
   return scale === 1 ? widths : widths.map((width) => Math.max(room.minShrunkWidth, Math.floor(width * scale)));
 }
 
-/** Returns how much a table shrinks to fit the page. Its text must shrink, too, because amounts would break. */
-export function tableScale(pixels: readonly (number | null)[], room: TableRoom): number {
-  return Math.min(1, room.textWidth / (sumOf(wantedWidths(pixels, room)) || 1));
+/**
+ * Returns how much a table shrinks to get the size that the user has chosen, and to fit the page. Its text must shrink,
+ * too, because amounts would break.
+ */
+export function tableScale(pixels: readonly (number | null)[], room: TableRoom, zoom = 1): number {
+  return Math.min(zoom, room.textWidth / (sumOf(wantedWidths(pixels, room)) || 1));
 }
 
 function wantedWidths(

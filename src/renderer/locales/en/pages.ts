@@ -101,6 +101,7 @@ const pages: English<typeof korean> = {
   editor: {
     placeholder: 'Type something, or press “/” for blocks',
     pictureFailed: 'Couldn’t save the image.',
+    pictureLeft: 'You left the page before all images were added. Open it and add the missing ones again.',
     pictureWrong: 'Only images can be added.',
     picturesCopying: 'Adding images',
     picturesCopied: 'Images added.',
@@ -114,6 +115,7 @@ const pages: English<typeof korean> = {
     spacing: 'Spacing and indents',
     cells: 'Cell style',
     lines: 'Line spacing',
+    tableSize: 'Table size',
     before: 'Space before',
     after: 'Space after',
     points: '{{points}} pt',

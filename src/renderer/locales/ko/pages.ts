@@ -95,6 +95,7 @@ const pages = {
   editor: {
     placeholder: '내용을 입력하거나 ‘/’로 블록을 추가하세요',
     pictureFailed: '이미지를 저장하지 못했어요.',
+    pictureLeft: '이미지를 모두 넣기 전에 페이지를 나갔어요. 페이지를 열고 빠진 이미지를 다시 넣어 주세요.',
     pictureWrong: '이미지 파일만 추가할 수 있어요.',
     picturesCopying: '이미지를 추가하는 중',
     picturesCopied: '이미지를 추가했어요.',
@@ -107,6 +108,7 @@ const pages = {
     spacing: '간격과 들여쓰기',
     cells: '셀 스타일',
     lines: '줄 간격',
+    tableSize: '표 크기',
     before: '문단 위 간격',
     after: '문단 아래 간격',
     points: '{{points}}pt',

@@ -15,6 +15,7 @@ import {
 import { PAGE_CELL_FORMAT_PROP } from '../../../../shared/pages/pageCellFormats.ts';
 import { PAGE_ROW_HEIGHTS_PROP } from '../../../../shared/pages/pageRowHeights.ts';
 import { PAGE_SPACING_PROP } from '../../../../shared/pages/pageSpacingContract.ts';
+import { PAGE_TABLE_ZOOM_PROP } from '../../../../shared/pages/pageTableZoom.ts';
 import { calloutBlock } from './callout/CalloutBlock.tsx';
 import { estimateBlock } from './estimate/EstimateBlock.tsx';
 import { CELL_BORDERS_PROP } from './layout/cellGrids.ts';
@@ -42,7 +43,7 @@ function withProps<Spec extends { config: { propSchema: PropSchema } }>(spec: Sp
 
 /** Tables have their own node type, so the props have to be added there, too. */
 function tableWithLooks(): typeof table {
-  const names = [PAGE_CELL_FORMAT_PROP, CELL_BORDERS_PROP, PAGE_ROW_HEIGHTS_PROP];
+  const names = [PAGE_CELL_FORMAT_PROP, CELL_BORDERS_PROP, PAGE_ROW_HEIGHTS_PROP, PAGE_TABLE_ZOOM_PROP];
   const spec = withProps(table, ...names);
   const { node } = spec.implementation as { node?: TableNode };
   const extended = node?.extend({

@@ -64,7 +64,9 @@ function isMissing({ src, complete, naturalWidth }: HTMLImageElement): boolean {
 function fitTables(surface: HTMLElement): void {
   for (const table of surface.querySelectorAll('table')) {
     const room = surface.clientWidth - 2 * TABLE_MARGIN;
-    if (table.offsetWidth > room) table.style.zoom = String(room / table.offsetWidth);
+    // The user may have chosen a smaller size. `offsetWidth` is the width without it.
+    const zoom = Number(getComputedStyle(table).zoom) || 1;
+    if (table.offsetWidth * zoom > room) table.style.zoom = String(room / table.offsetWidth);
   }
 }
 

@@ -3,13 +3,14 @@ import { Grid2x2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { PAGE_CELL_VALIGNS } from '../../../../../shared/pages/pageCellFormats.ts';
 import { PAGE_LINE_SPACING_DEFAULT, PAGE_LINE_SPACINGS } from '../../../../../shared/pages/pageSpacingContract.ts';
+import { PAGE_TABLE_ZOOMS } from '../../../../../shared/pages/pageTableZoom.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { BorderKindIcon } from './BorderKindIcon.tsx';
 import { BORDER_CHOICES } from './cellGrids.ts';
 import { MenuHeading, MenuItem, ToolbarMenu } from './ToolbarMenu.tsx';
-import { selectedCellFormatting, setCellBorders, setCellFormat } from './tableCommands.ts';
+import { selectedCellFormatting, setCellBorders, setCellFormat, setTableZoom } from './tableCommands.ts';
 
-/** Borders, alignment and line spacing of the selected cells. */
+/** Borders, alignment and line spacing of the selected cells, and the size of their table. */
 export function CellMenu() {
   const { t } = useTranslation('pages');
   const editor = useBlockNoteEditor() as unknown as PageEditorCore;
@@ -45,6 +46,12 @@ export function CellMenu() {
           onPress={() => void editor.exec(setCellFormat({ line }))}
         >
           {String(line)}
+        </MenuItem>
+      ))}
+      <MenuHeading>{t('layout.tableSize')}</MenuHeading>
+      {PAGE_TABLE_ZOOMS.map((zoom) => (
+        <MenuItem key={zoom} checked={now.tableZoom === zoom} onPress={() => void editor.exec(setTableZoom(zoom))}>
+          {`${zoom * 100}%`}
         </MenuItem>
       ))}
     </ToolbarMenu>

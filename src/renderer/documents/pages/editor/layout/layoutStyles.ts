@@ -8,6 +8,7 @@ import {
 } from '../../../../../shared/pages/pageCellFormats.ts';
 import { PAGE_ROW_HEIGHTS_PROP, parseRowHeights } from '../../../../../shared/pages/pageRowHeights.ts';
 import { PAGE_SPACING_PROP, pageSpacingStyleText } from '../../../../../shared/pages/pageSpacingContract.ts';
+import { PAGE_TABLE_ZOOM_PROP, pageTableZoomOf } from '../../../../../shared/pages/pageTableZoom.ts';
 import { listOf, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { CELL_BORDERS_PROP, type CellGrid, cellBorderStyleText, parseBorderGrid } from './cellGrids.ts';
 
@@ -44,9 +45,11 @@ function rulesOf(block: PageBlock, isEditor: boolean): string[] {
         rule(`${content} tr:nth-child(${row + 1}) > :nth-child(${cell + 1})`, styleOf(entry)),
       ),
     );
+  const zoom = pageTableZoomOf(props[PAGE_TABLE_ZOOM_PROP]);
   const isLarge = listOf(recordOf(block.content).rows).length >= LARGE_TABLE_ROWS;
   return [
     ...(isEditor && isLarge && !props[CELL_BORDERS_PROP] ? separateRows(`${content} table`) : []),
+    ...(zoom === 1 ? [] : rule(`${content} table`, `zoom: ${zoom}`)),
     ...rule(content, pageSpacingStyleText(props[PAGE_SPACING_PROP])),
     ...parseRowHeights(props[PAGE_ROW_HEIGHTS_PROP]).flatMap((height, row) =>
       height === null ? [] : rule(`${content} tr:nth-child(${row + 1})`, `height: ${height}px`),

@@ -10,6 +10,7 @@ import {
   selectedCellFormatting,
   setCellBorders,
   setCellFormat,
+  setTableZoom,
 } from './tableCommands.ts';
 import { sliceForClipboard } from './tableSlices.ts';
 
@@ -52,6 +53,7 @@ const propsOf = (editor: PageEditorCore) => editor.getBlock('table')?.props as R
 
 it.each<[string, Command, string, string]>([
   ['a format', setCellFormat({ valign: 'bottom' }), 'cellFormat', '[["m"],["b","b"],["b2","b"]]'],
+  ['the size of the table', setTableZoom(0.75), 'zoom', '0.75'],
   ['borders around the selection', setCellBorders('outer'), 'cellBorders', '[[],["t--t","tt--"],["--tt","-tt-"]]'],
 ])('changes %s of the selected cells, and says when there is nothing to change', (_case, command, prop, text) => {
   const editor = openTable();

@@ -11,6 +11,11 @@ import {
   parseCellFormats,
   serializeCellFormats,
 } from '../../../../../shared/pages/pageCellFormats.ts';
+import {
+  PAGE_TABLE_ZOOM_PROP,
+  pageTableZoomOf,
+  serializePageTableZoom,
+} from '../../../../../shared/pages/pageTableZoom.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import {
   type BorderChoice,
@@ -62,6 +67,10 @@ export function setCellBorders(choice: BorderChoice): Command {
   );
 }
 
+/** Changes the size of the whole table, with its text. */
+export const setTableZoom = (zoom: number): Command =>
+  changeTableProp(PAGE_TABLE_ZOOM_PROP, () => serializePageTableZoom(zoom));
+
 function changeTableProp(prop: string, change: (text: unknown, cells: readonly SelectedCell[]) => string): Command {
   return (state, dispatch) => {
     const area = selectedCellRect(state);
@@ -80,6 +89,8 @@ export interface SelectedCellFormatting {
   alignment: string;
   valign: PageCellFormat['valign'];
   line: number | null;
+  /** The size of the whole table. */
+  tableZoom: number;
 }
 
 /** Returns the format of the first selected cell, or null outside tables. */
@@ -91,7 +102,8 @@ export function selectedCellFormatting(editor: PageEditorCore): SelectedCellForm
   const [row, index] = cell.place;
   const { backgroundColor = 'default', textColor = 'default', textAlignment = 'left' } = cell.node.attrs;
   const format = cellFormatOf(parseCellFormats(area.table.attrs[PAGE_CELL_FORMAT_PROP])[row]?.[index]);
-  return { backgroundColor, textColor, alignment: textAlignment, ...format };
+  const tableZoom = pageTableZoomOf(area.table.attrs[PAGE_TABLE_ZOOM_PROP]);
+  return { backgroundColor, textColor, alignment: textAlignment, ...format, tableZoom };
 }
 
 /** Returns false if all selected cells were already empty. */

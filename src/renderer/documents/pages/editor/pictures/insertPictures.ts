@@ -9,6 +9,7 @@ import { findCurrentBlock, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { uploadPageImage } from './pagePictures.ts';
 
+const PAGE_CLOSED = 'page_closed';
 const FILES = 'image/png,image/jpeg,image/webp,image/gif';
 /** In pixels, about the height of two lines. */
 const INLINE_WIDTH = 48;
@@ -64,14 +65,18 @@ export async function insertPictures(
 ): Promise<void> {
   const start = findCurrentBlock(editor, blockId);
   let last = start;
+  if (files.length > 1) showNotice('info', 'picturesCopying');
+  let failedCount = 0;
   for (const file of files) {
     const url = await savePicture(editor, file);
+    if (!url) failedCount += 1;
     // The block may have been deleted during the upload.
     const place = (last && editor.getBlock(last.id)) ?? findCurrentBlock(editor, null);
     if (!url || !place) continue;
     [last] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], place, 'after');
   }
   if (start && last && last !== start) continueBelow(editor, start, last);
+  if (files.length > 1 && failedCount === 0) showNotice('success', 'picturesCopied');
 }
 
 /** Moves the cursor below the images, and removes the empty line where they were inserted. */
@@ -94,17 +99,20 @@ export async function savePicture(editor: PageEditorCore, file: File): Promise<s
     requireOpenPage(editor);
     return url;
   } catch (error) {
-    const isWrong = codeOf(error) === 'page_image_file_required';
-    addToast({
-      type: 'error',
-      message: i18n.t(isWrong ? 'pages:editor.pictureWrong' : 'pages:editor.pictureFailed'),
-      replaceKey: 'page-picture',
-    });
+    const code = codeOf(error);
+    const isWrong = code === 'page_image_file_required';
+    showNotice('error', isWrong ? 'pictureWrong' : code === PAGE_CLOSED ? 'pictureLeft' : 'pictureFailed');
     return null;
   }
 }
 
 /** Throws if the user has left the page. Content that is inserted then is not saved. */
 export function requireOpenPage({ headless }: PageEditorCore): void {
-  if (headless) throw codedError('page_closed');
+  if (headless) throw codedError(PAGE_CLOSED);
+}
+
+type Notice = 'picturesCopying' | 'picturesCopied' | 'pictureWrong' | 'pictureLeft' | 'pictureFailed';
+
+function showNotice(type: 'info' | 'success' | 'error', text: Notice): void {
+  addToast({ type, message: i18n.t(`pages:editor.${text}`), replaceKey: 'page-picture' });
 }
