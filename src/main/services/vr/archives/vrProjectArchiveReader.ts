@@ -7,6 +7,7 @@ import type { Readable } from 'node:stream';
 import { crc32 } from 'node:zlib';
 import yauzl from 'yauzl';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { damagedBackup } from '../../../../shared/vr/exports/damagedBackup.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { assertVrAccountFenceCurrent, requireVrAccountContext } from '../account/vrAccountScope.ts';
 import { assertAssetId, vrAssetRoot } from '../account/vrPaths.ts';
@@ -53,18 +54,18 @@ const TELLING_CODE = /^(?:[a-z]|E[A-Z0-9]+$)/;
 export async function scanVrProjectArchive(filePath: string): Promise<VrProjectArchiveScan> {
   const status = await files.lstat(filePath);
   if (!status.isFile() || status.size < 1 || status.size > MAX_ARCHIVE_BYTES) {
-    throw codedError('vrproj_archive_file_unsafe');
+    throw damagedBackup('vrproj_archive_file_unsafe');
   }
   const archive = { filePath, identity: fileIdentityOf(status) };
   const sizes = new Map<string, number>();
   let config: Buffer | null = null;
   await visitArchiveEntries(archive, async (entry, read) => {
     const { fileName, uncompressedSize } = entry;
-    if (sizes.has(fileName)) throw codedError(`vrproj_duplicate_entry:${fileName}`);
+    if (sizes.has(fileName)) throw damagedBackup('vrproj_duplicate_entry', { entry: fileName });
     sizes.set(fileName, uncompressedSize);
     if (fileName === VRPROJ_CONFIG_ENTRY) config = await readConfig(entry, await read());
   });
-  if (!config) throw codedError('vrproj_config_missing');
+  if (!config) throw damagedBackup('vrproj_config_missing');
   const { project, assets } = validateVrProjectArchivePayload({
     config: parseConfig(config),
     entries: [...sizes.keys()],
@@ -104,7 +105,7 @@ export async function extractVrProjectArchiveAssets(
     await writeExportFile(path, content, { maxBytes: MAX_ENTRY_BYTES });
     wanted.delete(entry.fileName);
   });
-  if (wanted.size > 0) throw codedError('vrproj_asset_missing_during_extract');
+  if (wanted.size > 0) throw damagedBackup('vrproj_asset_missing_during_extract');
   await promoteVrProjectArchiveImport(job);
 }
 
@@ -114,13 +115,13 @@ async function visitArchiveEntries({ filePath, identity }: Archive, visit: Visit
   const handle = await openSameFile(filePath, identity, changed);
   try {
     const zip = await yauzl.fromFdPromise(handle.fd, { lazyEntries: true, autoClose: false, strictFileNames: true });
-    if (zip.entryCount > MAX_ARCHIVE_ENTRIES) throw codedError('vrproj_archive_entry_limit_exceeded');
+    if (zip.entryCount > MAX_ARCHIVE_ENTRIES) throw damagedBackup('vrproj_archive_entry_limit_exceeded');
     const isFile = createEntryCheck();
     for await (const entry of zip.eachEntry()) {
       if (isFile(entry)) await visit(entry, () => openEntry(zip, entry));
     }
   } catch (cause) {
-    throw TELLING_CODE.test(codeOf(cause) ?? '') ? cause : codedError('vrproj_invalid_zip', { cause });
+    throw TELLING_CODE.test(codeOf(cause) ?? '') ? cause : damagedBackup('vrproj_invalid_zip', { cause });
   } finally {
     await handle.close();
   }
@@ -129,7 +130,7 @@ async function visitArchiveEntries({ filePath, identity }: Archive, visit: Visit
 
 async function openEntry(zip: yauzl.ZipFile, entry: yauzl.Entry): Promise<Readable> {
   return zip.openReadStreamPromise(entry).catch((cause) => {
-    throw codedError('vrproj_archive_entry_read_failed', { cause });
+    throw damagedBackup('vrproj_archive_entry_read_failed', { cause });
   });
 }
 
@@ -138,11 +139,11 @@ async function readConfig({ crc32: expectedCrc }: yauzl.Entry, content: Readable
   let size = 0;
   for await (const bytes of content) {
     size += bytes.length;
-    if (size > MAX_CONFIG_BYTES) throw codedError('vrproj_archive_entry_size_unsafe');
+    if (size > MAX_CONFIG_BYTES) throw damagedBackup('vrproj_archive_entry_size_unsafe');
     pieces.push(bytes);
   }
   const config = Buffer.concat(pieces);
-  if (crc32(config) !== expectedCrc) throw codedError('vrproj_archive_crc_mismatch');
+  if (crc32(config) !== expectedCrc) throw damagedBackup('vrproj_archive_crc_mismatch');
   return config;
 }
 
@@ -150,7 +151,7 @@ function parseConfig(config: Buffer): unknown {
   try {
     return JSON.parse(config.toString('utf8'));
   } catch (cause) {
-    throw codedError('vrproj_config_invalid', { cause });
+    throw damagedBackup('vrproj_config_invalid', { cause });
   }
 }
 
@@ -168,10 +169,10 @@ async function* verified(entry: yauzl.Entry, content: Readable, expected: Expect
     yield bytes;
   }
   if (size !== entry.uncompressedSize || size !== (expected.bytes ?? size)) {
-    throw codedError('vrproj_asset_size_mismatch');
+    throw damagedBackup('vrproj_asset_size_mismatch');
   }
-  if (crc !== entry.crc32) throw codedError('vrproj_archive_crc_mismatch');
+  if (crc !== entry.crc32) throw damagedBackup('vrproj_archive_crc_mismatch');
   if (expected.sha256 !== undefined && hash.digest('hex') !== expected.sha256) {
-    throw codedError('vrproj_asset_hash_mismatch');
+    throw damagedBackup('vrproj_asset_hash_mismatch');
   }
 }

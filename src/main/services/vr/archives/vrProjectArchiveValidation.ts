@@ -2,8 +2,9 @@
  * The allowed content of a backup (`.vrproj`): the tour as "config.json", and every file of it as "assets/<asset
  * id>/original.<ext>". Backups may come from other people, so all of it is validated.
  */
-import { codedError } from '../../../../shared/errors/codedError.ts';
+
 import { isRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { damagedBackup } from '../../../../shared/vr/exports/damagedBackup.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
 import { isObject } from '../../../../shared/vr/values.ts';
@@ -51,27 +52,27 @@ export function createEntryCheck(): (entry: DeclaredEntry) => boolean {
   let total = 0;
   return (entry) => {
     count += 1;
-    if (count > MAX_ARCHIVE_ENTRIES) throw codedError('vrproj_archive_entry_limit_exceeded');
+    if (count > MAX_ARCHIVE_ENTRIES) throw damagedBackup('vrproj_archive_entry_limit_exceeded');
     const { fileName, compressedSize: packed, uncompressedSize: size } = entry;
     const isFolder = checkEntryName(fileName);
     if (((entry.externalFileAttributes >>> 16) & UNIX_FILE_TYPE) === UNIX_SYMBOLIC_LINK) {
-      throw codedError('vrproj_archive_symlink_rejected');
+      throw damagedBackup('vrproj_archive_symlink_rejected');
     }
-    if (entry.generalPurposeBitFlag & 1) throw codedError('vrproj_archive_encrypted_rejected');
+    if (entry.generalPurposeBitFlag & 1) throw damagedBackup('vrproj_archive_encrypted_rejected');
     if (entry.compressionMethod !== STORED && entry.compressionMethod !== DEFLATED) {
-      throw codedError('vrproj_archive_compression_unsupported');
+      throw damagedBackup('vrproj_archive_compression_unsupported');
     }
     if (isFolder) return false;
 
     const isConfig = fileName === VRPROJ_CONFIG_ENTRY;
     if (size < 1 || size > (isConfig ? MAX_CONFIG_BYTES : MAX_ENTRY_BYTES)) {
-      throw codedError('vrproj_archive_entry_size_unsafe');
+      throw damagedBackup('vrproj_archive_entry_size_unsafe');
     }
     if (!isConfig && (packed < 1 || size / packed > MAX_ASSET_COMPRESSION_RATIO)) {
-      throw codedError('vrproj_archive_compression_ratio_unsafe');
+      throw damagedBackup('vrproj_archive_compression_ratio_unsafe');
     }
     total += size;
-    if (total > MAX_TOTAL_UNCOMPRESSED_BYTES) throw codedError('vrproj_archive_total_size_unsafe');
+    if (total > MAX_TOTAL_UNCOMPRESSED_BYTES) throw damagedBackup('vrproj_archive_total_size_unsafe');
     return true;
   };
 }
@@ -84,8 +85,9 @@ function checkEntryName(name: string): boolean {
     /[\0\\]|^[a-z]:/i.test(name) ||
     Buffer.byteLength(name) > MAX_NAME_BYTES ||
     parts.some((part) => part === '' || part === '.' || part === '..');
-  if (isUnsafe) throw codedError('vrproj_zip_entry_path_invalid');
-  if (isFolder && !/^assets\/(?:[\w-]+\/)?$/.test(name)) throw codedError(`vrproj_unexpected_entry:${name}`);
+  if (isUnsafe) throw damagedBackup('vrproj_zip_entry_path_invalid');
+  if (isFolder && !/^assets\/(?:[\w-]+\/)?$/.test(name))
+    throw damagedBackup('vrproj_unexpected_entry', { entry: name });
   return isFolder;
 }
 
@@ -96,27 +98,27 @@ export function validateVrProjectArchivePayload({ config, entries }: { config: u
   project: VrProject;
   assets: ArchivedAsset[];
 } {
-  if (!isRecord(config)) throw codedError('vrproj_config_invalid');
-  if (!recordOf(config).id) throw codedError('vrproj_config_project_id_missing');
+  if (!isRecord(config)) throw damagedBackup('vrproj_config_invalid');
+  if (!recordOf(config).id) throw damagedBackup('vrproj_config_project_id_missing');
   const filesOfAssets = new Map<string, ArchivedAsset[]>();
   for (const entry of entries.filter((name) => name !== VRPROJ_CONFIG_ENTRY)) {
-    if (!entry.startsWith('assets/')) throw codedError(`vrproj_unexpected_entry:${entry}`);
+    if (!entry.startsWith('assets/')) throw damagedBackup('vrproj_unexpected_entry', { entry });
     const [, assetId = '', extension = ''] = /^assets\/([^/]+)\/original\.([a-z0-9]+)$/i.exec(entry) ?? [];
     const key = assetId.toLowerCase();
     filesOfAssets.set(key, [...(filesOfAssets.get(key) ?? []), { assetId, entry, extension: extension.toLowerCase() }]);
   }
 
   const project = normalizeVrProject(config);
-  if (!project?.id) throw codedError('vrproj_config_invalid');
+  if (!project?.id) throw damagedBackup('vrproj_config_invalid');
   const assets = collectImportedProjectAssetIds(project).map((assetId) => {
     const [file, ...others] = filesOfAssets.get(assetId.toLowerCase()) ?? [];
-    if (!file) throw codedError(`vrproj_asset_missing:${assetId}`);
-    if (others.length > 0) throw codedError(`vrproj_asset_duplicate:${assetId}`);
+    if (!file) throw damagedBackup('vrproj_asset_missing', { entry: assetId });
+    if (others.length > 0) throw damagedBackup('vrproj_asset_duplicate', { entry: assetId });
     return { ...file, assetId };
   });
   const claimed = new Set(assets.map(({ entry }) => entry));
   const unclaimed = [...filesOfAssets.values()].flat().find(({ entry }) => !claimed.has(entry));
-  if (unclaimed) throw codedError(`vrproj_unexpected_asset_entry:${unclaimed.entry}`);
+  if (unclaimed) throw damagedBackup('vrproj_unexpected_asset_entry', { entry: unclaimed.entry });
   return { project, assets };
 }
 
@@ -140,7 +142,7 @@ export function collectExpectedAssetIntegrity(
     };
     const merged = { ...stated, ...known };
     if ({ ...merged, ...stated }.sha256 !== merged.sha256 || { ...merged, ...stated }.bytes !== merged.bytes) {
-      throw codedError(`vrproj_asset_integrity_conflict:${assetId}`);
+      throw damagedBackup('vrproj_asset_integrity_conflict', { entry: assetId });
     }
     found.set(assetId, merged);
   }

@@ -1,6 +1,7 @@
 /** Runs exports, backups and restores. They continue while the user edits or opens another tour. */
 import { createStore } from 'zustand/vanilla';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { DAMAGED_BACKUP_CODES } from '../../../../shared/vr/exports/damagedBackup.ts';
 import { invokeMain, onMainEvent, sendToMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
@@ -124,11 +125,13 @@ const FAILURES = {
   vr_restored_to_own_tours: 'keptAsOwn',
 } as const;
 
+const DAMAGED_BACKUP: readonly string[] = DAMAGED_BACKUP_CODES;
+
 function textOfFailure(kind: ExportKind, error: string): string {
   // Some codes are followed by a colon and the name of the file.
   const [code = ''] = error.split(':');
-  const isOfBackup = kind === 'restore' && /^(?:vrproj_(?!import_disk_)|zip_|asset_id_)/.test(code);
-  if (isOfBackup) return i18n.t('vrExports:failures.badBackup');
+  const isBackupDamaged = kind === 'restore' && DAMAGED_BACKUP.includes(code);
+  if (isBackupDamaged) return i18n.t('vrExports:failures.badBackup');
   if (!Object.hasOwn(FAILURES, code)) return failureText(code);
   return i18n.t(`vrExports:failures.${FAILURES[code as keyof typeof FAILURES]}`);
 }
