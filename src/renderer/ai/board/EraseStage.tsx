@@ -6,7 +6,8 @@ import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { addToast, Button, Checkbox, Message } from '../../ui/index.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
 import { maskFile } from '../kit/mask/maskShapes.ts';
-import { storedMasks, useMask } from '../kit/mask/useMask.ts';
+import { storedMasks } from '../kit/mask/useMask.ts';
+import { useSavedMask } from '../kit/mask/usePageMask.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
@@ -22,7 +23,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
   const canvas = useCanvas();
   const picture = useStagePicture(assetId);
   const maskKey = `erase ${nodeId} ${assetId}`;
-  const mask = useMask(maskKey);
+  const { mask, removeDraft } = useSavedMask(maskKey, picture);
   const node = useCanvasState(({ scene }) => scene.byId.get(nodeId)?.node);
   const canLayer = node !== undefined && canHaveLayers(canvas, node);
   const [isSending, setSending] = useState(false);
@@ -52,7 +53,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
       if (!item) return;
       const place = layer ?? { source: { nodeId, assetId }, destination: placeBeside(canvas, item) };
       // Keep the selection until then: if the server refuses the request, the user would have to paint it again.
-      const onAccepted = () => storedMasks.removeSent(maskKey, mask.shapes);
+      const onAccepted = () => storedMasks.removeSent(maskKey, mask.shapes) && removeDraft();
       await startRun({ tool: 'erase', settings, assets: canvas.assets, onAccepted, ...place });
     } catch (error) {
       setSending(false);

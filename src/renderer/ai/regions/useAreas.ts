@@ -6,11 +6,11 @@ import type { MaskTool } from '../kit/mask/MaskLayer.tsx';
 import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { limitBrush, type MaskEdit, START_BRUSH } from '../kit/mask/useMask.ts';
 import { pictureKey } from '../kit/page/toolState.ts';
-import { marksId } from '../kit/page/usePictureDraft.ts';
+import { marksId, removeOldest } from '../kit/page/usePictureDraft.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { type Areas, activeAreaOf, drawInArea, NO_AREAS, redoStep, replaceMarks, undoStep } from './areas.ts';
 
-/** Areas contain mask pictures, so only those of the latest pictures stay in memory. */
+/** Areas contain mask pictures, so those of older pictures are only kept in their drafts. */
 const MOST_PICTURES = 6;
 
 /** Keyed by `areasKey`. An outline can arrive after the user has opened another picture, which must keep its own areas. */
@@ -49,8 +49,11 @@ export function markSent(areas: Areas, jobId: string, { from, to }: { from: stri
 const areasOf = (key: string) => edits.getState().get(key) ?? NO_AREAS;
 
 function storeAreas(key: string, areas: Areas): void {
-  const others = [...edits.getState()].filter(([other]) => other !== key).slice(1 - MOST_PICTURES);
-  edits.setState(new Map([...others, [key, areas]]), true);
+  const next = new Map(edits.getState());
+  next.delete(key);
+  next.set(key, areas);
+  removeOldest(next, MOST_PICTURES);
+  edits.setState(next, true);
 }
 
 /** Keeps the quality and the references for the next edit. */

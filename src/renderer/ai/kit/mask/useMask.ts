@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import { removeOldest } from '../page/usePictureDraft.ts';
 import type { MaskTool } from './MaskLayer.tsx';
 import { EMPTY_MASK, type MaskHistory, redoShape, undoShape, withRestored, withShape } from './maskHistory.ts';
 import { isMaskEmpty, type MaskShape } from './maskShapes.ts';
@@ -26,7 +27,7 @@ const BRUSH = { least: 0.004, most: 0.2 };
 export const START_BRUSH = 0.048;
 export const limitBrush = (brush: number) => Math.min(BRUSH.most, Math.max(BRUSH.least, brush));
 
-/** Selections contain pictures, so only the latest ones stay in memory. */
+/** Selections contain pictures, so older ones are only kept in their drafts. */
 const MOST_MASKS = 8;
 
 /** The selections by key. They are kept when the user leaves the page or closes the stage. */
@@ -61,9 +62,11 @@ export function useMask(key: string): MaskEdit {
 export const storedMasks = {
   has: (key: string) => masks.getState().has(key),
   add: (key: string, shapes: readonly MaskShape[]) => changeMask(key, (before) => withRestored(before, shapes)),
-  /** Removes a selection that was sent, unless the user has changed it since. */
-  removeSent(key: string, sent: readonly MaskShape[]): void {
-    if (masks.getState().get(key)?.shapes === sent) changeMask(key, () => EMPTY_MASK);
+  /** Removes a selection that was sent. Returns false if the user has changed it since. */
+  removeSent(key: string, sent: readonly MaskShape[]): boolean {
+    if (masks.getState().get(key)?.shapes !== sent) return false;
+    changeMask(key, () => EMPTY_MASK);
+    return true;
   },
 };
 
@@ -72,7 +75,6 @@ function changeMask(key: string, change: (history: MaskHistory) => MaskHistory):
   const history = change(next.get(key) ?? EMPTY_MASK);
   next.delete(key);
   if (history !== EMPTY_MASK) next.set(key, history);
-  const [oldest] = next.keys();
-  if (next.size > MOST_MASKS && oldest !== undefined) next.delete(oldest);
+  removeOldest(next, MOST_MASKS);
   masks.setState(next, true);
 }

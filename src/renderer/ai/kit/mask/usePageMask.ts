@@ -4,6 +4,7 @@ import { createDrafts } from '../../../platform/drafts/drafts.ts';
 import { marksId, usePictureDraft } from '../page/usePictureDraft.ts';
 import type { ToolSession } from '../page/useTool.ts';
 import { assetsOfBoard } from '../source/sourceAssets.ts';
+import type { LoadedPicture } from '../viewer/usePicture.ts';
 import { type MaskShape, maskFile } from './maskShapes.ts';
 import { restoreMask, shapeOfMaskFile } from './restoreMask.ts';
 import { type MaskEdit, storedMasks, useMask } from './useMask.ts';
@@ -14,12 +15,28 @@ const drafts = createDrafts('ai-selection');
 /** `maskAssetId` is the stored selection in the settings. Empty if there is none or if it belongs to another picture. */
 export function usePageMask(session: ToolSession, maskAssetId: string): MaskEdit {
   const { tool, source, picture, boardId, version } = session;
-  const key = `${tool.id} ${source?.assetId}`;
+  const readResult = async () => (maskAssetId ? [await restoreMask(assetsOfBoard(boardId), maskAssetId)] : []);
+  return useSavedMask(`${tool.id} ${source?.assetId}`, source && picture, { version, readResult }).mask;
+}
+
+interface ReopenedMask {
+  version: string | undefined;
+  readResult: () => Promise<MaskShape[]>;
+}
+
+const NO_RESULT: ReopenedMask = { version: undefined, readResult: async () => [] };
+
+/** `key` identifies the picture. `removeDraft` must be called when the selection is removed after the page has closed. */
+export function useSavedMask(
+  key: string,
+  picture: LoadedPicture,
+  { version, readResult }: ReopenedMask = NO_RESULT,
+): { mask: MaskEdit; removeDraft: () => void } {
   const mask = useMask(marksId(key, version));
   const image = picture instanceof HTMLImageElement ? picture : null;
-  usePictureDraft<readonly MaskShape[]>({
+  const removeDraft = usePictureDraft<readonly MaskShape[]>({
     drafts,
-    key: image && source ? key : '',
+    key: image ? key : '',
     version,
     marks: mask.shapes,
     isEmpty: mask.shapes.length === 0,
@@ -31,7 +48,7 @@ export function usePageMask(session: ToolSession, maskAssetId: string): MaskEdit
       const size = { width: Math.ceil(naturalWidth * scale), height: Math.ceil(naturalHeight * scale) };
       return new Uint8Array(await (await maskFile(shapes, size)).arrayBuffer()).toBase64();
     },
-    readResult: async () => (maskAssetId ? [await restoreMask(assetsOfBoard(boardId), maskAssetId)] : []),
+    readResult,
   });
-  return mask;
+  return { mask, removeDraft };
 }

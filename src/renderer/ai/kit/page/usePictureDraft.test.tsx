@@ -124,6 +124,11 @@ it.each(['detailEdit', 'erase', 'focusExtend'])('keeps the unfinished selections
   expect(page.shown()).toBe('3');
   await page.open('a');
   expect(page.shown()).toBe('1');
+  // Selections on many other pictures must not push out those that have no draft.
+  for (const other of 'cdefghij') {
+    await page.open(other);
+    await page.draw(5);
+  }
   await page.open('b');
   expect(page.shown()).toBe('3');
   await page.draw(4);

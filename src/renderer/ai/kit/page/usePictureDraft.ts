@@ -33,6 +33,18 @@ const openedResults = new Set<string>();
 /** The marks that were loaded. A draft that was not read yet must not be removed. */
 const loaded = new Set<string>();
 
+/** The id of the marks that each draft contains, by picture. Marks that a reopened result has replaced are not in it. */
+const savedIds = new Map<string, string>();
+
+/** Removes the marks of the oldest pictures from memory, but only those that can be read again. */
+export function removeOldest(marks: Map<string, unknown>, most: number): void {
+  const saved = new Set(savedIds.values());
+  for (const id of [...marks.keys()].slice(0, -1)) {
+    if (marks.size <= most) return;
+    if (saved.has(id)) marks.delete(id);
+  }
+}
+
 /** Returns a function that removes the draft of this picture. */
 export function usePictureDraft<Marks>(options: PictureDraft<Marks>): () => void {
   const { drafts, key, version, marks, isEmpty, store, read, write, readResult } = options;
@@ -48,7 +60,9 @@ export function usePictureDraft<Marks>(options: PictureDraft<Marks>): () => void
       const saved = await drafts.of(key).read();
       const marks = saved ? await read(saved) : null;
       // The user may have started to draw in the meantime.
-      if (marks && !store.has(into)) store.add(into, marks);
+      if (!marks || store.has(into)) return;
+      savedIds.set(key, into);
+      store.add(into, marks);
     };
     const load = async () => {
       if (version && !openedResults.has(version)) {
@@ -69,6 +83,8 @@ export function usePictureDraft<Marks>(options: PictureDraft<Marks>): () => void
     scheduleSave(async () => {
       if (!isEmpty) await draft.write(await write(marks));
       else if (loaded.has(id)) await draft.remove();
+      else return;
+      savedIds.set(key, id);
     });
   }, [id, marks, isEmpty, scheduleSave]);
 
