@@ -227,3 +227,22 @@ test("rejects invalid values that would break another person's invitations", asy
     { board_name: 'Untitled', owner_display_name: '🌿'.repeat(60) },
   ]);
 });
+
+test("leaves out schedule entries with dates that would break other people's home screen", async () => {
+  const starts = {
+    day: '2026-12-29',
+    time: '2026-12-29T10:00:00.000Z',
+    local: '2026-12-29T10:00',
+    zone: '2026-12-29T10:00 Asia/Seoul',
+    leap: '2026-12-29T10:00:60',
+    late: '9999-12-31T23:30:00Z',
+  };
+  const calendarEvents = Object.entries(starts).map(([id, start]) => ({ id, title: id, start }));
+  await sql('update boards set planning_json = $1', [{ calendarEvents }]);
+  const p_board_ids = [BOARD];
+  const dates = { p_board_ids, p_from: '2026-12-29', p_to: '2026-12-30' };
+  const [board] = await ask(owner, 'read_board_upcoming_planning', dates);
+  expect(board.calendar_events.map(({ id }: { id: string }) => id)).toEqual(['day', 'local', 'time']);
+  const later = { p_board_ids, p_from: '2027-01-01', p_utc_offset_minutes: 540 };
+  expect(await ask(owner, 'read_board_list_summaries', later)).toMatchObject([{ next_start: null }]);
+});

@@ -11,10 +11,12 @@ begin
     where b.id = any (p_board_ids) and b.deleted_at is null and internal.board_role(b.id, auth.uid()) is not null;
 end $$;
 
+-- Accepts only times that programs can read. Postgres knows more formats, but a single one of them would make programs reject
+-- the figures of all projects.
 create function internal.planned_day(p_text text, p_utc_offset interval) returns date language sql stable as $$
   select case
     when p_text ~ '^\d{4}-\d{2}-\d{2}$' then internal.time_or_null(p_text || 'T00:00:00Z') at time zone 'UTC'
-    when p_text ~ '^\d{4}-\d{2}-\d{2}T' and char_length(p_text) <= 40 then
+    when p_text ~ '^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(:[0-5]\d(\.\d{1,9})?)?(Z|[+-]\d{2}:?\d{2})?$' then
       internal.time_or_null(p_text) at time zone 'UTC' + p_utc_offset
   end::date
 $$;
@@ -39,7 +41,7 @@ returns table (kind text, item json, first_day date, last_day date) language sql
     ) as items
     where char_length(coalesce(item ->> 'id', '')) between 1 and 200
   ) as dated
-  where first_day is not null
+  where first_day between '0001-01-01' and '9999-12-31'
 $$;
 
 create function internal.planned_item_record(p_kind text, p_item json) returns jsonb language sql immutable as $$
