@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { Form } from './Form.tsx';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -25,5 +25,21 @@ test('does not submit again while Enter is held, but allows new lines', () => {
     false,
     true,
   ]);
+  act(() => root.unmount());
+});
+
+test('submits with Enter after an option was selected', () => {
+  const root = createRoot(document.body);
+  const onSubmit = vi.fn();
+  act(() =>
+    root.render(
+      <Form onSubmit={onSubmit}>
+        <input type="radio" />
+      </Form>,
+    ),
+  );
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
+  act(() => void document.querySelector('input')?.dispatchEvent(enter));
+  expect(onSubmit).toHaveBeenCalledOnce();
   act(() => root.unmount());
 });

@@ -12,7 +12,7 @@ export function Form({ onSubmit, ...rest }: FormProps) {
       noValidate
       className={styles.form}
       {...rest}
-      onKeyDown={ignoreHeldEnter}
+      onKeyDown={handleEnter}
       onSubmit={(event) => {
         event.preventDefault();
         onSubmit();
@@ -21,10 +21,14 @@ export function Form({ onSubmit, ...rest }: FormProps) {
   );
 }
 
-/** The browser submits again for every repetition of a held key. That could start many paid AI requests. */
-function ignoreHeldEnter(event: KeyboardEvent): void {
-  const isNewLine = event.target instanceof HTMLTextAreaElement;
-  if (event.key === 'Enter' && event.repeat && !isNewLine) event.preventDefault();
+function handleEnter(event: KeyboardEvent<HTMLFormElement>): void {
+  const { target } = event;
+  if (event.key !== 'Enter' || target instanceof HTMLTextAreaElement) return;
+  // In a form without a submit button, the browser ignores Enter after the user has selected an option.
+  const isOption = target instanceof HTMLInputElement && target.type === 'radio';
+  // The browser submits again for every repetition of a held key. That could start many paid AI requests.
+  if (event.repeat || isOption) event.preventDefault();
+  if (!event.repeat && isOption) event.currentTarget.requestSubmit();
 }
 
 /** The error of a submit that does not belong to a single field. */
