@@ -44,6 +44,7 @@ const imageEditor: English<typeof korean> = {
   },
   file: { new: 'New document', open: 'Open file', copies: 'Recovered work', save: 'Save', export: 'Export' },
   export: {
+    creating: 'Creating the file',
     png: 'PNG image',
     jpeg: 'JPEG image',
     psd: 'Photoshop document (PSD)',

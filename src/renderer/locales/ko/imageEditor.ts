@@ -41,6 +41,7 @@ const imageEditor = {
   },
   file: { new: '새 문서', open: '파일 열기', copies: '복구된 작업', save: '저장', export: '내보내기' },
   export: {
+    creating: '파일을 만드는 중',
     png: 'PNG 이미지',
     jpeg: 'JPEG 이미지',
     psd: 'Photoshop 문서(PSD)',
