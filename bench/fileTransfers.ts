@@ -63,7 +63,11 @@ export async function measureFileTransfers(): Promise<Measured[]> {
   const memoryMb = Math.max(...costs.map((cost) => cost.memoryMb));
   const pauseMs = Math.max(...costs.map((cost) => cost.pauseMs));
   const row = (what: string, { ours, bare }: { ours: number[]; bare: number[] }): Measured => ({
-    ...{ what, ours: median(ours), bare: median(bare), unit: 'ms', goal: 1.25 },
+    what,
+    ours: median(ours),
+    bare: median(bare),
+    unit: 'ms',
+    goal: 1.25,
   });
   return [
     row('upload of 1 GiB', rows.upload),

@@ -31,7 +31,11 @@ function pixels(width: number, height: number, color: readonly number[]) {
 function psdFile(): Buffer {
   const sofa = {
     name: '소파',
-    ...{ left: 200, top: 300, right: 700, bottom: 600, imageData: pixels(500, 300, [200, 40, 30, 255]) },
+    left: 200,
+    top: 300,
+    right: 700,
+    bottom: 600,
+    imageData: pixels(500, 300, [200, 40, 30, 255]),
     mask: {
       left: 300,
       top: 300,

@@ -21,7 +21,9 @@ function plain(width: number, height: number, color: readonly [number, number, n
 /** A sofa, half hidden by a mask, in a group above a wall. */
 function livingRoom(): Buffer {
   const file = writePsdUint8Array({
-    ...{ width: 600, height: 400, imageData: plain(600, 400, [200, 190, 170]) },
+    width: 600,
+    height: 400,
+    imageData: plain(600, 400, [200, 190, 170]),
     children: [
       { name: '배경', left: 0, top: 0, imageData: plain(600, 400, [200, 190, 170]) },
       {
@@ -29,7 +31,10 @@ function livingRoom(): Buffer {
         opened: true,
         children: [
           {
-            ...{ name: '소파', left: 100, top: 200, imageData: plain(200, 100, [90, 60, 40]) },
+            name: '소파',
+            left: 100,
+            top: 200,
+            imageData: plain(200, 100, [90, 60, 40]),
             mask: {
               left: 100,
               top: 200,

@@ -155,10 +155,16 @@ test('saves videos and 3D models of a board, also for a colleague who sees them 
   const thumbnailAssetId = await store(photo, 'image/png');
   const assetIds = [await store(video.bytes, video.mime), await store(model.bytes, model.mime)];
   const nodes = assetIds.map((assetId, index) => ({
-    ...{ id: `media_${index}`, type: 'mediaNode', position: { x: index * 400, y: 0 } },
+    id: `media_${index}`,
+    type: 'mediaNode',
+    position: { x: index * 400, y: 0 },
     style: { width: 320, height: 180 },
     data: {
-      ...{ isGhost: false, assetId, thumbnailAssetId, width: 320, height: 180 },
+      isGhost: false,
+      assetId,
+      thumbnailAssetId,
+      width: 320,
+      height: 180,
       ...(index === 0 ? { mimeType: video.mime, assetType: 'video' } : { mimeType: model.mime, assetType: 'model_3d' }),
     },
   }));

@@ -107,7 +107,11 @@ test.each<[tool: string, settings: (assetId: string) => object]>([
   [
     'materialVisualizer',
     (assetId) => ({
-      ...{ tier: 'balanced', size: '1K', mode: 'rendered', isLayer: false, cageOrigin: 'user' },
+      tier: 'balanced',
+      size: '1K',
+      mode: 'rendered',
+      isLayer: false,
+      cageOrigin: 'user',
       surfaces: [{ ...FLOOR, maskAssetId: assetId, material: { assetId, name: 'Oak', widthM: 1.2, heightM: 0.4 } }],
       region: {
         images: REGION_IMAGES.map(({ key }) => ({ key, assetId })),

@@ -66,7 +66,10 @@ export async function writeGeneration(database: Pick<Database, 'sql'>, generatio
         ? [{ assetId: sourceAssetId, refType: 'history_source', refId: `history:${historyId}:source`, nodeId: null }]
         : []),
       ...others.map(({ assetId, role }) => ({
-        ...{ assetId, refType: `history_${role}`, refId: `history:${historyId}:${role}`, nodeId: null },
+        assetId,
+        refType: `history_${role}`,
+        refId: `history:${historyId}:${role}`,
+        nodeId: null,
       })),
       { assetId: result.id, refType: 'history_result', refId: `history:${historyId}:result`, nodeId: null },
       ...(previewAssetId

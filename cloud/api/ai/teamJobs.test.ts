@@ -115,7 +115,9 @@ test("stores the results of every tool in the team's history, in the form that c
     [
       'video',
       {
-        ...{ sourceAssetId: photo, endAssetId: photo, modelId: 'seedance-2.0-mini' },
+        sourceAssetId: photo,
+        endAssetId: photo,
+        modelId: 'seedance-2.0-mini',
         options: { prompt: 'pan', duration: '4', resolution: '480p' },
       },
       'team_video',

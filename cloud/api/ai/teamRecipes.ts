@@ -41,7 +41,9 @@ const TEAM_FEATURES: Readonly<Record<string, TeamFeature>> = {
         : { prompt: inOneLine(prompt, 4000), size: textOf(size) || '1K' }),
     }),
     status: ({ model, prompt, size, imageSize, quality, background }) => ({
-      ...{ modelId: model, prompt, size },
+      modelId: model,
+      prompt,
+      size,
       ...(imageSize ? { imageSize, quality, background } : {}),
     }),
   },
@@ -82,8 +84,14 @@ const TEAM_FEATURES: Readonly<Record<string, TeamFeature>> = {
       const { id, upscaleFactor, targetLong = null, output, resultLabel } = option ?? {};
       const made = { ...output, label: resultLabel };
       return {
-        ...{ feature: 'upscaler', model: 'seedvr', sourceAssetId, optionId: id },
-        ...{ upscaleFactor, targetLong, source, output: made },
+        feature: 'upscaler',
+        model: 'seedvr',
+        sourceAssetId,
+        optionId: id,
+        upscaleFactor,
+        targetLong,
+        source,
+        output: made,
       };
     },
     status: ({ model, optionId, output }) => ({ modelId: model, optionId, output, label: recordOf(output).label }),
@@ -145,7 +153,11 @@ function imageEdits(settings: (body: LooseRecord) => LooseRecord): TeamFeature {
       ...settings(body),
     }),
     status: ({ model, prompt, size, requestPolicy, img2imgEdit }) => ({
-      ...{ modelId: model, prompt, size, requestPolicy, img2imgEdit },
+      modelId: model,
+      prompt,
+      size,
+      requestPolicy,
+      img2imgEdit,
     }),
   };
 }

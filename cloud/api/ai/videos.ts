@@ -100,8 +100,13 @@ export const teamVideoFeature = {
   status: ({ model, endAssetId, prompt, promptSummary, directorBoard, options, resultLabel }: LooseRecord) => ({
     endAssetId,
     video: {
-      ...{ modelId: model, modelLabel: teamVideoModelLabel(model), resultLabel },
-      ...{ prompt, promptSummary, directorBoard, options },
+      modelId: model,
+      modelLabel: teamVideoModelLabel(model),
+      resultLabel,
+      prompt,
+      promptSummary,
+      directorBoard,
+      options,
     },
   }),
 };

@@ -42,8 +42,16 @@ const docOf = (docId: string, assetId = TILE) => ({
   height: 80,
   layers: [
     {
-      ...{ id: 'layer', type: 'raster', name: '배경', visible: true, opacity: 1, blend: 'normal' },
-      ...{ x: 0, y: 0, width: 100, height: 80 },
+      id: 'layer',
+      type: 'raster',
+      name: '배경',
+      visible: true,
+      opacity: 1,
+      blend: 'normal',
+      x: 0,
+      y: 0,
+      width: 100,
+      height: 80,
       pixels: { width: 100, height: 80, tile: 512, tiles: [{ col: 0, row: 0, assetId, sha256: 'c'.repeat(43) }] },
     },
   ],
@@ -57,7 +65,10 @@ async function ask(user: TestUser, operation: string, body: object = {}) {
   return { status, error: answer.error, details: answer.details, result: answer.result as Record<string, unknown> };
 }
 const save = (saveId: string, more: object = {}) => ({
-  ...{ docId: DOC, saveId, doc: docOf(DOC), preview: { assetId: PREVIEW, mimeType: 'image/webp' } },
+  docId: DOC,
+  saveId,
+  doc: docOf(DOC),
+  preview: { assetId: PREVIEW, mimeType: 'image/webp' },
   ...more,
 });
 

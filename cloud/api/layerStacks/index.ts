@@ -185,7 +185,12 @@ function answerOf(stack: StackRow, versionLayerId?: string) {
   const { id: stackId, source_asset_id: sourceAssetId, is_default: isDefault, base, frame, revision } = stack;
   const version = versionLayerId === undefined ? undefined : (stack.versions[versionLayerId] ?? null);
   return {
-    ...{ stackId, sourceAssetId, isDefault, base, frame, revision },
+    stackId,
+    sourceAssetId,
+    isDefault,
+    base,
+    frame,
+    revision,
     // Stacks of a team have no owner.
     ownerUserId: stack.user_id ?? '',
     layers: stack.layers

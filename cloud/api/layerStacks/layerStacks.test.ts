@@ -39,15 +39,17 @@ const create = (user: TestUser, stackId: string, more = {}) =>
 
 function layer(layerId: string): Layer {
   return {
-    ...{ layerId, createdAt: '2030-01-01T00:00:00.000Z', name: null, promptSummary: 'oak floor' },
-    ...{
-      resultAssetId: RESULT,
-      maskAssetId: MASK,
-      align: { sx: 1, sy: 1, tx: 0, ty: 0 },
-      sizeRule: 'same',
-      opacity: 1,
-    },
-    ...{ boardId: null, nodeId: null },
+    layerId,
+    createdAt: '2030-01-01T00:00:00.000Z',
+    name: null,
+    promptSummary: 'oak floor',
+    resultAssetId: RESULT,
+    maskAssetId: MASK,
+    align: { sx: 1, sy: 1, tx: 0, ty: 0 },
+    sizeRule: 'same',
+    opacity: 1,
+    boardId: null,
+    nodeId: null,
   };
 }
 

@@ -100,13 +100,23 @@ export const incrementalRoutes: Record<string, RouteHandler> = {
       const targets = await targetsOf(cloud, database, map, { slug, generationId });
       const [config, assetMap] = targets;
       const files = map.objects.map(({ logicalPath: path, objectKey: key, size, sha256 }) => ({
-        ...{ path, key, size, sha256 },
+        path,
+        key,
+        size,
+        sha256,
       }));
       const operation = await createOperation<Uploads>(
         database,
         user,
         {
-          ...{ owner, projectId, slug, months, requestId, fingerprint, lease, generationId },
+          owner,
+          projectId,
+          slug,
+          months,
+          requestId,
+          fingerprint,
+          lease,
+          generationId,
           title: '',
           incremental: true,
           uploads: { map, targets },

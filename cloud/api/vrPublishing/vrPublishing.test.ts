@@ -45,14 +45,29 @@ test('refuses an update for a team that the user has left with a code that ends 
   });
   const sha256 = createHash('sha256').update('{}').digest('hex');
   const config = {
-    ...{ logicalPath: 'config.json', assetId: null, variantRole: 'config', sha256, size: 2 },
-    ...{ mime: 'application/json; charset=utf-8', width: null, height: null, policyVersion: null },
+    logicalPath: 'config.json',
+    assetId: null,
+    variantRole: 'config',
+    sha256,
+    size: 2,
+    mime: 'application/json; charset=utf-8',
+    width: null,
+    height: null,
+    policyVersion: null,
   };
   const contentManifest = {
-    ...{ version: 2, viewerVersion: 'vr-viewer-v16', objectCount: 1, totalBytes: 2, objects: [config] },
+    version: 2,
+    viewerVersion: 'vr-viewer-v16',
+    objectCount: 1,
+    totalBytes: 2,
+    objects: [config],
   };
   const answer = await user.post('/api/vr/publish/incremental/prepare', {
-    ...{ clientRequestId, contentManifest, months: 1, projectId: 'vr_project_1', slug: 'attic' },
+    clientRequestId,
+    contentManifest,
+    months: 1,
+    projectId: 'vr_project_1',
+    slug: 'attic',
     contentManifestFingerprint: createHash('sha256').update(JSON.stringify(contentManifest)).digest('hex'),
     teamSource: { organizationId: 'org_1', projectId: 'vr_project_1', revision: 1 },
     releaseCapability: lease.body.releaseCapability,

@@ -14,8 +14,16 @@ const MIB = 1024 * 1024;
 const VIEW_FORMATS: Readonly<Record<LibraryViewKind, { types: Readonly<Record<string, string>>; maxBytes: number }>> = {
   image: {
     types: {
-      ...{ jpg: 'image/jpeg', jpeg: 'image/jpeg', jpe: 'image/jpeg', jfif: 'image/jpeg', png: 'image/png' },
-      ...{ gif: 'image/gif', webp: 'image/webp', avif: 'image/avif', bmp: 'image/bmp', svg: 'image/svg+xml' },
+      jpg: 'image/jpeg',
+      jpeg: 'image/jpeg',
+      jpe: 'image/jpeg',
+      jfif: 'image/jpeg',
+      png: 'image/png',
+      gif: 'image/gif',
+      webp: 'image/webp',
+      avif: 'image/avif',
+      bmp: 'image/bmp',
+      svg: 'image/svg+xml',
     },
     maxBytes: 200 * MIB,
   },
@@ -25,8 +33,14 @@ const VIEW_FORMATS: Readonly<Record<LibraryViewKind, { types: Readonly<Record<st
   },
   audio: {
     types: {
-      ...{ mp3: 'audio/mpeg', m4a: 'audio/mp4', aac: 'audio/aac', wav: 'audio/wav', flac: 'audio/flac' },
-      ...{ ogg: 'audio/ogg', oga: 'audio/ogg', opus: 'audio/ogg' },
+      mp3: 'audio/mpeg',
+      m4a: 'audio/mp4',
+      aac: 'audio/aac',
+      wav: 'audio/wav',
+      flac: 'audio/flac',
+      ogg: 'audio/ogg',
+      oga: 'audio/ogg',
+      opus: 'audio/ogg',
     },
     maxBytes: 500 * MIB,
   },

@@ -83,7 +83,9 @@ async function startComputer(server: Server, name: string) {
 
   const modules = await importFor({ invokeMain, currentExpectedUserId: () => 'mina' });
   const options: SessionOptions = {
-    ...{ boardId: null, nodeId: 'photo', fileName: 'Living room' },
+    boardId: null,
+    nodeId: 'photo',
+    fileName: 'Living room',
     readPicture: async () => new Blob(),
     upload: async () => {
       if (connection.isOffline) throw new Error('no connection');
@@ -92,7 +94,10 @@ async function startComputer(server: Server, name: string) {
     showOnBoard: async () => true,
   };
   return {
-    ...{ name, connection, session: null as ImageDocSession | null, since: 0 },
+    name,
+    connection,
+    session: null as ImageDocSession | null,
+    since: 0,
     open: (docId: string) => modules.openSavedDocument(docId, options),
     create: (doc: ImageDocument) => modules.openNewDocument(doc, [], { ...options, isStoredPicture: false }),
     /** The working copies, which the start screen of the editor offers. */

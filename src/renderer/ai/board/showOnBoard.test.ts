@@ -11,15 +11,29 @@ const [PHOTO, RESULT, MASK] = ['a', 'b', 'c'].map((letter) => letter.repeat(64))
 const frame = { width: 300, height: 200 };
 
 const pictureOf = (id: string, data: object): BoardNode => ({
-  ...{ id, type: 'mediaNode', position: { x: 0, y: 0 }, style: frame, data: { ...data } },
+  id,
+  type: 'mediaNode',
+  position: { x: 0, y: 0 },
+  style: frame,
+  data: { ...data },
 });
 const layer = {
-  ...{ layerId: 'layer_one', createdAt: '2030-01-01T00:00:00.000Z', name: null, promptSummary: 'oak', opacity: 1 },
-  ...{ resultAssetId: RESULT, maskAssetId: MASK, align: { sx: 1, sy: 1, tx: 0, ty: 0 }, sizeRule: 'same' as const },
-  ...{ boardId: 'b', nodeId: 'layered' },
+  layerId: 'layer_one',
+  createdAt: '2030-01-01T00:00:00.000Z',
+  name: null,
+  promptSummary: 'oak',
+  opacity: 1,
+  resultAssetId: RESULT,
+  maskAssetId: MASK,
+  align: { sx: 1, sy: 1, tx: 0, ty: 0 },
+  sizeRule: 'same' as const,
+  boardId: 'b',
+  nodeId: 'layered',
 };
 const layerStack = addLayers(null, {
-  ...{ pending: { base: { sourceAssetId: PHOTO, ...frame } }, ownerUserId: 'mina', layers: [layer] },
+  pending: { base: { sourceAssetId: PHOTO, ...frame } },
+  ownerUserId: 'mina',
+  layers: [layer],
   stack: { stackId: 'stack_one', frame },
 });
 

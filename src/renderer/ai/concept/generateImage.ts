@@ -42,7 +42,11 @@ export async function generateImage(session: ToolSession, planned: ConceptBrief,
   const nodeId = board
     ? (findCapture(board, assetId) ??
       addResult(board.board, {
-        ...{ tool: CONCEPT_TOOL, settings: saved, saved: picture, natural: captureSize, fileName },
+        tool: CONCEPT_TOOL,
+        settings: saved,
+        saved: picture,
+        natural: captureSize,
+        fileName,
         source: { assetId: '', nodeId: null },
       }))
     : null;

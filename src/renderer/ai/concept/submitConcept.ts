@@ -37,7 +37,9 @@ export const submitConcept: SubmitTool = async ({ request, settings, source, ass
   const numbers = listOf(recordOf(settings.furnitureBoard).ids).map((id, index) => [textOf(id), index + 1] as const);
   const structureLock = await readStructureLock(settings, assets);
   const { positivePrompt } = assembleConceptPrompt({
-    ...{ brief, surfacePolygons, captureSize: contract.captureSize },
+    brief,
+    surfacePolygons,
+    captureSize: contract.captureSize,
     furnitureNumbers: new Map(numbers),
     isLocked: structureLock.length > 0,
     boardSurfaces: SURFACE_IDS.filter((id) => listOf(recordOf(settings.faceBoard).ids).includes(id)),
@@ -45,7 +47,9 @@ export const submitConcept: SubmitTool = async ({ request, settings, source, ass
   const { data: sourceBase64, mime: sourceMime } = await pictureData(assets, assetId, CAPTURE_SIDE);
   const refImages = [...(await readReferences(settings, assets)), ...structureLock];
   const places = {
-    ...{ sourceAssetId: assetId, sourceNodeId: nodeId, anchorNodeId: nodeId },
+    sourceAssetId: assetId,
+    sourceNodeId: nodeId,
+    anchorNodeId: nodeId,
     boardId: request.boardId ?? null,
   };
   const recipe = { ...recipeOf(brief, contract, surfacePolygons), ...places, sourceMime };
@@ -63,7 +67,10 @@ export const submitConcept: SubmitTool = async ({ request, settings, source, ass
     quality: brief.tier,
     refImages,
     img2imgEdit: {
-      ...{ feature: FEATURE, mode: FEATURE, ...domains, ...places },
+      feature: FEATURE,
+      mode: FEATURE,
+      ...domains,
+      ...places,
       basePrompt: positivePrompt,
       editRequests: [],
       peopleInsert: { enabled: false },
@@ -75,7 +82,10 @@ export const submitConcept: SubmitTool = async ({ request, settings, source, ass
     },
     requestPolicy: {
       ...policy,
-      ...{ feature: FEATURE, imageEditFeature: FEATURE, imageEditDomain: brief.domain, ...places },
+      feature: FEATURE,
+      imageEditFeature: FEATURE,
+      imageEditDomain: brief.domain,
+      ...places,
       activityMessageKey: 'activity:job.preparingServerInputsMessage',
       conceptToImagePhase: '7-B',
       attachedReferenceCount: refImages.length,
@@ -118,8 +128,15 @@ async function readReferences(settings: PlainRecord, assets: ToolRequest['assets
       const id = textOf(assetId);
       return {
         ...(await pictureData(assets, id, REFERENCE_SIDE)),
-        ...{ assetId: id, refAssetId: id, originalRefAssetId: id, canonicalReferenceAssetId: id },
-        ...{ surfaceId, order, label, role: 'surface-reference', providerRole: 'surface-reference' },
+        assetId: id,
+        refAssetId: id,
+        originalRefAssetId: id,
+        canonicalReferenceAssetId: id,
+        surfaceId,
+        order,
+        label,
+        role: 'surface-reference',
+        providerRole: 'surface-reference',
         board: { kind, labels: listOf(labels), itemIds: listOf(ids) },
       };
     }),
@@ -137,7 +154,10 @@ function recipeOf(brief: ConceptBrief, contract: CaptureContract, surfacePolygon
       ...cameraControls,
       depthVanishingPoint: projectDepthVanishingPoint(cameraControls, captureSize, brief.domain),
     },
-    ...{ cameraControls, surfacePolygons, cropGate, ...contract },
+    cameraControls,
+    surfacePolygons,
+    cropGate,
+    ...contract,
   };
   return {
     ...brief,

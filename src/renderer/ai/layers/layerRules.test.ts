@@ -32,8 +32,16 @@ const place = { boardId: 'board', nodeId: 'photo' };
 
 function layer(layerId: string, more: Partial<Layer> = {}): Layer {
   return {
-    ...{ layerId, createdAt: '2030-01-01T00:00:00.000Z', name: null, promptSummary: 'oak', opacity: 1, ...place },
-    ...{ resultAssetId: RESULT, maskAssetId: MASK, align: { sx: 1, sy: 1, tx: 0, ty: 0 }, sizeRule: 'same' },
+    layerId,
+    createdAt: '2030-01-01T00:00:00.000Z',
+    name: null,
+    promptSummary: 'oak',
+    opacity: 1,
+    ...place,
+    resultAssetId: RESULT,
+    maskAssetId: MASK,
+    align: { sx: 1, sy: 1, tx: 0, ty: 0 },
+    sizeRule: 'same',
     ...more,
   };
 }
@@ -43,7 +51,9 @@ const stored = (layers: Layer[]) => ({
   layers: layers.map((each) => ({ layer: each, kind: 'result' as const, revision: 1 })),
 });
 const stack = addLayers(null, {
-  ...{ pending, stack: { stackId: 'stack_one', frame }, ownerUserId: 'mina' },
+  pending,
+  stack: { stackId: 'stack_one', frame },
+  ownerUserId: 'mina',
   layers: [layer('layer_one'), layer('layer_two')],
 });
 

@@ -133,7 +133,11 @@ export function belowLayer(stack: LayerStackSnapshot, topId: string): LayerStack
 
 export function compositeLayersOf(stack: LayerStackSnapshot): CompositeLayer[] {
   return visibleLayers(stack).map(({ resultAssetId, maskAssetId, align, sizeRule, opacity, adjust }) => ({
-    ...{ resultAssetId, maskAssetId, align, sizeRule, opacity },
+    resultAssetId,
+    maskAssetId,
+    align,
+    sizeRule,
+    opacity,
     ...(adjust && { adjust }),
   }));
 }

@@ -63,7 +63,9 @@ export function layerEdits(before: LayerStackSnapshot | null, after: LayerStackS
   const [old, kept] = [idsOf(before), idsOf(after)];
   const removed = [...old].filter((id) => !kept.has(id)).map((layerId) => ({ layerId, isRemoved: true }));
   const edited = (after?.layers ?? []).map(({ layerId, name, opacity, adjust }) => ({
-    ...{ layerId, name, opacity },
+    layerId,
+    name,
+    opacity,
     ...(adjust && { adjust }),
     // Only layers that undo has restored. The others may have been removed from the store on purpose, by another
     // picture.

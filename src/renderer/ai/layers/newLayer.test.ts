@@ -30,7 +30,10 @@ vi.mock('./layerTarget.ts', async (original) => ({
 
 const place = { board: { boardId: 'b' }, assets: {} } as unknown as BoardCanvasCore;
 const nodeWith = (rotation: number): BoardNode => ({
-  ...{ id: 'n', type: 'mediaNode', position: { x: 0, y: 0 }, data: { assetId: 'current', rotation } },
+  id: 'n',
+  type: 'mediaNode',
+  position: { x: 0, y: 0 },
+  data: { assetId: 'current', rotation },
 });
 
 // Compared with a newer picture, a result would also undo the edits that were made since.

@@ -169,8 +169,17 @@ async function newLayerOf(
   }
   const { maskAssetId, align, sizeRule, frame } = analysis;
   const layer = {
-    ...{ layerId, createdAt: new Date(job.createdAt).toISOString(), name: null, opacity: 1, boardId, nodeId },
-    ...{ promptSummary: pendingLayer.promptSummary, resultAssetId, maskAssetId, align, sizeRule },
+    layerId,
+    createdAt: new Date(job.createdAt).toISOString(),
+    name: null,
+    opacity: 1,
+    boardId,
+    nodeId,
+    promptSummary: pendingLayer.promptSummary,
+    resultAssetId,
+    maskAssetId,
+    align,
+    sizeRule,
   };
   return { layer, frame };
 }

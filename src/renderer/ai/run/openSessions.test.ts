@@ -27,7 +27,9 @@ test.each([
   onTestFinished(() => void vi.useRealTimers());
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
   const waiting = newWaitingNode({
-    ...{ jobId: 'job', tempTaskId: 'task_1', ownerUserId: 'u' },
+    jobId: 'job',
+    tempTaskId: 'task_1',
+    ownerUserId: 'u',
     generation: { tool: 'create', settings: {}, source: null },
     rect: { x: 0, y: 0, width: 360, height: 360 },
   });
@@ -35,9 +37,18 @@ test.each([
   const { rows } = createTestWindow();
   const place = { userId: 'u', boardId: 'b', canvasId: 'b' };
   const saving = {
-    ...{ place, rows, localBodies: createTestLocalBodies(), save: row.save, read: row.read },
-    ...{ row: () => ({ name: 'House', projectId: 'p' }), isListed: () => true, mayWrite: () => true },
-    ...{ onSharingUnknown() {}, onMoved() {}, onSaved() {}, onConflict: vi.fn() },
+    place,
+    rows,
+    localBodies: createTestLocalBodies(),
+    save: row.save,
+    read: row.read,
+    row: () => ({ name: 'House', projectId: 'p' }),
+    isListed: () => true,
+    mayWrite: () => true,
+    onSharingUnknown() {},
+    onMoved() {},
+    onSaved() {},
+    onConflict: vi.fn(),
   };
   const opened = { ...row.held, ancestors: [fingerprintOf('b', row.held.content)], unsaved: false };
   const session = createWorkSession(saving, createRowStorage({ ...saving, opened }));

@@ -165,7 +165,9 @@ export function ItemPicture({ item: { thumbnailUrl: url, updatedAt } }: { item: 
     let isCurrent = true;
     const read = async () => {
       const { buffer, contentType } = await invokeMain('online-library:cache-media', {
-        ...{ url, updatedAt, returnBuffer: true },
+        url,
+        updatedAt,
+        returnBuffer: true,
       });
       return buffer && `data:${contentType ?? 'image/png'};base64,${Uint8Array.from(buffer).toBase64()}`;
     };

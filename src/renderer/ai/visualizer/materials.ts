@@ -44,7 +44,9 @@ export async function materialOfItem(item: OnlineLibraryListItem, found: Found):
   const group = found.groups.find(({ folderIds }) => folderIds.includes(folderId ?? ''));
   const folder = group?.folders.find((each) => each.id === folderId);
   return {
-    ...{ assetId: answer.assetId, boardId: null, name: onlineItemName(item, i18n.language) },
+    assetId: answer.assetId,
+    boardId: null,
+    name: onlineItemName(item, i18n.language),
     ...(await catalogSizeOf(item, answer.assetId)),
     online: {
       categoryId: group?.id ?? null,

@@ -17,7 +17,15 @@ export function useSurfaceMask({ store, drawMask, undo, redo }: VisualizerWork):
   const [brush, setBrush] = useState(START_BRUSH);
   return useMemo(
     () => ({
-      ...{ shapes, isEmpty: isMaskEmpty(shapes), tool, brush, canUndo, canRedo, setTool, undo, redo },
+      shapes,
+      isEmpty: isMaskEmpty(shapes),
+      tool,
+      brush,
+      canUndo,
+      canRedo,
+      setTool,
+      undo,
+      redo,
       setBrush: (next) => setBrush(limitBrush(next)),
       draw: (shape) => drawMask(surfaceId, shape),
     }),

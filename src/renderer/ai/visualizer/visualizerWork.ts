@@ -125,8 +125,17 @@ function createWork(
   const draft = plans.of(key);
   const first = newSurface('floor', []);
   const store = createStore<VisualizerState>(() => ({
-    ...{ surfaces: [first], cage: null, cageOrigin: 'default', measuredPlanes: [], selectedId: first.id, masks: {} },
-    ...{ photoId, isReady: false, isEstimating: false, past: [], future: [] },
+    surfaces: [first],
+    cage: null,
+    cageOrigin: 'default',
+    measuredPlanes: [],
+    selectedId: first.id,
+    masks: {},
+    photoId,
+    isReady: false,
+    isEstimating: false,
+    past: [],
+    future: [],
   }));
   /** Successive changes with the same key are undone in one step, for example those of one slider. */
   let lastKey: string | null = null;

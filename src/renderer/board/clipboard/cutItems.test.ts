@@ -9,7 +9,10 @@ import { type BoardClip, clipSelection } from './boardClip.ts';
 import { cutItems, forgetCut, nodeIdsOnlyOnClipboard, returnCutItems, untilCut } from './cutItems.ts';
 
 const node = (id: string, more: Partial<BoardNode> = {}): BoardNode => ({
-  ...{ id, type: 'textNode', position: { x: 0, y: 0 }, data: {} },
+  id,
+  type: 'textNode',
+  position: { x: 0, y: 0 },
+  data: {},
   ...more,
 });
 

@@ -84,7 +84,11 @@ function ExportSettings({ canvas, frames, isWholeBoard }: FrameExport) {
     try {
       const unnamed = t('frame.unnamed');
       const missing = await exportFrames({
-        ...{ frames, options, unnamed, show, signal },
+        frames,
+        options,
+        unnamed,
+        show,
+        signal,
         projectName: canvas.projectName(),
         tell: setProgress,
       });

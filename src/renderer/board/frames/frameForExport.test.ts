@@ -8,8 +8,11 @@ import { createOpenBoard } from '../store/openBoard.ts';
 import { addFrameAroundContent, hasContentOutsideFrames } from './frameForExport.ts';
 
 const node = (id: string, x: number): BoardNode => ({
-  ...{ id, type: 'mediaNode', data: {} },
-  ...{ position: { x, y: 100 }, style: { width: 200, height: 100 } },
+  id,
+  type: 'mediaNode',
+  data: {},
+  position: { x, y: 100 },
+  style: { width: 200, height: 100 },
 });
 
 const openCanvas = (nodes: BoardNode[], flowStrokes: FlowStroke[] = []) => {
@@ -40,8 +43,11 @@ const strokeAt = (x: number): FlowStroke => ({
 });
 
 const room: BoardNode = {
-  ...{ id: 'room', type: 'frameNode', data: {} },
-  ...{ position: { x: 0, y: 0 }, style: { width: 800, height: 400 } },
+  id: 'room',
+  type: 'frameNode',
+  data: {},
+  position: { x: 0, y: 0 },
+  style: { width: 800, height: 400 },
 };
 
 test.each([

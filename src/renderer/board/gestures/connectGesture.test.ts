@@ -8,8 +8,11 @@ import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 
 const node = (id: string, x: number): BoardNode => ({
-  ...{ id, type: 'mediaNode', data: {} },
-  ...{ position: { x, y: 0 }, style: { width: 100, height: 100 } },
+  id,
+  type: 'mediaNode',
+  data: {},
+  position: { x, y: 0 },
+  style: { width: 100, height: 100 },
 });
 const SOFA = { x: 50, y: 50 };
 const LAMP = { x: 450, y: 50 };

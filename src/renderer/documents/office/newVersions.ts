@@ -78,7 +78,9 @@ export function useUnsyncedEdits(userId: string): void {
 function offerEdits(edit: UnsyncedOfficeEdit): void {
   const { fileId, path } = edit;
   addToast({
-    ...{ type: 'warning', duration: 0, replaceKey: `office-${fileId}` },
+    type: 'warning',
+    duration: 0,
+    replaceKey: `office-${fileId}`,
     ...describeEdits(edit),
     actions: [
       { label: t('officeFiles:unsynced.use'), onClick: () => void uploadEdits(edit) },

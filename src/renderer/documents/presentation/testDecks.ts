@@ -179,14 +179,12 @@ const COLORS = {
   lt2: 'E7E6E6',
   accent1: '4472C4',
   accent2: 'ED7D31',
-  ...{
-    accent3: 'A5A5A5',
-    accent4: 'FFC000',
-    accent5: '5B9BD5',
-    accent6: '70AD47',
-    hlink: '0563C1',
-    folHlink: '954F72',
-  },
+  accent3: 'A5A5A5',
+  accent4: 'FFC000',
+  accent5: '5B9BD5',
+  accent6: '70AD47',
+  hlink: '0563C1',
+  folHlink: '954F72',
 };
 const SCHEME = Object.entries(COLORS).map(([name, color]) => `<a:${name}><a:srgbClr val="${color}"/></a:${name}>`);
 const PLAIN = '<a:solidFill><a:schemeClr val="phClr"/></a:solidFill>';

@@ -13,7 +13,10 @@ test.each([
 
 test('never replaces the chosen model with another one', () => {
   expect(directProviderFallbackPolicy({ tier: 'performance', size: '4K' })).toMatchObject({
-    ...{ enabled: false, fallbackAllowed: false, blockedForPerformance4K: true, gptImage2Quality: null },
+    enabled: false,
+    fallbackAllowed: false,
+    blockedForPerformance4K: true,
+    gptImage2Quality: null,
     fallbackSkippedReason: 'direct_provider_selection',
   });
 });

@@ -47,7 +47,11 @@ export async function reopenRecipe(
 /** Shows the settings of an image edit in the panel, for the picture that is opened next. */
 export function prepareEdit(settings: PlainRecord, boardId: ProjectId | null): void {
   aiPanel.setState({
-    ...{ tool: 'imgEdit', reopenedId: null, scope: 'picture', isSizeChosen: true, prepared: { settings, boardId } },
+    tool: 'imgEdit',
+    reopenedId: null,
+    scope: 'picture',
+    isSizeChosen: true,
+    prepared: { settings, boardId },
     ...panelStateOf('imgEdit', settings),
   });
 }

@@ -33,7 +33,8 @@ export async function runFromPanel(
       return runFocusExtend(editor, state, boardId);
     case 'create':
       return startNewPicture(editor, {
-        ...{ tool, boardId },
+        tool,
+        boardId,
         settings: readCreateSettings({
           prompt: state.createPrompt,
           aspectRatio: nearestAspect(editor.doc().width / editor.doc().height),
@@ -78,7 +79,10 @@ async function runImageEdit(
   };
   const placement = { keepSource: true, change };
   return startEditorRun(editor, {
-    ...{ tool, scope, boardId, placement },
+    tool,
+    scope,
+    boardId,
+    placement,
     async settings(source) {
       const store = async (path: string) =>
         path ? storePicture(await maskFileOf(path, source), { boardId, feature: tool }) : '';
@@ -105,15 +109,23 @@ async function runErase(editor: ImageEditor, { scope }: AiPanelState, boardId: P
   if (!selection) return null;
   const change: PlainRecord = {};
   return startEditorRun(editor, {
-    ...{ tool, scope, boardId, placement: { keepSource: true, change } },
+    tool,
+    scope,
+    boardId,
+    placement: { keepSource: true, change },
     async settings(source: PreparedSource) {
       const mask = await maskFileOf(selectionOutlinePath(selection), source);
       const maskAssetId = await storePicture(mask, { boardId, feature: tool });
       change.maskAssetId = maskAssetId;
       const { width, height } = source.size;
       return {
-        ...{ sourceAssetId: source.assetId, maskAssetId, preparedSourceAssetId: source.assetId },
-        ...{ width, height, originalWidth: width, originalHeight: height },
+        sourceAssetId: source.assetId,
+        maskAssetId,
+        preparedSourceAssetId: source.assetId,
+        width,
+        height,
+        originalWidth: width,
+        originalHeight: height,
       };
     },
     longestSide: ERASE_SIDE,
@@ -138,7 +150,10 @@ async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiP
   const { at } = place;
   const change: PlainRecord = {};
   const jobId = await startEditorRun(editor, {
-    ...{ tool, scope: 'picture', boardId, area: at },
+    tool,
+    scope: 'picture',
+    boardId,
+    area: at,
     placement: { at, ownSize: place.ownSize, keepSource: true, change },
     async settings(source) {
       const subjectAssetId = selection
@@ -148,7 +163,11 @@ async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiP
       // The picture that is sent has already been cropped to the frame.
       const settings: FocusExtendSettings = {
         ...quality,
-        ...{ mode, prompt: framePrompt, sourceRect: null, margins: null, subjectAssetId },
+        mode,
+        prompt: framePrompt,
+        sourceRect: null,
+        margins: null,
+        subjectAssetId,
         dimensions: { width: at.width, height: at.height },
       };
       return cloneBoardRecord(settings);

@@ -69,7 +69,10 @@ export function buildSentRunRecord(
   return {
     jobId,
     ...(userId && { userId: userId.slice(0, LONGEST_USER_ID) }),
-    ...{ tool, sourceId, width, height },
+    tool,
+    sourceId,
+    width,
+    height,
     box: { x: box.x, y: box.y, width: box.width, height: box.height },
     sourceless: sourceless === true,
     optionLabel: optionLabel ?? null,
@@ -116,7 +119,9 @@ export function readDocumentTarget(target: PlainRecord): DocumentRun | null {
     docId: textOf(docId),
     run: {
       ...size,
-      ...{ tool: textOf(tool), sourceId: textOf(sourceId) || null, box: area },
+      tool: textOf(tool),
+      sourceId: textOf(sourceId) || null,
+      box: area,
       ...(Array.isArray(matrix) && { matrix: matrix as unknown as Matrix }),
       activeId: textOf(activeId) || null,
       sourceless: flags.sourceless === true,

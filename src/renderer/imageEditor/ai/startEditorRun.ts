@@ -71,7 +71,12 @@ export function startNewPicture(
 ): Promise<string | null> {
   const { width, height, activeLayerId: activeId } = editor.doc();
   const run: EditorRun = {
-    ...{ tool, sourceId: null, width, height, activeId, sourceless: true },
+    tool,
+    sourceId: null,
+    width,
+    height,
+    activeId,
+    sourceless: true,
     box: { x: 0, y: 0, width, height },
   };
   return send({ editor, tool, settings, boardId, run, placement: { ownSize: true } }, null);

@@ -48,7 +48,10 @@ export const submitImageEdit: SubmitTool = async (run) => {
       request.maskAssetId
         ? [
             {
-              ...{ id: request.id, label: '', prompt: request.prompt, item: null },
+              id: request.id,
+              label: '',
+              prompt: request.prompt,
+              item: null,
               maskLabel: manualMaskLabel(index + 1),
               referenceLabel: request.reference && requestReferenceLabel(index + 1),
             },
@@ -122,7 +125,10 @@ export const submitFocusExtend: SubmitTool = async (run) => {
       ? [
           {
             ...(await framedPicture(run.assets, subjectAssetId, { ...framed, around: 'black' }, quality)),
-            ...{ role: 'manual-edit-mask', label: SUBJECT_LABEL, requestId: 'subject', requestIndex: 1 },
+            role: 'manual-edit-mask',
+            label: SUBJECT_LABEL,
+            requestId: 'subject',
+            requestIndex: 1,
             regionIds: ['subject'],
           },
         ]
@@ -232,8 +238,13 @@ async function manualEditMasks(assets: ReadableAssets, requests: readonly EditRe
         throw codedError(SOURCE_MISSING, { cause });
       });
       return {
-        ...{ role: 'manual-edit-mask', label: manualMaskLabel(index + 1), requestId: id, requestIndex: index + 1 },
-        ...{ regionIds: [id], data: new Uint8Array(await file.arrayBuffer()).toBase64(), mime: 'image/png' },
+        role: 'manual-edit-mask',
+        label: manualMaskLabel(index + 1),
+        requestId: id,
+        requestIndex: index + 1,
+        regionIds: [id],
+        data: new Uint8Array(await file.arrayBuffer()).toBase64(),
+        mime: 'image/png',
       };
     }),
   );
@@ -249,8 +260,11 @@ async function requestReferenceImages(
       reference
         ? {
             ...(await referenceImage(assets, reference.assetId)),
-            ...{ role: 'request-reference', label: requestReferenceLabel(index + 1) },
-            ...{ requestId: id, requestIndex: index + 1, requestLabel: `Area ${index + 1}` },
+            role: 'request-reference',
+            label: requestReferenceLabel(index + 1),
+            requestId: id,
+            requestIndex: index + 1,
+            requestLabel: `Area ${index + 1}`,
           }
         : null,
     ),

@@ -4,7 +4,10 @@ import { draggedMatrix, measuresOf } from './transformMath.ts';
 
 const box = { x: 10, y: 10, width: 100, height: 50 };
 const drag = (handle: 'se' | 'w' | 'turn', from: [number, number], to: [number, number], keys = {}) => ({
-  ...{ handle, shift: false, alt: false, ...keys },
+  handle,
+  shift: false,
+  alt: false,
+  ...keys,
   from: { x: from[0], y: from[1] },
   to: { x: to[0], y: to[1] },
   by: { x: to[0] - from[0], y: to[1] - from[1] },

@@ -117,8 +117,11 @@ async function copyWithPictures({ boardId, own, sourceDocId, sourceBoardId }: Do
   const { doc, preview } = source;
   for (const sourceAssetIds of slicesOf([...assetIdsOf(doc).add(preview.assetId)], PICTURES_AT_ONCE)) {
     await invokeMain('asset:materialize-shared-to-board', {
-      ...{ operationId: crypto.randomUUID(), expectedUserId, sourceAssetIds },
-      ...{ sourceBoardId, targetBoardId: boardId },
+      operationId: crypto.randomUUID(),
+      expectedUserId,
+      sourceAssetIds,
+      sourceBoardId,
+      targetBoardId: boardId,
     });
   }
   await requestImageDoc(boardId, { operation: 'create', ...own, doc: { ...doc, docId: own.docId }, preview });

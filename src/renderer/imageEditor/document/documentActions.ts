@@ -45,7 +45,10 @@ export function createRasterLayer(name: string, box: Rect = { x: 0, y: 0, width:
     visible: true,
     opacity: 1,
     blend: 'normal',
-    ...{ x: box.x, y: box.y, width: box.width, height: box.height },
+    x: box.x,
+    y: box.y,
+    width: box.width,
+    height: box.height,
     pixels: null,
   };
 }

@@ -39,7 +39,9 @@ test('adds a new document beside its source picture, in the same frame', async (
   );
   const id = await showDocumentOnBoard(board, save, { nodeId: null, besideNodeId: 'photo', label: 'Room' });
   expect(nodeOf(id)).toMatchObject({
-    ...{ type: 'imageDocNode', parentId: 'frame' },
-    ...{ position: { x: 390, y: 50 }, style: { width: 300, height: 200 } },
+    type: 'imageDocNode',
+    parentId: 'frame',
+    position: { x: 390, y: 50 },
+    style: { width: 300, height: 200 },
   });
 });

@@ -81,8 +81,12 @@ function fieldsOf({ style, data }: BoardNode, { docId, saveId, preview, width, h
   return {
     ...(shownWidth > 0 && { style: { width: shownWidth, height: shownWidth * ratio } }),
     data: {
-      ...{ assetId: preview.assetId, mimeType: preview.mimeType, width, height },
-      ...{ imageDocRef: { docId, saveId }, imageDocSource: null },
+      assetId: preview.assetId,
+      mimeType: preview.mimeType,
+      width,
+      height,
+      imageDocRef: { docId, saveId },
+      imageDocSource: null,
     },
   };
 }

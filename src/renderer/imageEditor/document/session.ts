@@ -256,7 +256,10 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
         const revision = revisionNow();
         const saveId = crypto.randomUUID();
         const shared = {
-          ...{ boardId, saveId, tiles, upload },
+          boardId,
+          saveId,
+          tiles,
+          upload,
           preview: await pictureOf(editor, PREVIEW_SIDE, 'image/webp'),
           onProgress: (done: number, total: number) => state.setState({ progress: { done, total } }),
         };

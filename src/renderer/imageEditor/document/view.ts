@@ -66,7 +66,14 @@ export function createDocumentView({ state, surfaces, reduced, onPixels }: Edito
     const { doc } = state.getState();
     const [left, top] = [Math.round(x * zoom) + area.x, Math.round(y * zoom) + area.y];
     renderLayers(penOf(drawn), doc.layers, {
-      ...{ width, height, scale: zoom, left, top, surfaces, pool, createCanvas },
+      width,
+      height,
+      scale: zoom,
+      left,
+      top,
+      surfaces,
+      pool,
+      createCanvas,
       reduced: reduced.pick,
       ...options,
     });

@@ -172,7 +172,9 @@ export function createLayerCommands(editor: ImageEditor) {
       if (!layer || layer.type === 'adjustment') return;
       const { opacity, blend, visible, clipped } = layer;
       merge([{ ...layer, opacity: 1, blend: 'normal', visible: true }], layer.name, {
-        ...{ opacity, visible, blend: blend === 'pass-through' ? 'normal' : blend },
+        opacity,
+        visible,
+        blend: blend === 'pass-through' ? 'normal' : blend,
         ...(clipped && { clipped }),
       });
     },

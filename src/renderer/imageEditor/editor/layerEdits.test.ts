@@ -13,16 +13,30 @@ import {
 const common = { name: '', visible: true, opacity: 1, blend: 'normal' } as const;
 const raster = (id: string): ImageLayer => ({
   ...common,
-  ...{ id, type: 'raster', x: 10, y: 20, width: 5, height: 5, pixels: null },
+  id,
+  type: 'raster',
+  x: 10,
+  y: 20,
+  width: 5,
+  height: 5,
+  pixels: null,
 });
 const group = (id: string, ...children: ImageLayer[]): ImageLayer => ({
   ...common,
-  ...{ id, type: 'group', children, collapsed: false },
+  id,
+  type: 'group',
+  children,
+  collapsed: false,
 });
 
 /** From bottom to top: a, a group with b and c, and d. */
 const doc: ImageDocument = {
-  ...{ docId: 'doc', width: 100, height: 50, activeLayerId: 'c', foreground: '#000000', background: '#ffffff' },
+  docId: 'doc',
+  width: 100,
+  height: 50,
+  activeLayerId: 'c',
+  foreground: '#000000',
+  background: '#ffffff',
   layers: [raster('a'), group('g', raster('b'), raster('c')), raster('d')],
 };
 

@@ -147,8 +147,14 @@ export function groupLayers(doc: ImageDocument, ids: LayerIds, { id, name }: Pic
   const place = top && placeOf(doc, top.id);
   if (!top || !place) return doc;
   const group: GroupLayer = {
-    ...{ id, name, type: 'group', visible: true, opacity: 1, blend: 'pass-through' },
-    ...{ children: members, collapsed: false },
+    id,
+    name,
+    type: 'group',
+    visible: true,
+    opacity: 1,
+    blend: 'pass-through',
+    children: members,
+    collapsed: false,
   };
   const siblings = childrenOf(doc.layers, place.parentId) ?? [];
   const index = place.index - siblings.slice(0, place.index).filter((layer) => members.includes(layer)).length;

@@ -159,7 +159,9 @@ export default function FocusExtendPage({ params }: PageProps) {
               cloneBoardRecord({
                 ...settings,
                 ...usableQuality(settings, sentSize),
-                ...{ mode: isExtended ? 'extend' : 'focus', dimensions: size, sourceRect },
+                mode: isExtended ? 'extend' : 'focus',
+                dimensions: size,
+                sourceRect,
                 margins: isExtended ? canvas.margins : null,
                 subjectAssetId: subject.isEmpty
                   ? ''

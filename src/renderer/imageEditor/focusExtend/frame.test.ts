@@ -15,14 +15,21 @@ test.each([
 
 test('returns margins in whole pixels that are never negative', () => {
   expect(extendedCanvas(10, 10, { top: -10, right: 2.4, bottom: 0 })).toEqual({
-    ...{ width: 12, height: 10, offsetX: 0, offsetY: 0, hasMargin: true },
+    width: 12,
+    height: 10,
+    offsetX: 0,
+    offsetY: 0,
+    hasMargin: true,
     margins: { top: 0, right: 2, bottom: 0, left: 0 },
   });
 });
 
 test('crops a frame to the picture, and refuses it if too little is left', () => {
   expect(boundFrameToImage({ x: -20.4, y: 10, width: 200, height: 900 }, 1000, 500)).toEqual({
-    ...{ x: 0, y: 10, width: 180, height: 490 },
+    x: 0,
+    y: 10,
+    width: 180,
+    height: 490,
   });
   expect(boundFrameToImage({ x: 980, y: 0, width: 200, height: 200 }, 1000, 500)).toBeNull();
 });

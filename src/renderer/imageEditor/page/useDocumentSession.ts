@@ -230,7 +230,9 @@ function optionsFor(
 ) {
   return (fileName: string): SessionOptions => ({
     // For a picture, this is how its unsaved changes are found again.
-    ...{ boardId, nodeId: shown.nodeId ?? shown.besideNodeId, fileName },
+    boardId,
+    nodeId: shown.nodeId ?? shown.besideNodeId,
+    fileName,
     readPicture: readerOf(boardId),
     upload: (picture) => savePicture(picture, { boardId, feature: 'imageEditor' }),
     async showOnBoard(save, { isCopy }) {

@@ -62,9 +62,17 @@ export function newTextLayer(id: string, { x, y }: Point, options: ToolOptions['
   const { align, ...style } = options;
   return {
     ...COMMON_FIELDS,
-    ...{ id, type: 'text', name: i18n.t('imageEditor:layers.textName'), text: '' },
-    ...{ ...style, x: Math.round(x), y: Math.round(y - style.size / 2), align: align as TextLayer['align'] },
-    ...{ color, underline: false, strike: false },
+    id,
+    type: 'text',
+    name: i18n.t('imageEditor:layers.textName'),
+    text: '',
+    ...style,
+    x: Math.round(x),
+    y: Math.round(y - style.size / 2),
+    align: align as TextLayer['align'],
+    color,
+    underline: false,
+    strike: false,
   };
 }
 
@@ -149,8 +157,11 @@ function addShape(editor: ImageEditor, kind: ShapeKind, { path, fill, stroke, st
   });
   const layer: ImageLayer = {
     ...COMMON_FIELDS,
-    ...{ id: newLayerId(), type: 'raster', name: numberedName(doc, i18n.t(`imageEditor:tools.${kind}`)) },
-    ...{ ...place, pixels: null },
+    id: newLayerId(),
+    type: 'raster',
+    name: numberedName(doc, i18n.t(`imageEditor:tools.${kind}`)),
+    ...place,
+    pixels: null,
   };
   editor.document.change((each) => addLayerAbove(each, each.activeLayerId, layer), {
     surfaces: [[layer.id, 'canvas', canvas]],

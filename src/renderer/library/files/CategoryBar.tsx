@@ -70,7 +70,9 @@ export function CategoryBar({ countOf, categories, shown, onShow, commands, drag
                 entries: [
                   { label: t('categories.rename'), icon: Pencil, run: () => setNaming(entry.id) },
                   {
-                    ...{ label: t('categories.remove'), icon: Trash2, danger: true },
+                    label: t('categories.remove'),
+                    icon: Trash2,
+                    danger: true,
                     run: () => category && void remove(category),
                   },
                 ],

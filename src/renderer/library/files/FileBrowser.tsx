@@ -45,7 +45,10 @@ export function FileBrowser(props: FileBrowserProps) {
   const library = useLibraryContent(place);
   const { content } = library;
   const [filter, setFilter] = useState<Omit<FileFilter, 'language'>>({
-    ...{ search: '', kind: 'all', category: '', order: 'recent' },
+    search: '',
+    kind: 'all',
+    category: '',
+    order: 'recent',
   });
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [menu, setMenu] = useState<{ file: LibraryFile; anchor: MenuAnchor } | null>(null);

@@ -145,7 +145,11 @@ function useView({ boardId, id, name, hasPreview }: ViewedFile): LibraryView {
     async function follow(): Promise<void> {
       const scope = await libraryScope();
       const { viewId } = await callFileLibrary('file-library:view-open', {
-        ...{ scope, boardId, id, fileName: name, fillPreview: hasPreview === false },
+        scope,
+        boardId,
+        id,
+        fileName: name,
+        fillPreview: hasPreview === false,
       });
       // If the view no longer exists, nothing has to be cancelled.
       cancel = () => void callFileLibrary('file-library:view-cancel', { scope, viewId }).catch(() => {});

@@ -17,7 +17,9 @@ export function readDraggedFiles(transfer: DataTransfer): DraggedFile[] {
   return listOf(parsedJson(transfer.getData(FILE_DRAG_TYPE)))
     .filter(isRecord)
     .map(({ id, boardId, name, sizeBytes }) => ({
-      ...{ id: textOf(id), boardId: textOf(boardId), name: textOf(name) },
+      id: textOf(id),
+      boardId: textOf(boardId),
+      name: textOf(name),
       sizeBytes: Number(sizeBytes) || 0,
     }));
 }

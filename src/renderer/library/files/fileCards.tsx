@@ -30,7 +30,12 @@ export const fileCards = createCards('fileLinkNode', ({ id, title, sizeBytes }: 
   position,
   style: { ...BOARD_NODE_KINDS.fileLinkNode.size },
   data: {
-    ...{ v: 1, libraryItemId: id, libraryBoardId: boardId, label: title, fileName: title, ...formatOf(title) },
+    v: 1,
+    libraryItemId: id,
+    libraryBoardId: boardId,
+    label: title,
+    fileName: title,
+    ...formatOf(title),
     sizeBytes: Number.isSafeInteger(sizeBytes) && sizeBytes > 0 ? sizeBytes : 0,
     droppedAt: Date.now(),
   },

@@ -3,8 +3,17 @@ import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { type FileFilter, listFiles, renamed } from './fileList.ts';
 
 const file = (name: string, facts: Partial<LibraryFile> = {}): LibraryFile => ({
-  ...{ id: name, boardId: 'b', boardName: 'House', name, categoryId: null, sizeBytes: 1, hasPreview: false },
-  ...{ revision: 1, createdAt: '2030-01-01', updatedAt: '2030-01-01', ...facts },
+  id: name,
+  boardId: 'b',
+  boardName: 'House',
+  name,
+  categoryId: null,
+  sizeBytes: 1,
+  hasPreview: false,
+  revision: 1,
+  createdAt: '2030-01-01',
+  updatedAt: '2030-01-01',
+  ...facts,
 });
 const FILES = [
   file('plan 10.dwg', { sizeBytes: 5, categoryId: 'plans' }),

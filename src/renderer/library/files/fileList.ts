@@ -21,10 +21,22 @@ export interface FileFilter {
 }
 
 const KIND_OF_GROUP: Readonly<Partial<Record<BoardFileLibraryGroup, FileKind>>> = {
-  ...{ cad: 'cad', bim: 'cad', map: 'cad', pointCloud: 'cad' },
-  ...{ native3d: 'model', exchange3d: 'model', material: 'model', render: 'model' },
-  ...{ video: 'media', audio: 'media', image: 'image', design: 'image' },
-  ...{ document: 'document', sheet: 'document', slides: 'document', schedule: 'document' },
+  cad: 'cad',
+  bim: 'cad',
+  map: 'cad',
+  pointCloud: 'cad',
+  native3d: 'model',
+  exchange3d: 'model',
+  material: 'model',
+  render: 'model',
+  video: 'media',
+  audio: 'media',
+  image: 'image',
+  design: 'image',
+  document: 'document',
+  sheet: 'document',
+  slides: 'document',
+  schedule: 'document',
 };
 
 export function kindOfFile(name: string): FileKind {

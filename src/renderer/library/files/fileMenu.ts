@@ -46,7 +46,10 @@ export function fileMenu(file: LibraryFile, commands: FileMenuCommands): MenuGro
     {
       entries: [
         writable && {
-          ...{ label: textOf('fileLibrary:remove'), icon: Trash2, shortcut: 'Delete', danger: true },
+          label: textOf('fileLibrary:remove'),
+          icon: Trash2,
+          shortcut: 'Delete',
+          danger: true,
           run: () => remove([file]),
         },
       ],

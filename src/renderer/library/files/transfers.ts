@@ -146,7 +146,13 @@ export async function openOutside(file: DownloadableFile): Promise<void> {
   const answer = await notifyOnFailure(
     libraryScope().then((scope) =>
       callFileLibrary('file-library:download', {
-        ...{ scope, boardId, boardName, id, fileName: name, open: true, waitForCheck: true },
+        scope,
+        boardId,
+        boardName,
+        id,
+        fileName: name,
+        open: true,
+        waitForCheck: true,
       }),
     ),
   );

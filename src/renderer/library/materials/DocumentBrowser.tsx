@@ -45,7 +45,11 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
   const [documents, reload] = useLoaded(() => readDocuments(space));
   const change = useChanges(reload);
   const [filter, setFilter] = useState<Omit<DocumentFilter, 'language'>>({
-    ...{ search: '', kind: 'all', category: '', boardId: '', order: 'recent' },
+    search: '',
+    kind: 'all',
+    category: '',
+    boardId: '',
+    order: 'recent',
   });
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [menu, setMenu] = useState<{ file: MaterialRow; anchor: MenuAnchor } | null>(null);

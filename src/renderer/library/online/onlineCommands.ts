@@ -61,7 +61,11 @@ async function keep({ id, name, thumbnailUrl, updatedAt }: Item): Promise<'saved
   const answer = await saveItem({
     item: {
       id: `library_${crypto.randomUUID()}`,
-      ...{ name, assetId, mimeType, fileExt, onlineId: id },
+      name,
+      assetId,
+      mimeType,
+      fileExt,
+      onlineId: id,
       assetType: 'image',
       nodeType: 'referenceNode',
     },

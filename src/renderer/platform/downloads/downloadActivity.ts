@@ -60,10 +60,17 @@ export function buildDownloadActivity(download: {
   const { id, payload, status, patch } = download;
   const { source, defaultName = null, mimeType = null, nodeId = null, historyId = null, boardId = null } = payload;
   return {
-    ...{ id, sourceKey: `download:${id}`, kind: 'download', status },
+    id,
+    sourceKey: `download:${id}`,
+    kind: 'download',
+    status,
     title: payload.title ?? defaultName ?? '',
     message: textOf('activity:download.runningMessage'),
-    ...{ fileName: defaultName, mimeType, nodeId, historyId, boardId },
+    fileName: defaultName,
+    mimeType,
+    nodeId,
+    historyId,
+    boardId,
     assetId: payload.assetId ?? source.assetId ?? null,
     meta: { sourceType: sourceTypeOf(source), origin: payload.origin ?? null },
     startedAt: Date.now(),

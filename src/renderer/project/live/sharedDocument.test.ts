@@ -27,8 +27,12 @@ it('keeps what a colleague has undone while this window was offline with edits o
     add: (_documentId, update) => void updates.push(update),
   };
   const shared = createSharedDocument({
-    ...{ boardId: 'house', unsent: createTestDisk(), edits: edits as EditDelivery },
-    ...{ scope: () => null, onChange() {}, onBroken() {} },
+    boardId: 'house',
+    unsent: createTestDisk(),
+    edits: edits as EditDelivery,
+    scope: () => null,
+    onChange() {},
+    onBroken() {},
   });
   shared.install(Y.encodeStateAsUpdate(server));
   const { binding } = shared;

@@ -45,7 +45,7 @@ function createComputer() {
     if (name === 'asset:save-local-first-start') {
       const { transferId, nodeId, geometry } = request;
       const operationId = `operation-${records.size}`;
-      const record = { ...{ operationId, transferId, nodeId, geometry, assetId: 'asset', mimeType: 'image/png' } };
+      const record = { operationId, transferId, nodeId, geometry, assetId: 'asset', mimeType: 'image/png' };
       records.set(operationId, { ...record, state: 'uploading', errorCode: null } as LocalFirstRecord);
       return record;
     }
@@ -171,8 +171,12 @@ it('ends the upload of a deleted team image at once, and sends it again after a 
   const log = (name: string) => async () => ({ count: calls.push(name) });
   const client = {
     start: async () => ({ operationId: 'o', assetId: 'asset', mimeType: 'image/png' }),
-    ...{ list: async () => ({ records: [], elsewhere: [] }), removesUnfinished: true, onResult: () => () => {} },
-    ...{ remove: log('remove'), resume: log('resume'), acknowledgeLocalFirstUpload: log('acknowledge') },
+    list: async () => ({ records: [], elsewhere: [] }),
+    removesUnfinished: true,
+    onResult: () => () => {},
+    remove: log('remove'),
+    resume: log('resume'),
+    acknowledgeLocalFirstUpload: log('acknowledge'),
   };
   const { assets, board, show, progress } = await createComputer().open([], client as unknown as PictureUploadClient);
   await assets.saveImage(IMAGE, NODE);
@@ -202,8 +206,11 @@ it.each([
     isAbandoned,
   };
   const client = {
-    ...{ list: async () => ({ records: [record], elsewhere: [] }), removesUnfinished: true, onResult: () => () => {} },
-    ...{ isStored: async () => isOnServer, resume: async () => ({ count: calls.push('resume') }) },
+    list: async () => ({ records: [record], elsewhere: [] }),
+    removesUnfinished: true,
+    onResult: () => () => {},
+    isStored: async () => isOnServer,
+    resume: async () => ({ count: calls.push('resume') }),
   };
   const { board } = await open([], client as unknown as PictureUploadClient);
   expect(calls).toEqual([]);
@@ -217,7 +224,9 @@ it('ends the upload of a cut team image only when the server has it for the copy
   const remove = vi.fn(async () => {});
   const client = {
     start: async () => ({ operationId: 'o', assetId: 'asset', mimeType: 'image/png' }),
-    ...{ list: async () => ({ records: [], elsewhere: [] }), removesUnfinished: true, remove },
+    list: async () => ({ records: [], elsewhere: [] }),
+    removesUnfinished: true,
+    remove,
     onResult: (listener: typeof tell) => {
       tell = listener;
       return () => {};
@@ -242,8 +251,12 @@ it('retries an upload that would not continue by itself, also if the board does 
   const answers = [Promise.reject(new Error('asset_local_first_remote_uncertain')), Promise.resolve({ terminal: {} })];
   const resume = vi.fn(() => answers.shift());
   const client = {
-    ...{ list: async () => ({ records: [record], elsewhere: [] }), removesUnfinished: true, onResult: () => () => {} },
-    ...{ resume, retry: resume, acknowledgeLocalFirstUpload: async () => {} },
+    list: async () => ({ records: [record], elsewhere: [] }),
+    removesUnfinished: true,
+    onResult: () => () => {},
+    resume,
+    retry: resume,
+    acknowledgeLocalFirstUpload: async () => {},
   };
   const { uploads } = await createComputer().open([pictureNode], client as unknown as PictureUploadClient);
   expect(uploads?.store.getState().get('asset')).toBe('waiting');

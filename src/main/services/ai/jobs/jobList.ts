@@ -198,8 +198,11 @@ export function createJobList(
       if (!lifecycle.upsertLocalJobCache(jobRowToCachePatch(told), 'team tile recovery').ok) return null;
       return {
         ...told,
-        ...{ ownerScope: 'organization', organizationId, projectId },
-        ...{ source_asset_id: sourceAssetId, source_node_id: sourceNodeId },
+        ownerScope: 'organization',
+        organizationId,
+        projectId,
+        source_asset_id: sourceAssetId,
+        source_node_id: sourceNodeId,
       };
     } catch (error) {
       console.warn('[job:list] a team tile could not be read:', row.id, codeOf(error) ?? messageOf(error));

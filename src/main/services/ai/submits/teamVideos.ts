@@ -36,8 +36,11 @@ export async function adoptTeamVideo(
   watchServerJob(videoJobs, { ...payload, ...found }, found);
   const { jobId, status } = found;
   return {
-    ...{ success: true, jobId: textOf(jobId), status: textOf(status) },
-    ...{ serverBacked: true, recoveredExistingJob: true },
+    success: true,
+    jobId: textOf(jobId),
+    status: textOf(status),
+    serverBacked: true,
+    recoveredExistingJob: true,
   };
 }
 

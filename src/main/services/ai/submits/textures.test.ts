@@ -131,8 +131,13 @@ describe('a texture on a team board', () => {
   });
   const held = (more: object = {}) => ({
     ...team,
-    ...{ success: true, jobId: 'job-1', boardId, status: 'running', feature: 'texture_extract' },
-    ...{ sourceAssetId: 'photo', sourceNodeId: 'node' },
+    success: true,
+    jobId: 'job-1',
+    boardId,
+    status: 'running',
+    feature: 'texture_extract',
+    sourceAssetId: 'photo',
+    sourceNodeId: 'node',
     texture: {
       source: null,
       selectedCropMetadata: request.selectedCropMetadata,

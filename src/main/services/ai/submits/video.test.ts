@@ -10,17 +10,35 @@ const TEAM = { ownerScope: 'organization', organizationId: 'org', projectId: 'pr
 const BOARD = 'teamboard_1';
 const OPTIONS = { prompt: 'push in', duration: '4', resolution: '480p' };
 const REQUEST = {
-  ...{ expectedUserId: USER, jobId: JOB_ID, boardId: BOARD, promptSummary: 'Push in' },
-  ...{ sourceAssetId: PHOTO, modelId: 'seedance-2.0-mini', options: OPTIONS },
+  expectedUserId: USER,
+  jobId: JOB_ID,
+  boardId: BOARD,
+  promptSummary: 'Push in',
+  sourceAssetId: PHOTO,
+  modelId: 'seedance-2.0-mini',
+  options: OPTIONS,
   teamScope: { ...TEAM, boardId: BOARD, accountUserId: USER },
 };
 const RECORDED = { ...OPTIONS, aspect_ratio: 'auto', generate_audio: false };
 const HELD = {
-  ...{ success: true, type: 'team_video', feature: 'video', ...TEAM, boardId: BOARD, jobId: JOB_ID, status: 'running' },
-  ...{ sourceAssetId: PHOTO, endAssetId: null, sourceNodeId: null, tempTaskId: null },
+  success: true,
+  type: 'team_video',
+  feature: 'video',
+  ...TEAM,
+  boardId: BOARD,
+  jobId: JOB_ID,
+  status: 'running',
+  sourceAssetId: PHOTO,
+  endAssetId: null,
+  sourceNodeId: null,
+  tempTaskId: null,
   video: {
-    ...{ modelId: 'seedance-2.0-mini', modelLabel: 'Seedance 2.0 Mini', resultLabel: 'Seedance 2.0 Mini Video' },
-    ...{ prompt: 'push in', promptSummary: 'Push in', options: RECORDED },
+    modelId: 'seedance-2.0-mini',
+    modelLabel: 'Seedance 2.0 Mini',
+    resultLabel: 'Seedance 2.0 Mini Video',
+    prompt: 'push in',
+    promptSummary: 'Push in',
+    options: RECORDED,
     directorBoard: { mode: 'start-only', duration: 4, resolution: '480p', aspectRatio: 'auto' },
   },
 };

@@ -121,7 +121,13 @@ export function createDownloads({
       const temp = unfinished.nameFor(destination);
       const download = () =>
         downloadVerifiedFile({
-          ...{ target, destination, temp, fetch, signal: stop.signal, keepExisting, readOnly },
+          target,
+          destination,
+          temp,
+          fetch,
+          signal: stop.signal,
+          keepExisting,
+          readOnly,
           isCurrent: () => server.isCurrent(scope),
           onProgress: (bytes) => {
             entry.bytes = bytes;
@@ -179,8 +185,16 @@ export function createDownloads({
       const added = wanted.map((download): Entry => {
         const checked = Promise.withResolvers<void>();
         const entry: Entry = {
-          ...{ ...download, scope, checked, rowId: randomUUID(), stop: new AbortController() },
-          ...{ state: 'queued', bytes: 0, sizeBytes: 0, errorCode: null, written: null },
+          ...download,
+          scope,
+          checked,
+          rowId: randomUUID(),
+          stop: new AbortController(),
+          state: 'queued',
+          bytes: 0,
+          sizeBytes: 0,
+          errorCode: null,
+          written: null,
         };
         entries.set(entry.rowId, entry);
         return entry;
@@ -280,7 +294,13 @@ function canCancel({ state }: Pick<Entry, 'state'>): boolean {
 function rowOf(entry: Entry): DownloadRow {
   const { rowId, boardId, boardName = '', destination, written, state, bytes, sizeBytes, errorCode } = entry;
   return {
-    ...{ id: rowId, boardId, boardName: boardName.slice(0, 200), state, bytes, sizeBytes, errorCode },
+    id: rowId,
+    boardId,
+    boardName: boardName.slice(0, 200),
+    state,
+    bytes,
+    sizeBytes,
+    errorCode,
     // The actual name of the file.
     fileName: files.basename(written ?? destination),
     canCancel: canCancel(entry),

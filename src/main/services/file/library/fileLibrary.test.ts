@@ -26,7 +26,9 @@ afterEach(() => rm(folder, { recursive: true }));
 /** Creates an instance. A second one with the same folder simulates the next start of the program. */
 const start = () =>
   createFileLibrary({
-    ...{ ...remote, journal: createTransferJournal(join(folder, 'journal')), pollMs: 10 },
+    ...remote,
+    journal: createTransferJournal(join(folder, 'journal')),
+    pollMs: 10,
     unfinished: createUnfinishedFiles(() => join(folder, 'unfinished')),
   });
 type Library = ReturnType<typeof start>;
@@ -238,7 +240,9 @@ test('cancels an upload whose last part arrives while the cancellation is saved'
   remote.hooks.onPart = () => part.promise;
   const journal = createTransferJournal(join(folder, 'journal'));
   const library = createFileLibrary({
-    ...{ ...remote, pollMs: 10, unfinished: createUnfinishedFiles(() => join(folder, 'unfinished')) },
+    ...remote,
+    pollMs: 10,
+    unfinished: createUnfinishedFiles(() => join(folder, 'unfinished')),
     journal: {
       ...journal,
       async put(record) {

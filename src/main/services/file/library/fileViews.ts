@@ -110,7 +110,9 @@ export function createFileViews({
         scope,
         { boardId, id },
         {
-          ...{ maxBytes: limit, signal: view.stop.signal, place },
+          maxBytes: limit,
+          signal: view.stop.signal,
+          place,
           onProgress: (bytes) => {
             view.bytes = bytes;
           },
@@ -158,8 +160,14 @@ export function createFileViews({
       if (!format) throw codedError('file_library_view_unsupported');
       const viewId = randomUUID();
       const view: View = {
-        ...{ scope, stop: new AbortController(), state: 'loading', bytes: 0, sizeBytes: 0 },
-        ...{ url: null, mime: null, errorCode: null },
+        scope,
+        stop: new AbortController(),
+        state: 'loading',
+        bytes: 0,
+        sizeBytes: 0,
+        url: null,
+        mime: null,
+        errorCode: null,
       };
       views.set(viewId, view);
       void run(view, request, format);

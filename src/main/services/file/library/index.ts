@@ -50,7 +50,9 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
   const { dialogs, windows, shell, schemes } = host;
   const server = createLibraryServer();
   const open = createFileLibrary({
-    ...{ server, fetch: httpFetch, journal: createTransferJournal(PATHS.FILE_TRANSFER_DIR()) },
+    server,
+    fetch: httpFetch,
+    journal: createTransferJournal(PATHS.FILE_TRANSFER_DIR()),
     unfinished: unfinishedFiles,
     makePreview: (source) => makeCardPicture(source.sourcePath, source),
   });
@@ -66,7 +68,9 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
     return pictures;
   }
   const views = createFileViews({
-    ...{ server, downloads, folder: () => privateTempFolder('tarvexbrd-library-view') },
+    server,
+    downloads,
+    folder: () => privateTempFolder('tarvexbrd-library-view'),
     addressOf: (key) => schemes.pageAddress(`${VIEW_SCHEME}://file/${key}`),
     onViewed: (...viewed) => {
       cardPictures()

@@ -97,7 +97,12 @@ export function createTestLibrary() {
 
   return {
     server: createLibraryServer({ accounts, request }),
-    ...{ fetch, objects, asked, sent, hooks, userId: USER },
+    fetch,
+    objects,
+    asked,
+    sent,
+    hooks,
+    userId: USER,
     /** As when the tokens can't be refreshed without a connection. The same user stays signed in. */
     suspendSession(): void {
       account.isUsable = false;

@@ -196,7 +196,15 @@ export function createUploadAttempt({
       task.errorCode = null;
       const numbers = Array.from({ length: partCount(record.sizeBytes) }, (_, index) => index + 1);
       await uploadParts({
-        ...{ transferId: record.id, source, handle, hashes, preview, stored, signal, check, fetch },
+        transferId: record.id,
+        source,
+        handle,
+        hashes,
+        preview,
+        stored,
+        signal,
+        check,
+        fetch,
         pending: numbers.filter((number) => !stored.has(number)),
         call: (action, body) => server.call(task.scope, action, body),
         onProgress: (bytes) => {

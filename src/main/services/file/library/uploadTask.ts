@@ -66,7 +66,15 @@ export function rowOf(task: UploadTask): UploadRow {
   const { record, state, bytes, errorCode, checkedBytes } = task;
   const { id, boardId, boardName, fileName, sizeBytes, createdAt } = record;
   return {
-    ...{ id, boardId, boardName, fileName, sizeBytes, createdAt, bytes, state, errorCode },
+    id,
+    boardId,
+    boardName,
+    fileName,
+    sizeBytes,
+    createdAt,
+    bytes,
+    state,
+    errorCode,
     ...(state === 'checking' && { checkedBytes }),
     canCancel: canCancel(task),
     canPause: canCancel(task) && isMoving(task),

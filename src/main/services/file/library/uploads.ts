@@ -246,10 +246,21 @@ export function createUploads({
     try {
       for (const source of sources) {
         const record: TransferRecord = {
-          ...{ version: 1, userId: scope.userId, id: randomUUID(), boardId, boardName, categoryId, ...source },
-          ...{ fileName: nameOf(source.sourcePath), checksumSha256: null, intent: 'upload' },
-          ...{ admissionRequested: false, terminal: null, createdAt: new Date().toISOString() },
-          ...{ lastErrorCode: null, paused: false },
+          version: 1,
+          userId: scope.userId,
+          id: randomUUID(),
+          boardId,
+          boardName,
+          categoryId,
+          ...source,
+          fileName: nameOf(source.sourcePath),
+          checksumSha256: null,
+          intent: 'upload',
+          admissionRequested: false,
+          terminal: null,
+          createdAt: new Date().toISOString(),
+          lastErrorCode: null,
+          paused: false,
         };
         const task = taskFrom(record, scope);
         await save(task).catch((error) => {
@@ -350,7 +361,12 @@ function ownerKey({ userId, generation }: SignedInScope): string {
 
 function remoteRow({ id, boardId, fileName, sizeBytes, state, errorCode = null }: RemoteUpload): UploadRow {
   return {
-    ...{ id, boardId, fileName, sizeBytes, bytes: 0, errorCode },
+    id,
+    boardId,
+    fileName,
+    sizeBytes,
+    bytes: 0,
+    errorCode,
     state: state === 'uploading' ? 'remote_upload' : state,
     canCancel: state === 'preparing' || state === 'uploading',
     canPause: false,

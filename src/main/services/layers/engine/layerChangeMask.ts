@@ -104,7 +104,12 @@ export function computeChangeMask(request: ChangeMaskRequest): ChangeMask {
     });
     mask = fillHoles(removeSmallIslands(mask, width, height, Math.ceil(0.002 * mask.length)), width, height);
     mask = keepShapesNearIntent({
-      ...{ mask, width, height, intent, reach: INTENT_REACH[engine], bound: INTENT_BOUND[engine] },
+      mask,
+      width,
+      height,
+      intent,
+      reach: INTENT_REACH[engine],
+      bound: INTENT_BOUND[engine],
       distinct: morph(distinct, ['erode', 1], ['dilate', 2]),
       placed: morph(placed, ['erode', 1], ['dilate', 2]),
     });

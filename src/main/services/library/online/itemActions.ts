@@ -50,7 +50,12 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
       const { itemId, assetId, mimeType, fileExt, name, assetType, usedCacheFallback } = made;
       const countCopy = () => (usedCacheFallback ? undefined : incrementItemCounterBestEffort(itemId, 'copy_count'));
       const record: OnlineItemForBoard = {
-        ...{ itemId, assetId, mimeType, fileExt, name, assetType },
+        itemId,
+        assetId,
+        mimeType,
+        fileExt,
+        name,
+        assetType,
         ...(isPoint(request.dropPos) && { dropPos: { x: request.dropPos.x, y: request.dropPos.y } }),
         expectedBoardId: target.boardId,
         expectedUserId: target.userId,
@@ -94,7 +99,13 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
         await incrementItemCounterBestEffort(made.itemId, 'copy_count');
       const { assetId, mimeType, fileExt, sourceUrlKind, reused } = made;
       return {
-        ...{ success: true, assetId, mimeType, fileExt, itemId: made.itemId, sourceUrlKind, reused },
+        success: true,
+        assetId,
+        mimeType,
+        fileExt,
+        itemId: made.itemId,
+        sourceUrlKind,
+        reused,
         ...(made.updatedAt && { updatedAt: made.updatedAt }),
       };
     },

@@ -83,16 +83,14 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
     if (!isThere) await saveAtomically(destPath, { buffer });
     await saveAssetOwner(currentUser(), assetId);
     return {
-      ...{
-        assetId,
-        mimeType,
-        fileExt,
-        destPath,
-        sizeBytes: buffer.length,
-        itemId: item.id,
-        name: item.name,
-        updatedAt,
-      },
+      assetId,
+      mimeType,
+      fileExt,
+      destPath,
+      sizeBytes: buffer.length,
+      itemId: item.id,
+      name: item.name,
+      updatedAt,
       assetType: isModel ? 'model_3d' : 'image',
       sourceUrlKind,
       usedCacheFallback: detail.source === 'cache',

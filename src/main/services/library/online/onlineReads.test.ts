@@ -12,9 +12,22 @@ import { createOnlineReads } from './onlineReads.ts';
 const idOf = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`;
 const TIME = '2026-01-05T00:00:00.000Z';
 const summary = (n: number, fields = {}) => ({
-  ...{ id: idOf(n), folder_id: idOf(900), name: `Oak ${n}`, thumbnail_url: `online-library/thumbs/${n}.webp` },
-  ...{ file_type: 'image', file_size_bytes: null, brand_name: null, product_name: null, unit: null, price_krw: '1000' },
-  ...{ sort_order: n, status: 'published', copy_count: 0, download_count: 0, created_at: TIME, updated_at: TIME },
+  id: idOf(n),
+  folder_id: idOf(900),
+  name: `Oak ${n}`,
+  thumbnail_url: `online-library/thumbs/${n}.webp`,
+  file_type: 'image',
+  file_size_bytes: null,
+  brand_name: null,
+  product_name: null,
+  unit: null,
+  price_krw: '1000',
+  sort_order: n,
+  status: 'published',
+  copy_count: 0,
+  download_count: 0,
+  created_at: TIME,
+  updated_at: TIME,
   ...fields,
 });
 const size = { size_width_mm: 600, size_height_mm: 300, size_basis: 'single_tile', finish: null };
@@ -36,7 +49,11 @@ const requestJson = vi.fn<RequestJson>(async (address, { body }) => {
   const answers: Record<string, () => object> = {
     manifest: () => ({ success: true, checkedAt: TIME, ...counts }),
     items: () => ({
-      ...{ success: true, items: items.slice(offset, offset + limit), total: items.length, limit, offset },
+      success: true,
+      items: items.slice(offset, offset + limit),
+      total: items.length,
+      limit,
+      offset,
       ...(materialFilters ? { materialFacets: [] } : {}),
     }),
     detail: () => {

@@ -34,8 +34,13 @@ export function createVrIncrementalPublishCompletionCoordinator(parts: Coordinat
       }
       const { operationId, verificationRequestId, finalizeRequestId } = completion;
       const request = {
-        ...{ clientRequestId, operationId, verificationRequestId, finalizeRequestId },
-        ...{ releaseCapability, slug, expectedAccountScope },
+        clientRequestId,
+        operationId,
+        verificationRequestId,
+        finalizeRequestId,
+        releaseCapability,
+        slug,
+        expectedAccountScope,
       };
       const result = await retryWhenUncertain(() => serverClient.complete(request), {
         checkScope: () => assertCurrent(expectedAccountScope),

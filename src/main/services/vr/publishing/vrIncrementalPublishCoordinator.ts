@@ -49,7 +49,10 @@ export function createVrIncrementalPublishCoordinator({
     const { record, contentPlan, releaseCapability, expectedAccountScope } = input;
     const { clientRequestId, slug, months, projectId, teamSource } = record;
     const attempt: IncrementalAttempt = {
-      ...{ clientRequestId, slug, expectedAccountScope, ...(teamSource && { teamSource }) },
+      clientRequestId,
+      slug,
+      expectedAccountScope,
+      ...(teamSource && { teamSource }),
       contentManifest: contentPlan.manifest,
       contentManifestFingerprint: contentPlan.manifestFingerprint,
     };

@@ -165,7 +165,9 @@ export function createVrIncrementalPublishExecution({
     if (lease) {
       const { releaseCapability } = lease;
       await releaseWriteLease({
-        ...{ operation: OPERATION, releaseCapability, expectedAccountScope: scope },
+        operation: OPERATION,
+        releaseCapability,
+        expectedAccountScope: scope,
         releaseReason: isCancelled ? 'cancelled' : 'failed',
       }).catch((error) => console.warn('[vr:write-lease] not released:', codeOf(error), record.clientRequestId));
     }

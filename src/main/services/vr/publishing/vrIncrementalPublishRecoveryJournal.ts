@@ -80,8 +80,12 @@ const requestRecord = z
 const leaseRecord = z.strictObject({ version: z.literal(1), ...name, releaseCapability, expiresAt: journalTime });
 const completionRecord = z
   .strictObject({
-    ...{ version: z.literal(1), ...name, operationId: uuid },
-    ...{ verificationRequestId: uuid, finalizeRequestId: uuid, createdAt: journalTime },
+    version: z.literal(1),
+    ...name,
+    operationId: uuid,
+    verificationRequestId: uuid,
+    finalizeRequestId: uuid,
+    createdAt: journalTime,
   })
   .refine((ids) => new Set([ids.operationId, ids.verificationRequestId, ids.finalizeRequestId]).size === 3);
 
@@ -197,18 +201,20 @@ export function createVrIncrementalPublishRecoveryJournal() {
         const { manifest, manifestBuffer, configBuffer } = plan;
         const clientRequestId = randomUUID();
         const record: IncrementalPublishRequestRecord = {
-          ...{
-            version: VERSION,
-            state: 'intent',
-            userId,
-            clientRequestId,
-            projectId,
-            ...(teamSource && { teamSource }),
-          },
-          ...{ slug, months, viewerVersion: manifest.viewerVersion },
+          version: VERSION,
+          state: 'intent',
+          userId,
+          clientRequestId,
+          projectId,
+          ...(teamSource && { teamSource }),
+          slug,
+          months,
+          viewerVersion: manifest.viewerVersion,
           contentManifestFingerprint: plan.manifestFingerprint,
           configFingerprint: sha256Of(configBuffer),
-          ...{ operationId: null, resolvedMapFingerprint: null, createdAt: new Date().toISOString() },
+          operationId: null,
+          resolvedMapFingerprint: null,
+          createdAt: new Date().toISOString(),
         };
         readExact(requestRecord, record, () => journalError('record_invalid'));
         validateSnapshots(record, manifestBuffer, configBuffer);
@@ -266,8 +272,12 @@ export function createVrIncrementalPublishRecoveryJournal() {
         const known = await readRecord(folder, COMPLETION);
         if (known) return known;
         return writeRecord(folder, COMPLETION, {
-          ...{ version: 1, userId, clientRequestId, operationId },
-          ...{ verificationRequestId: randomUUID(), finalizeRequestId: randomUUID() },
+          version: 1,
+          userId,
+          clientRequestId,
+          operationId,
+          verificationRequestId: randomUUID(),
+          finalizeRequestId: randomUUID(),
           createdAt: new Date().toISOString(),
         });
       }),

@@ -156,10 +156,14 @@ export function createVrIncrementalPublishServerClient({
       const { clientRequestId, contentManifest, contentManifestFingerprint, months, teamSource } = attempt;
       const { projectId, releaseCapability, slug } = attempt;
       const body = {
-        ...{ clientRequestId, contentManifest, contentManifestFingerprint, months },
+        clientRequestId,
+        contentManifest,
+        contentManifestFingerprint,
+        months,
         projectId: teamSource?.projectId ?? projectId,
         ...(teamSource && { teamSource }),
-        ...{ releaseCapability, slug },
+        releaseCapability,
+        slug,
       };
       const answer = await mutate('prepare', body, attempt.expectedAccountScope);
       return readPrepared(answer, attempt, () => uncertainFailure('vr_incremental_prepare_response_uncertain'));

@@ -52,8 +52,13 @@ export async function buildVrPublishContentPlanV2(packagePlan: VrPublishPackageP
   const size = configBuffer.length;
   const noPixels = { width: null, height: null, policyVersion: null };
   objects.push({
-    ...{ logicalPath: CONFIG_PATH, assetId: null, variantRole: 'config' },
-    ...{ sha256: sha256Of(configBuffer), size, mime: CONFIG_MIME, ...noPixels },
+    logicalPath: CONFIG_PATH,
+    assetId: null,
+    variantRole: 'config',
+    sha256: sha256Of(configBuffer),
+    size,
+    mime: CONFIG_MIME,
+    ...noPixels,
   });
   sources.set(CONFIG_PATH, { kind: 'buffer', buffer: configBuffer, size });
   objects.sort((one, other) => (one.logicalPath < other.logicalPath ? -1 : 1));
@@ -66,7 +71,11 @@ export async function buildVrPublishContentPlanV2(packagePlan: VrPublishPackageP
   };
   const manifestBuffer = Buffer.from(JSON.stringify(manifest));
   return Object.freeze({
-    ...{ configBuffer, manifest, manifestBuffer, project, sources },
+    configBuffer,
+    manifest,
+    manifestBuffer,
+    project,
+    sources,
     manifestFingerprint: sha256Of(manifestBuffer),
   });
 }

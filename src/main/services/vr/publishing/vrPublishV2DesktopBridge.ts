@@ -160,8 +160,11 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
       const [isOperation, isIngress] = [operation.enabled(), incremental.ingressEnabled()];
       const enabled = isOperation || isIngress || incremental.recoveryEnabled();
       return {
-        ...{ success: true, enabled, managementEnabled: enabled },
-        ...{ createEnabled: isOperation && isIngress, updateEnabled: isOperation || isIngress },
+        success: true,
+        enabled,
+        managementEnabled: enabled,
+        createEnabled: isOperation && isIngress,
+        updateEnabled: isOperation || isIngress,
       };
     },
 

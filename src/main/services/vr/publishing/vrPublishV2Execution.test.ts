@@ -22,9 +22,18 @@ it('lists the files that an interrupted publication needs, even if its tour has 
     const journal = createVrPublishV2RecoveryJournal();
     await journal.storeSnapshot(userId, idempotencyKey, Buffer.from(JSON.stringify(tour)));
     await journal.persist({
-      ...{ version: 2, viewerVersion: CURRENT_VIEWER_VERSION, state: 'intent' },
-      ...{ userId, idempotencyKey, projectId, slug: 'my-loft', months: 3 },
-      ...{ operationId: null, manifestFingerprint: null, finalizeRequestId: null, claimId: null },
+      version: 2,
+      viewerVersion: CURRENT_VIEWER_VERSION,
+      state: 'intent',
+      userId,
+      idempotencyKey,
+      projectId,
+      slug: 'my-loft',
+      months: 3,
+      operationId: null,
+      manifestFingerprint: null,
+      finalizeRequestId: null,
+      claimId: null,
       createdAt: new Date().toISOString(),
     });
     expect(await listPinnedAssetIds()).toEqual(['vr_asset_a']);

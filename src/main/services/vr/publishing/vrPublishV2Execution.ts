@@ -76,11 +76,19 @@ export function createVrPublishV2Execution({
     return runExclusively(input.projectId, async () => {
       const plan = await prepareVrPublishV2Package(input.projectId);
       const intent: VrPublishV2RecoveryRecord = {
-        ...{ version: 2, viewerVersion: CURRENT_VIEWER_VERSION, state: 'intent' },
-        ...{ userId: scope.userId ?? '', idempotencyKey: randomUUID(), projectId: input.projectId },
+        version: 2,
+        viewerVersion: CURRENT_VIEWER_VERSION,
+        state: 'intent',
+        userId: scope.userId ?? '',
+        idempotencyKey: randomUUID(),
+        projectId: input.projectId,
         ...(input.teamSource && { teamSource: input.teamSource }),
-        ...{ slug: input.slug, months: input.months },
-        ...{ operationId: null, manifestFingerprint: null, finalizeRequestId: null, claimId: null },
+        slug: input.slug,
+        months: input.months,
+        operationId: null,
+        manifestFingerprint: null,
+        finalizeRequestId: null,
+        claimId: null,
         createdAt: new Date().toISOString(),
       };
       // Store the tour first, because a record without it could never be continued.
@@ -170,8 +178,10 @@ export function createVrPublishV2Execution({
         if (active) active.uploads = null;
       }
       held.record = await journal.persist({
-        ...{ ...held.record, state: 'finalizing' },
-        ...{ finalizeRequestId: randomUUID(), claimId: randomUUID() },
+        ...held.record,
+        state: 'finalizing',
+        finalizeRequestId: randomUUID(),
+        claimId: randomUUID(),
       });
     }
 
@@ -214,7 +224,12 @@ export function createVrPublishV2Execution({
     const { idempotencyKey, slug, months } = record;
     const teamSource = teamSourceOf(record);
     const request = {
-      ...{ idempotencyKey, slug, months, manifest, manifestFingerprint, releaseCapability },
+      idempotencyKey,
+      slug,
+      months,
+      manifest,
+      manifestFingerprint,
+      releaseCapability,
       projectId: teamSource?.projectId ?? record.projectId,
       ...(teamSource && { teamSource }),
       title: stringOf(project.title).trim() || null,
@@ -230,7 +245,9 @@ export function createVrPublishV2Execution({
   ): Promise<CompletedOperation> {
     const { idempotencyKey } = record;
     const request = {
-      ...{ idempotencyKey, releaseCapability, expectedAccountScope: scope },
+      idempotencyKey,
+      releaseCapability,
+      expectedAccountScope: scope,
       operationId: record.operationId ?? '',
       finalizeRequestId: record.finalizeRequestId ?? '',
       claimId: record.claimId ?? '',

@@ -42,7 +42,10 @@ const state = z.enum(STATES);
 const record = z
   .discriminatedUnion('version', [
     z.strictObject({
-      ...{ version: z.literal(2), viewerVersion, state, ...identity },
+      version: z.literal(2),
+      viewerVersion,
+      state,
+      ...identity,
       teamSource: vrTeamSource.optional(),
       ...fields,
     }),

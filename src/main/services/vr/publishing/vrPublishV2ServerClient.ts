@@ -96,16 +96,25 @@ const unset = z.null().optional();
 const statusFields = { ...operation, mode, prepareExpiresAt: readableTime };
 const statusAnswer = z.discriminatedUnion('status', [
   z.strictObject({
-    ...{ ...statusFields, status: z.literal('completed'), claimExpiresAt: unset },
-    ...{ completedAt: readableTime, result: completedResult },
+    ...statusFields,
+    status: z.literal('completed'),
+    claimExpiresAt: unset,
+    completedAt: readableTime,
+    result: completedResult,
   }),
   z.strictObject({
-    ...{ ...statusFields, status: z.literal('finalize_claimed'), claimExpiresAt: readableTime.nullish() },
-    ...{ completedAt: unset, result: unset },
+    ...statusFields,
+    status: z.literal('finalize_claimed'),
+    claimExpiresAt: readableTime.nullish(),
+    completedAt: unset,
+    result: unset,
   }),
   z.strictObject({
-    ...{ ...statusFields, status: z.enum(['prepared', 'abandoned', 'manual_review']), claimExpiresAt: unset },
-    ...{ completedAt: unset, result: unset },
+    ...statusFields,
+    status: z.enum(['prepared', 'abandoned', 'manual_review']),
+    claimExpiresAt: unset,
+    completedAt: unset,
+    result: unset,
   }),
 ]);
 const finished = { ...operation, idempotent: z.boolean(), status: z.literal('completed'), result: completedResult };
@@ -113,8 +122,10 @@ const finalizeAnswer = z.strictObject(finished);
 const cancelAnswer = z.discriminatedUnion('status', [
   z.strictObject(finished),
   z.strictObject({
-    ...{ ...operation, idempotent: z.boolean() },
-    ...{ status: z.literal('abandoned'), cleanupQueued: z.boolean().optional() },
+    ...operation,
+    idempotent: z.boolean(),
+    status: z.literal('abandoned'),
+    cleanupQueued: z.boolean().optional(),
   }),
 ]);
 const accessCodeAnswer = z.strictObject({ accessCode: z.string().regex(/^\d{6}$/) });
@@ -144,7 +155,13 @@ export function createVrPublishV2ServerClient({
     async prepare({ expectedAccountScope, manifestFingerprint, ...input }: PrepareInput) {
       const { idempotencyKey, projectId, slug, title, months, manifest, releaseCapability, teamSource } = input;
       const body = {
-        ...{ idempotencyKey, projectId, slug, title, months, manifest, releaseCapability },
+        idempotencyKey,
+        projectId,
+        slug,
+        title,
+        months,
+        manifest,
+        releaseCapability,
         ...(teamSource && { teamSource }),
       };
       const refuse = () => uncertainFailure('vr_publish_prepare_response_uncertain');

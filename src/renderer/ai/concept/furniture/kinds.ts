@@ -28,8 +28,12 @@ export interface SetBlock {
 }
 
 const chairAt = (x: number, z: number): SetBlock => ({
-  ...{ x, z, yaw: z > 0 ? 180 : 0 },
-  ...{ width: 0.26, depth: 0.3, height: 1 },
+  x,
+  z,
+  yaw: z > 0 ? 180 : 0,
+  width: 0.26,
+  depth: 0.3,
+  height: 1,
 });
 
 export const FURNITURE_KINDS = {

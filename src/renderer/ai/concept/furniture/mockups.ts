@@ -124,8 +124,13 @@ export function mockupFootprints(mockup: Mockup, room: RoomDimensions): Footprin
   if (hangs) return [{ x: 0, z: 0, yaw: 0, y, widthM, depthM: widthM, heightM, plan: 'round' }];
   if (!blocks) return [{ x: 0, z: 0, yaw: 0, y, widthM, depthM, heightM }];
   return blocks.map((block) => ({
-    ...{ x: block.x * widthM, z: block.z * depthM, yaw: block.yaw, y },
-    ...{ widthM: block.width * widthM, depthM: block.depth * depthM, heightM: block.height * heightM },
+    x: block.x * widthM,
+    z: block.z * depthM,
+    yaw: block.yaw,
+    y,
+    widthM: block.width * widthM,
+    depthM: block.depth * depthM,
+    heightM: block.height * heightM,
   }));
 }
 

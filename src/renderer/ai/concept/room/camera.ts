@@ -92,7 +92,9 @@ function clampOutside(building: Space, wanted: CameraControls): CameraControls {
   const z = clampNumber(wanted.z, STREET_GAP, furthest);
   const toBuilding = Math.atan2(-x, z + depthM / 2);
   return {
-    ...{ x, z, height: clampNumber(wanted.height, ...cameraHeights(building)) },
+    x,
+    z,
+    height: clampNumber(wanted.height, ...cameraHeights(building)),
     yaw: clampNumber(wanted.yaw, toBuilding - HALF_ANGLE, toBuilding + HALF_ANGLE),
   };
 }

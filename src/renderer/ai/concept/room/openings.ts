@@ -112,8 +112,13 @@ function firstFacades(building: Space): Opening[] {
     return Array.from({ length: floors * columns }, (_, index) => {
       const [floor, column] = [Math.floor(index / columns), index % columns];
       return {
-        ...{ id: `${wall} ${floor} ${column}`, kind: 'window', wall, widthM, heightM: floorM * 0.5 },
-        ...{ centerM: ((column + 0.5) / columns) * width, sillM: floor * floorM + floorM * 0.28 },
+        id: `${wall} ${floor} ${column}`,
+        kind: 'window',
+        wall,
+        widthM,
+        heightM: floorM * 0.5,
+        centerM: ((column + 0.5) / columns) * width,
+        sillM: floor * floorM + floorM * 0.28,
       };
     });
   });

@@ -46,7 +46,10 @@ function blockerOf(mockup: Mockup, room: RoomDimensions): Blocker[] {
   const share = isOpen ? 0.62 : 1;
   return [
     {
-      ...{ x, y, z, yaw },
+      x,
+      y,
+      z,
+      yaw,
       widthM: (widthMm / 1000) * share,
       depthM: (depthMm / 1000) * share,
       heightM: isOpen ? 0.04 : heightMm / 1000,

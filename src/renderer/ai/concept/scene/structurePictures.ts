@@ -64,8 +64,12 @@ export function renderStructure(
 /** The faces are drawn slightly behind their edges. Otherwise, they would hide half of each line. */
 function faceMaterial(): Material {
   return new MeshBasicMaterial({
-    ...{ color: '#fff', side: DoubleSide, toneMapped: false },
-    ...{ polygonOffset: true, polygonOffsetFactor: 1, polygonOffsetUnits: 1 },
+    color: '#fff',
+    side: DoubleSide,
+    toneMapped: false,
+    polygonOffset: true,
+    polygonOffsetFactor: 1,
+    polygonOffsetUnits: 1,
   });
 }
 

@@ -35,7 +35,8 @@ export function FurnitureGizmo({ scene, editor, mockup }: OverlayProps & { mocku
       const [halfX, halfZ] = [(Math.sign(across) * widthMm) / 2000, (Math.sign(along) * depthMm) / 2000];
       edit(
         {
-          ...{ widthMm, depthMm },
+          widthMm,
+          depthMm,
           x: fixed[0] + halfX * Math.cos(turn) + halfZ * Math.sin(turn),
           z: fixed[2] - halfX * Math.sin(turn) + halfZ * Math.cos(turn),
         },

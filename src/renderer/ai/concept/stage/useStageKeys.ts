@@ -74,7 +74,9 @@ export function walk({ current, change }: ConceptEditor, move: CameraMove, meter
   const { forward = 0, right = 0, up = 0 } = move;
   const distance = meters * cameraStepLength(space);
   const moved = moveCamera(space, cameraControls, {
-    ...{ forward: forward * distance, right: right * distance, up: up * distance },
+    forward: forward * distance,
+    right: right * distance,
+    up: up * distance,
   });
   change({ cameraControls: { ...cameraControls, ...moved } }, 'walk');
 }

@@ -141,7 +141,9 @@ async function readCatalog(): Promise<CatalogItem[]> {
   const found: OnlineLibraryListItem[] = [];
   for (let page = 0; page < MOST_PAGES; page += 1) {
     const { items, hasMore } = await invokeMain('online-library:list-items', {
-      ...{ fileType: '3d', limit: PAGE, offset: page * PAGE },
+      fileType: '3d',
+      limit: PAGE,
+      offset: page * PAGE,
     });
     found.push(...items);
     if (!hasMore) break;

@@ -76,7 +76,12 @@ async function requestSceneAnalysis(
   const { base64, mime } = await shrink(picture, isExterior ? SIDES.exterior : SIDES.other);
   const request: SceneAnalysisRequest = {
     expectedUserId: account.userId ?? '',
-    ...{ feature, sourceAssetId, sourceNodeId, scene, base64, mime },
+    feature,
+    sourceAssetId,
+    sourceNodeId,
+    scene,
+    base64,
+    mime,
     ...(auditTarget && { auditTarget }),
     opts: isExterior ? ANALYSIS_OPTIONS.analyzeExterior : ANALYSIS_OPTIONS.analyzeInterior,
     includeMetadata: true,

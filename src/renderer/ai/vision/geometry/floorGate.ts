@@ -121,7 +121,10 @@ export function buildFloorPlaneDiagnostics(
   search: { minInlierCount: number; remainingCount: number; totalPointCount: number },
 ) {
   return {
-    ...{ ...gate, ...search, selectionMode, fallbackReason },
+    ...gate,
+    ...search,
+    selectionMode,
+    fallbackReason,
     acceptedCount: evaluations.filter(({ ok }) => ok).length,
     count: planes.length,
     selectedIndex: selected?.index ?? null,

@@ -123,7 +123,9 @@ function boxOf(floor: Floor, basis: FloorBasis, walls: readonly WallFace[], ceil
     left: positionOf(basis.lateral, 1) ?? left.lateralMeters,
     right: positionOf(basis.lateral, -1) ?? right.lateralMeters,
     near: Math.min(left.guideDepthMeters, back / 2),
-    ...{ back, bottom, top: ceiling ?? visibleTop },
+    back,
+    bottom,
+    top: ceiling ?? visibleTop,
   };
 }
 

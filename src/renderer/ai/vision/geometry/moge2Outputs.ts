@@ -81,6 +81,8 @@ export function summarizeMoge2Mask(mask: ArrayLike<number>): MaskSummary {
     threshold: MASK_THRESHOLD,
     validCount,
     coverageRatio: rounded(validCount / values.length),
-    ...{ min: rounded(min), max: rounded(max), mean: rounded(sum / values.length) },
+    min: rounded(min),
+    max: rounded(max),
+    mean: rounded(sum / values.length),
   };
 }

@@ -53,8 +53,11 @@ export function measureFloorExtent({ inliers }: Pick<Floor, 'inliers'>, { depth,
   const [u, v] = [along(lateral), along(depth)];
   const percentile = (values: readonly number[], share: number) => values[Math.round((values.length - 1) * share)] ?? 0;
   return {
-    ...{ u05: percentile(u, 0.05), u95: percentile(u, 0.95) },
-    ...{ v05: percentile(v, 0.05), v50: percentile(v, 0.5), v95: percentile(v, 0.95) },
+    u05: percentile(u, 0.05),
+    u95: percentile(u, 0.95),
+    v05: percentile(v, 0.05),
+    v50: percentile(v, 0.5),
+    v95: percentile(v, 0.95),
   };
 }
 

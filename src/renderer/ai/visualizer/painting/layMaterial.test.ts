@@ -32,7 +32,10 @@ it('applies a material with the light of the photo, and changes no other pixel',
     alpha,
     texture: {
       pyramid: buildPyramid(drawn(() => [200, 100, 50], { width: 8, height: 8 })),
-      ...{ tileWorldM: { width: 1, height: 1 }, rotation: 30, offsetX: 0.2, offsetY: 0 },
+      tileWorldM: { width: 1, height: 1 },
+      rotation: 30,
+      offsetX: 0.2,
+      offsetY: 0,
     },
     shading: buildShadingMaps({ ...picture, data: before }, alpha, SHADING_DEFAULTS),
   });

@@ -83,7 +83,9 @@ describe('the planes for a material', () => {
   const cage = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
   /** Two walls that meet in the middle of the photo, as if it was taken into a corner. */
   const wall = (from: number, to: number, widthM: number): MeasuredPlane => ({
-    ...{ kind: 'wall', widthM, heightM: 2.4 },
+    kind: 'wall',
+    widthM,
+    heightM: 2.4,
     points: [
       { x: from, y: 0.2 },
       { x: to, y: 0.2 },
@@ -93,7 +95,8 @@ describe('the planes for a material', () => {
   });
   const measuredPlanes = [wall(0, 0.5, 3), wall(0.5, 1, 5)];
   const mask = (from: number, to: number) => ({
-    ...{ width: 100, height: 100 },
+    width: 100,
+    height: 100,
     alpha: Uint8Array.from({ length: 10_000 }, (_, at) => (at % 100 >= from && at % 100 < to ? 255 : 0)),
   });
 

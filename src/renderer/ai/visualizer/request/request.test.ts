@@ -3,7 +3,12 @@ import { buildClientRoi, buildMaskRegionPlan, buildOutputSizeRequest } from './m
 import { buildSelectedMaterialPromptLines, inferMaterialClass } from './materialPrompt.ts';
 
 const MATERIAL = {
-  ...{ categoryId: null, folderId: null, folderLabel: null, itemId: 'i', materialName: null, search: null },
+  categoryId: null,
+  folderId: null,
+  folderLabel: null,
+  itemId: 'i',
+  materialName: null,
+  search: null,
   source: 'online',
 } as const;
 
@@ -14,7 +19,12 @@ it('requests the region around the selection in the size of the result', () => {
   const plan = buildMaskRegionPlan({ width, height, alpha }, photo, { tier: 'balanced', size: '4K' });
   if (!plan) throw new Error('Nothing is selected.');
   expect(buildOutputSizeRequest(plan)).toMatchObject({
-    ...{ size: '4K', width: 3840, height: 2560, sourceAspectRatio: 1.5, sourceLongEdge: 3000, targetLongEdge: 3840 },
+    size: '4K',
+    width: 3840,
+    height: 2560,
+    sourceAspectRatio: 1.5,
+    sourceLongEdge: 3000,
+    targetLongEdge: 3840,
   });
   const roi = buildClientRoi(plan);
   expect(roi.sourceRect).toEqual({ x: 0, y: 1320, width: 3000, height: 680 });

@@ -76,7 +76,11 @@ function elementOf({
   sam_prompt,
 }: AnalysisItem): AnalysisElement {
   return {
-    ...{ id, label, surface, material, sam_prompt: sam_prompt || label },
+    id,
+    label,
+    surface,
+    material,
+    sam_prompt: sam_prompt || label,
     box_2d: samBox_2d ?? box_2d ?? [y, x, y, x],
     pin_position: { x, y },
   };
@@ -92,7 +96,9 @@ async function requestMasks(
   const answer = await invokeMain('fal:sam-segment', {
     expectedUserId: currentExpectedUserId() ?? '',
     imageDataUrl: `data:${picture.type};base64,${data}`,
-    ...{ elements: elements.map((element) => ({ ...element })), imgW, imgH },
+    elements: elements.map((element) => ({ ...element })),
+    imgW,
+    imgH,
   });
   if (!Array.isArray(answer)) throw codedError('paid_ai_account_changed');
   const masks = new Map<string, Uint8Array<ArrayBuffer>>();

@@ -24,7 +24,11 @@ export function pictureObjects(
     softEdge: softEdge && rounded(softEdge * scale),
   });
   const object = placedPicture(box, {
-    ...{ mediaRef, opacity, treatment, crop: srcRect, outline: shapeOutline(look, box) },
+    mediaRef,
+    opacity,
+    treatment,
+    crop: srcRect,
+    outline: shapeOutline(look, box),
     // A filled area already casts the shadow.
     shadow: ground.length > 0 ? undefined : overlayShadow(shadow, scale),
   });
@@ -52,7 +56,10 @@ export function pictureFillObject(
   });
   const outline = shape && shapeOutline(shape, box);
   return placedPicture(box, {
-    ...{ mediaRef, opacity: alpha, treatment, outline },
+    mediaRef,
+    opacity: alpha,
+    treatment,
+    outline,
     shadow: overlayShadow(shape?.shadow, scale),
   });
 }

@@ -14,7 +14,11 @@ test('does not put restored objects on the next page', async () => {
   });
   const pageWith = (id: string) =>
     ({
-      ...{ width: 800, height: 600, viewKey: id, master: [], isReadOnly: false },
+      width: 800,
+      height: 600,
+      viewKey: id,
+      master: [],
+      isReadOnly: false,
       background: { preset: 'none', color: '#FFFFFF', patternScale: 1 },
       measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
       own: [{ id, type: DRAWING_IMAGE_TYPE, sornDrawingMediaId: id }],

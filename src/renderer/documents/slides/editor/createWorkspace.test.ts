@@ -22,7 +22,11 @@ test('restores deleted objects before the page is saved and closed', async () =>
     onFailure() {},
   });
   await surface.show({
-    ...{ width: 800, height: 600, viewKey: 'plan', master: [], isReadOnly: false },
+    width: 800,
+    height: 600,
+    viewKey: 'plan',
+    master: [],
+    isReadOnly: false,
     background: { preset: 'none', color: '#FFFFFF', patternScale: 1 },
     measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
     own: [{ type: 'rect', id: 'wall', width: 10, height: 10 }],

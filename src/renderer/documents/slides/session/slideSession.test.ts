@@ -11,8 +11,12 @@ const background = (color: string): DrawingBackground => ({ preset: 'solid', col
 /** Behaves like the main process: it counts revisions and refuses outdated ones. */
 function createStore() {
   const stored = {
-    ...{ revision: 1, pageRevision: 1, masterRevision: 1 },
-    ...{ title: '평면도', overlayJson: {} as object, canvasBackground: background('#ffffff') },
+    revision: 1,
+    pageRevision: 1,
+    masterRevision: 1,
+    title: '평면도',
+    overlayJson: {} as object,
+    canvasBackground: background('#ffffff'),
   };
   const calls: string[] = [];
   const created: Record<string, unknown>[] = [];

@@ -47,7 +47,9 @@ test.each<[string, [Step, number][], number[]]>([
 ])('%s', (_case, steps, lengths) => {
   const calibrate = vi.fn();
   const context = {
-    ...{ calibrate, preview: () => {}, style: () => ({ color: '#000000' }) },
+    calibrate,
+    preview: () => {},
+    style: () => ({ color: '#000000' }),
     surface: { canvas: { getZoom: () => 1 } },
   } as unknown as ToolContext;
   const tool = calibrateTool(context);

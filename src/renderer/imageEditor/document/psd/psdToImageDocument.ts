@@ -151,9 +151,13 @@ export function convertPsd(
     layers = convert({ name: untitled, imageData: psd.imageData, ...box });
   }
   const doc: ImageDocument = {
-    ...{ docId: crypto.randomUUID(), width, height, layers },
+    docId: crypto.randomUUID(),
+    width,
+    height,
+    layers,
     activeLayerId: layers.at(-1)?.id ?? null,
-    ...{ foreground: '#000000', background: '#ffffff' },
+    foreground: '#000000',
+    background: '#ffffff',
   };
   return { doc, surfaces, left, scale };
 }

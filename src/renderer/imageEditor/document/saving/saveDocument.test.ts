@@ -36,7 +36,11 @@ test('saves a copy with the new ids of tiles that had to be encoded again', asyn
   const uploads = [preview, again];
 
   const saved = await saveDocument({
-    ...{ boardId: null, baseSaveId: null, saveId: 'save', tiles, preview: new Blob() },
+    boardId: null,
+    baseSaveId: null,
+    saveId: 'save',
+    tiles,
+    preview: new Blob(),
     collected: { doc: documentOf('copy', lost), surfaces: new Map() },
     upload: async () => ({ assetId: uploads.shift() }) as never,
   });

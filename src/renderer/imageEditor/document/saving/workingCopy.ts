@@ -139,7 +139,11 @@ export function createWorkingCopyWriter(
     ]);
     const copy = {
       ...account(),
-      ...{ docId, draftSeq, ...place, base: { ...base, contents: contentsId }, doc: { ...frame, layers: [] } },
+      docId,
+      draftSeq,
+      ...place,
+      base: { ...base, contents: contentsId },
+      doc: { ...frame, layers: [] },
       originals: Object.fromEntries([...packs.map(({ id }) => id), contentsId].map((id) => [id, nameOf(id)])),
       preview: preview.name,
     };

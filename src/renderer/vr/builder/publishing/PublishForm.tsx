@@ -62,8 +62,10 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
     if (isNew && (problem || !validateSlug(slug).ok)) return;
     if (title.trim() && title !== project.title) tourSession.edit(renameTour(title.trim()));
     void startPublication({
-      ...{ projectId: project.id, months },
-      ...{ slug: isNew ? slug : target, mode: isNew ? 'new' : 'republish' },
+      projectId: project.id,
+      months,
+      slug: isNew ? slug : target,
+      mode: isNew ? 'new' : 'republish',
       isPaused: updated?.paused === true,
     });
   };

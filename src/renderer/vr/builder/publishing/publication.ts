@@ -59,7 +59,10 @@ export async function startPublication({ isPaused = false, ...request }: Publish
     // In the second round, a new page is already online.
     const canCancel = stage !== 'finalizing' && stage !== 'completed' && round === 1;
     publication.setState({
-      ...{ status: 'running', projectId: tourId, stage, canCancel },
+      status: 'running',
+      projectId: tourId,
+      stage,
+      canCancel,
       isCanceling: canCancel && held.status === 'running' && held.isCanceling,
       percent: overallPercent(percent, round, rounds),
       files: stage === 'uploading' && total > 0 ? { completed, total } : null,

@@ -10,7 +10,11 @@ const transparent = () => plainPicture({ alpha: 0.5 }).png().toBuffer();
 const animation = () =>
   sharp({
     create: {
-      ...{ width: 20, height: 40, pageHeight: 20, channels: 3, background: 'red' },
+      width: 20,
+      height: 40,
+      pageHeight: 20,
+      channels: 3,
+      background: 'red',
       noise: { type: 'gaussian', mean: 128, sigma: 60 },
     },
   });
