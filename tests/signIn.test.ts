@@ -63,7 +63,11 @@ describe('signing up', () => {
       error: 'password_too_short',
     });
     expect(await program.ask('auth:signup', credentials)).toEqual(waiting);
-    expect(await program.ask('auth:signin', credentials)).toEqual({ ok: false, error: 'Email not confirmed' });
+    expect(await program.ask('auth:signin', credentials)).toEqual({
+      ok: false,
+      error: 'Email not confirmed',
+      code: 'email_not_confirmed',
+    });
     expect(await program.ask('auth:resend-confirmation', credentials)).toEqual({ ok: true });
 
     const link = await followToProgram((await newestMail(cloud, credentials.email)).link);

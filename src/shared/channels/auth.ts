@@ -43,8 +43,8 @@ export type SignupAnswer =
 
 export type SocialProvider = 'google' | 'kakao' | 'apple';
 
-/** `error` is a code, or the message of the back end. */
-export type AuthRefusal = Refusal;
+/** `error` is a code of this program, or the message of the back end. `code` is then the back end's code. */
+export type AuthRefusal = Refusal & { code?: string };
 
 type BrowserTrip = { ok: true; pendingBrowser: true } | AuthRefusal;
 type Done = { ok: true } | AuthRefusal;

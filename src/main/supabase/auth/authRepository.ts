@@ -1,4 +1,6 @@
 /** All calls to the back end's sign-in service. Errors are passed on unchanged. */
+import { type AuthError, isAuthRetryableFetchError } from '@supabase/supabase-js';
+import type { AuthRefusal } from '../../../shared/channels/auth.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { backEndSettings, supabase } from '../client.ts';
 
@@ -45,6 +47,13 @@ export const authRepository = Object.freeze({
 
   getRendererSupabaseConfig: () => ({ ok: true as const, ...backEndSettings() }),
 });
+
+/** Returns the answer for windows. They choose their text by the code, because messages differ between versions. */
+export function refusalOf(error: AuthError): AuthRefusal {
+  // Only requests without any answer have no status.
+  const code = isAuthRetryableFetchError(error) && !error.status ? 'auth_unavailable' : error.code;
+  return { ok: false, error: error.message, ...(code && { code }) };
+}
 
 /** Returns the error code for logs. The message must not be logged, because it may contain an e-mail address. */
 export function refusalCode(error: unknown): string {

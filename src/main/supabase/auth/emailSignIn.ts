@@ -3,7 +3,7 @@ import type { AuthCalls, AuthRefusal, SigninAnswer, SignupAnswer } from '../../.
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
 import { completeAcceptedSignIn, sessionForPages } from './acceptedSignIn.ts';
 import { authCoordinatorState as state } from './authCoordinatorState.ts';
-import { authRepository, refusalCode } from './authRepository.ts';
+import { authRepository, refusalCode, refusalOf } from './authRepository.ts';
 import { clearPendingReauthOAuth } from './reauthRecords.ts';
 import { rememberRequestedMail } from './requestedMails.ts';
 import { isUserBanned, rejectBannedSession } from './sessionRefresh.ts';
@@ -18,7 +18,7 @@ export async function handleSignupUnlocked({ email, password }: Credentials): Pr
   }
   rememberRequestedMail(email);
   const { data, error } = await authRepository.signUpWithEmail({ email, password });
-  if (error) return { ok: false, error: error.message };
+  if (error) return refusalOf(error);
   const { user, session } = data;
   if (user && session) return { ok: true, user, session: sessionForPages(session), needsEmailConfirmation: false };
   // Return the same response for existing accounts, so that nobody can find out which addresses have one. The owner is
@@ -39,7 +39,7 @@ async function mailExistingAccount(email: string): Promise<void> {
 export async function handleResendConfirmation({ email }: { email: string }): Promise<{ ok: true } | AuthRefusal> {
   rememberRequestedMail(email);
   const { error } = await authRepository.resendSignupConfirmation({ email });
-  return error ? { ok: false, error: error.message } : { ok: true };
+  return error ? refusalOf(error) : { ok: true };
 }
 
 /**
@@ -50,7 +50,7 @@ export async function handleSigninUnlocked({ email, password }: Credentials): Pr
   clearPendingReauthOAuth();
   if (state.activePasswordRecovery) return { ok: false, error: 'password_recovery_in_progress' };
   const { data, error } = await authRepository.signInWithPassword({ email, password });
-  if (error) return { ok: false, error: error.message };
+  if (error) return refusalOf(error);
   if (isUserBanned(data.user)) return rejectBannedSession();
   return completeAcceptedSignIn(data.session);
 }

@@ -6,7 +6,7 @@ import type { AuthCalls, AuthRefusal, ReauthState, SocialProvider } from '../../
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { authCoordinatorState as state } from './authCoordinatorState.ts';
-import { authRepository, refusalCode } from './authRepository.ts';
+import { authRepository, refusalCode, refusalOf } from './authRepository.ts';
 import { type AuthSession, authSessionProvider as provider, userIdOf } from './authSessionProvider.ts';
 import {
   clearPendingReauthOAuth,
@@ -111,13 +111,13 @@ export async function handleChangePasswordUnlocked(
   saveSession(proof.session);
 
   const scope = provider.captureAccountScope();
-  const failure = await authRepository.updatePassword(newPassword).then(
-    ({ error }) => error && (error.message || 'update_failed'),
-    (thrown: unknown) => messageOf(thrown) || 'update_failed',
+  const refusal = await authRepository.updatePassword(newPassword).then(
+    ({ error }) => error && refusalOf(error),
+    (thrown: unknown) => ({ ok: false as const, error: messageOf(thrown) }),
   );
   // The client now holds the session that changed the password. Replace it if another account has signed in since.
   if (!provider.isAccountScopeCurrent(scope)) await repairSupabaseClientForCurrentAccount();
-  return failure ? { ok: false, error: failure } : { ok: true };
+  return refusal ? { ...refusal, error: refusal.error || 'update_failed' } : { ok: true };
 }
 
 /**

@@ -6,7 +6,7 @@ import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { authCoordinatorState as state } from './authCoordinatorState.ts';
 import { authPlatform, sendToMainWindow } from './authPlatform.ts';
-import { authRepository } from './authRepository.ts';
+import { authRepository, refusalOf } from './authRepository.ts';
 import { clearPendingReauthOAuth } from './reauthRecords.ts';
 import { markSocialSignInPending } from './socialSignInMark.ts';
 
@@ -26,7 +26,7 @@ export async function handleSocialSigninUnlocked(
   if (!forReauthentication) clearPendingReauthOAuth();
   if (state.activePasswordRecovery) return { ok: false, error: 'password_recovery_in_progress' };
   const { data, error } = await AUTHORIZATION_ADDRESS[provider]();
-  if (error) return { ok: false, error: error.message };
+  if (error) return refusalOf(error);
   if (!data.url) return { ok: false, error: 'No OAuth URL returned' };
   if (!forReauthentication) markSocialSignInPending();
   void openBrowser(data.url, forReauthentication);

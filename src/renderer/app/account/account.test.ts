@@ -32,23 +32,11 @@ const REFUSALS = `
   account_self_delete_request_invalid account_self_delete_session_termination_failed
   account_self_delete_request_uncertain account_self_delete_team_owner account_self_delete_client_input_invalid account_self_delete_request_failed
   support_inquiry_client_input_invalid support_inquiry_auth_required support_inquiry_response_invalid
-  support_inquiry_closed support_inquiry_not_found auth_session_expired auth_session_unavailable http_503`;
-const WORDS = [
-  'Invalid login credentials',
-  'Email not confirmed',
-  'User is banned',
-  'User already registered',
-  'Unable to validate email address: invalid format',
-  'New password should be different from the old password.',
-  'Password should be at least 6 characters.',
-  'AAL2 session is required to update email or password when MFA is enabled.',
-  'For security purposes, you can only request this after 32 seconds.',
-  'Request rate limit reached',
-  'fetch failed',
-  'No OAuth URL returned',
-  'Failed to restore session from OAuth tokens',
-];
-test.each([...REFUSALS.trim().split(/\s+/), ...WORDS])('%s has its own message', (refusal) => {
+  support_inquiry_closed support_inquiry_not_found auth_session_expired auth_session_unavailable http_503 http_429 network_unavailable
+  invalid_credentials email_not_confirmed user_banned user_already_exists validation_failed same_password weak_password
+  insufficient_aal over_email_send_rate_limit over_request_rate_limit signup_disabled`;
+const SENTENCES = ['No OAuth URL returned', 'Invalid OAuth tokens', 'Failed to restore session from OAuth tokens'];
+test.each([...REFUSALS.trim().split(/\s+/), ...SENTENCES])('%s has its own message', (refusal) => {
   const text = accountErrorText({ error: refusal, retryAfterSeconds: 30 });
   expect(text).toMatch(/^[A-Z].*\.$/);
   expect(text).not.toContain(refusal);

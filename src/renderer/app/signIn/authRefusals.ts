@@ -10,12 +10,19 @@ export interface AuthRefusalText {
   field?: AuthField;
 }
 
+export interface AuthErrorFacts {
+  error?: string;
+  code?: string;
+  message?: string;
+  retryAfterSeconds?: number;
+}
+
 const email = (text: AuthTextKey): AuthRefusalText => ({ text, field: 'email' });
 const password = (text: AuthTextKey): AuthRefusalText => ({ text, field: 'password' });
 const code = (text: AuthTextKey): AuthRefusalText => ({ text, field: 'code' });
 const general = (text: AuthTextKey): AuthRefusalText => ({ text });
 
-const BY_CODE: Readonly<Record<string, AuthRefusalText>> = {
+const TEXTS: Readonly<Record<string, AuthRefusalText>> = {
   access_denied: general('errors.oauthCancelled'),
   account_banned: general('errors.banned'),
   account_switch_requires_signout: general('errors.signOutFirst'),
@@ -46,26 +53,36 @@ const BY_CODE: Readonly<Record<string, AuthRefusalText>> = {
   reauth_unavailable: general('errors.offline'),
   social_signin_not_started: general('errors.linkForeign'),
   update_failed: general('errors.passwordNotChanged'),
+
+  // The codes of the sign-in service.
+  email_address_invalid: email('errors.emailInvalid'),
+  email_exists: email('errors.emailTaken'),
+  email_not_confirmed: general('errors.unconfirmed'),
+  email_provider_disabled: general('errors.notOffered'),
+  insufficient_aal: general('errors.needsSecondFactor'),
+  invalid_credentials: password('errors.credentials'),
+  over_email_send_rate_limit: general('errors.rateLimited'),
+  over_request_rate_limit: general('errors.rateLimited'),
+  provider_disabled: general('errors.notOffered'),
+  same_password: password('errors.samePassword'),
+  signup_disabled: general('errors.notOffered'),
+  user_already_exists: email('errors.emailTaken'),
+  user_banned: general('errors.banned'),
+  // The address is the only input that this program doesn't check itself.
+  validation_failed: email('errors.emailInvalid'),
+  weak_password: password('errors.passwordWeak'),
+
+  http_429: general('errors.rateLimited'),
+  network_unavailable: general('errors.offline'),
+
+  // Errors of sign-in links that have no codes.
+  'Failed to restore session from OAuth tokens': general('errors.linkBroken'),
+  'Invalid OAuth tokens': general('errors.linkBroken'),
+  'No OAuth URL returned': general('errors.linkBroken'),
 };
 
-/** The server returns no codes for these errors, and its messages differ slightly between versions. */
-const BY_WORDS: readonly [RegExp, AuthRefusalText][] = [
-  [/invalid login credentials/i, password('errors.credentials')],
-  [/email not confirmed/i, general('errors.unconfirmed')],
-  [/user (is )?banned/i, general('errors.banned')],
-  [/already registered/i, email('errors.emailTaken')],
-  [/(validate|invalid) email|email address .* invalid/i, email('errors.emailInvalid')],
-  [/should be different from the old password/i, password('errors.samePassword')],
-  [/password should be at least|weak/i, password('errors.passwordWeak')],
-  [/aal2/i, general('errors.needsSecondFactor')],
-  [/rate limit|for security purposes|http_429/i, general('errors.rateLimited')],
-  [/signups? not allowed|provider is not enabled/i, general('errors.notOffered')],
-  [/fetch failed|network|timed? ?out|econn|socket/i, general('errors.offline')],
-  [/no oauth url|oauth tokens/i, general('errors.linkBroken')],
-  [/sign-in was cancelled/i, general('errors.oauthCancelled')],
-];
-
-export function refusalTextOf(refusal: string): AuthRefusalText | null {
-  if (Object.hasOwn(BY_CODE, refusal)) return BY_CODE[refusal] ?? null;
-  return BY_WORDS.find(([words]) => words.test(refusal))?.[1] ?? null;
+/** Returns null for errors that only newer versions of the server know. */
+export function refusalTextOf({ code, error, message }: AuthErrorFacts): AuthRefusalText | null {
+  const known = [code, error, message].find((word) => word && Object.hasOwn(TEXTS, word));
+  return (known && TEXTS[known]) || null;
 }

@@ -34,6 +34,6 @@ export function authViewModel(
     occasion,
     error: field ? null : text,
     fieldErrors: field && text ? { [field]: text } : {},
-    isUnconfirmed: refusalTextOf(refusal?.error ?? '')?.text === 'errors.unconfirmed',
+    isUnconfirmed: (refusal && refusalTextOf(refusal))?.text === 'errors.unconfirmed',
   };
 }

@@ -1,6 +1,6 @@
 /**
  * Signs in to a new account after the link in the confirmation email was opened, on any device. The server does not
- * notify the program, so it retries until the server stops answering "Email not confirmed".
+ * notify the program, so it retries until the server stops answering "email_not_confirmed".
  */
 import type { SigninAnswer } from '../../../shared/channels/auth.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
@@ -37,7 +37,7 @@ export function createConfirmationWait({
       if (newest !== credentials || !isWaiting()) return;
       const answer = await invoke('auth:signin', credentials).catch(() => null);
       if (answer?.ok) return onSignedIn(answer);
-      if (answer && !MAY_STILL_COME.includes(refusalTextOf(answer.error)?.text)) return;
+      if (answer && !MAY_STILL_COME.includes(refusalTextOf(answer)?.text)) return;
     }
   };
 }

@@ -2,7 +2,8 @@
 import { beforeAll, expect, test } from 'vitest';
 import { i18n, startTexts } from '../../locales/index.ts';
 import { languageSetting } from '../../platform/language.ts';
-import { type AuthErrorFacts, describeAuthError } from './describeAuthError.ts';
+import type { AuthErrorFacts } from './authRefusals.ts';
+import { describeAuthError } from './describeAuthError.ts';
 
 beforeAll(async () => {
   languageSetting.choose('en');
@@ -12,7 +13,7 @@ beforeAll(async () => {
 
 test.each<[string | AuthErrorFacts, string]>([
   ['Already said', 'Already said'],
-  [{ error: 'Invalid login credentials' }, 'Incorrect email or password.'],
+  [{ error: 'Invalid login credentials', code: 'invalid_credentials' }, 'Incorrect email or password.'],
   [{ code: 'password_too_short' }, 'Use at least 8 characters.'],
   [
     { error: 'oauth_failed', message: 'account_switch_requires_signout' },

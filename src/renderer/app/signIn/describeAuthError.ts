@@ -1,14 +1,7 @@
 import type { SocialProvider } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
 import { i18n } from '../../locales/index.ts';
-import { type AuthField, refusalTextOf } from './authRefusals.ts';
-
-export interface AuthErrorFacts {
-  error?: string;
-  code?: string;
-  message?: string;
-  retryAfterSeconds?: number;
-}
+import { type AuthErrorFacts, type AuthField, refusalTextOf } from './authRefusals.ts';
 
 /** Returns the message for an error. A text is returned unchanged. */
 export function describeAuthError(
@@ -16,12 +9,13 @@ export function describeAuthError(
   { provider }: { provider?: SocialProvider | null } = {},
 ): string {
   if (typeof refusal === 'string') return refusal;
-  const { code, detail } = partsOf(refusal);
-  const known = refusalTextOf(code) ?? refusalTextOf(detail);
+  const known = refusalTextOf(refusal);
   if (known) {
     const count = refusal.retryAfterSeconds ?? ACCOUNT_PASSWORD_MIN_LENGTH;
     return i18n.t(`auth:${known.text}`, { count });
   }
+  const code = refusal.error ?? refusal.code ?? '';
+  const detail = refusal.message ?? '';
   if (!isProviderFailure(code)) return withReason(i18n.t('auth:errors.failed'), code || detail);
   const name = i18n.t(`auth:providers.${provider ?? 'any'}`);
   return withReason(i18n.t('auth:errors.oauthProviderFailed', { provider: name }), detail);
@@ -29,11 +23,7 @@ export function describeAuthError(
 
 /** Returns the field that caused the error, or null. */
 export function fieldOfAuthError(refusal: AuthErrorFacts): AuthField | null {
-  return refusalTextOf(partsOf(refusal).code)?.field ?? null;
-}
-
-function partsOf({ error, code, message }: AuthErrorFacts): { code: string; detail: string } {
-  return { code: error ?? code ?? '', detail: typeof message === 'string' ? message : '' };
+  return refusalTextOf(refusal)?.field ?? null;
 }
 
 function isProviderFailure(code: string): boolean {

@@ -33,11 +33,16 @@ test('a new account waits for its confirmation email, or signs in at once if non
 
 test('signs in when the emailed link was opened, and stops waiting when the user leaves the view', async () => {
   vi.useFakeTimers();
-  const unconfirmed = { ok: false, error: 'Email not confirmed' };
+  const unconfirmed = { ok: false, error: 'Email not confirmed', code: 'email_not_confirmed' };
   const waiting = { ok: true, session: null, needsEmailConfirmation: true };
   const { auth, asked, onSignedIn } = setUp({
     'auth:signup': [waiting, waiting, waiting],
-    'auth:signin': [unconfirmed, SIGNED_IN, unconfirmed, { ok: false, error: 'Invalid login credentials' }],
+    'auth:signin': [
+      unconfirmed,
+      SIGNED_IN,
+      unconfirmed,
+      { ok: false, error: 'Invalid login credentials', code: 'invalid_credentials' },
+    ],
   });
   const tries = () => asked.filter(([channel]) => channel === 'auth:signin').length;
 

@@ -5,8 +5,8 @@
 import { createStore } from 'zustand';
 import type { OAuthComplete, OAuthFailure, SigninAnswer, SocialProvider } from '../../../shared/channels/auth.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import type { AuthErrorFacts } from './authRefusals.ts';
 import { createConfirmationWait } from './confirmationWait.ts';
-import type { AuthErrorFacts } from './describeAuthError.ts';
 
 export type SignInMode =
   | 'sign-in'

@@ -3,7 +3,8 @@ import { onMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { session } from '../../platform/session/session.ts';
 import { addToast } from '../../ui/toasts.tsx';
-import { type AuthErrorFacts, describeAuthError } from './describeAuthError.ts';
+import type { AuthErrorFacts } from './authRefusals.ts';
+import { describeAuthError } from './describeAuthError.ts';
 import { createSignIn } from './signIn.ts';
 
 export const signIn = createSignIn({ onSignedIn: (answer) => void session.signedIn(answer) });
