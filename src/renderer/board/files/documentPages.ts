@@ -64,7 +64,7 @@ async function convertStored(
     if (pdf?.hasMissingLinks) void showMissingLinks(fileName);
     return pdf ? new Blob([pdf.buffer]) : null;
   } catch (error) {
-    if (messageOf(error).includes('board_document_powerpoint_pipeline_unavailable')) return null;
+    if (messageOf(error) === 'board_document_powerpoint_pipeline_unavailable') return null;
     throw error;
   }
 }
