@@ -354,6 +354,12 @@ test('keeps the alignment of each paragraph and the size of bullets', () => {
   expect(justified).not.toHaveProperty('sornTextAligns');
 });
 
+test('keeps the outline of letters, without which white ones would be invisible', () => {
+  const run = '<a:ln w="12700"><a:solidFill><a:srgbClr val="CC0000"/></a:solidFill></a:ln>';
+  const text = objectsOf(shapeXml({ place: [0, 0, EMU, EMU], text: paragraphXml('SALE', { run }) })).at(-1);
+  expect(text).toMatchObject({ stroke: '#CC0000', strokeWidth: 2.67 });
+});
+
 test('splits a text with several columns, and continues the numbers of its list', () => {
   const item = (text: string) =>
     paragraphXml(text, { run: 'sz="2400"', paragraph: '<a:pPr><a:buAutoNum type="arabicPeriod"/></a:pPr>' });

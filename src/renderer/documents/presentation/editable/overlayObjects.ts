@@ -67,6 +67,9 @@ export interface OverlayTextStyle {
   linethrough: boolean;
   fill: string;
   textBackgroundColor: string;
+  /** The outline of the letters. Null for none. */
+  stroke: string | null;
+  strokeWidth: number;
   /** Negative values move the text up. */
   deltaY: number;
 }

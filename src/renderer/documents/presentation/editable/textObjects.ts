@@ -22,7 +22,7 @@ const POINT = 12_700;
 const DEFAULT_SIZE_PT = 18;
 /** In pixels. A damaged file may set the font size to 0, and we divide by it. */
 const MIN_SIZE = 1;
-/** Texts are only shrunk if they are clearly too high, because their height is an estimate. */
+/** Texts are only shrunk if they are clearly too high, because their height is an estimate. Then they fit entirely. */
 const OVERFLOW = 1.2;
 const SMALLEST_SCALE = 0.25;
 const SERIF = /times|georgia|garamond|cambria|palatino|book|roman|serif|batang|바탕|명조|mincho|song|ming/i;
@@ -98,10 +98,11 @@ function shrinkToFit(body: TextBody, frame: { width: number; height: number }): 
   if (body.autofit !== 'shrink' || body.fontScale || !body.wrap) return body;
   const { numCol = 1, spcCol = 0 } = body;
   const width = frame.width / numCol - spcCol;
+  const height = frame.height * numCol;
+  if (estimateHeight(body, width) <= height * OVERFLOW) return body;
   let fontScale = 1;
-  while (fontScale > SMALLEST_SCALE && estimateHeight({ ...body, fontScale }, width) > frame.height * numCol * OVERFLOW)
-    fontScale *= 0.95;
-  return fontScale === 1 ? body : { ...body, fontScale };
+  while (fontScale > SMALLEST_SCALE && estimateHeight({ ...body, fontScale }, width) > height) fontScale *= 0.95;
+  return { ...body, fontScale };
 }
 
 function estimateHeight({ paragraphs, fontScale = 1 }: TextBody, width: number): number {
@@ -252,6 +253,8 @@ function runStyle(run: TextRun | undefined, { fontScale = 1 }: TextBody, scale: 
     linethrough: run?.strike ?? false,
     fill: run?.color ?? '#000000',
     textBackgroundColor: run?.highlight ?? '',
+    stroke: run?.outline?.color ?? null,
+    strokeWidth: run?.outline ? rounded(Math.max(0.5, run.outline.widthEmu * scale)) : 1,
     deltaY: rounded((-baseline / 100) * size),
   };
 }

@@ -77,7 +77,9 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
     lines.push(...borderLines(cell.borders ?? {}, box));
     return cell.text ? [frame, text] : [frame];
   });
-  // The background of the next cell would cover half of each line, so all lines are on top.
+  // The background of the next cell would cover half of each line, so all lines are on top. Of two lines in one place,
+  // the wider one is visible.
+  lines.sort((first, second) => first.strokeWidth - second.strokeWidth);
   return new Group([...objects, ...lines], {
     layoutManager: new LayoutManager(new FixedLayout()),
     // The cache has the size of the table, and would cut off half of the outer lines.
