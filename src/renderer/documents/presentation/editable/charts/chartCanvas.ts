@@ -147,6 +147,8 @@ export function drawText(text: string, place: TextPlace, look: TextLook): ChartO
       lineHeight: 1.06,
       charSpacing: 0,
       textBackgroundColor: '',
+      stroke: null,
+      strokeWidth: 1,
       deltaY: 0,
       splitByGrapheme: false,
       styles: [],
