@@ -111,6 +111,7 @@ test('lets the user redo what was undone before the result arrived', async () =>
   await jobs.readList();
   const target: WaitingBoard = {
     board,
+    isShared: false,
     edit: (edits, undo) => board.edit(edits, undo).ok,
     isOpen: () => true,
     current: () => target,
