@@ -25,9 +25,10 @@ export const ITEM_KINDS: Readonly<Record<string, string>> = {
   fileLinkNode: 'library file',
 };
 
-interface ItemNode {
+export interface BoardItem {
   id: string;
   type: string;
+  position: { x: number; y: number };
   data: Record<string, unknown>;
 }
 
@@ -53,8 +54,8 @@ export async function untilComplete(find: () => Promise<string[]>, limitMs = LIM
   }
 }
 
-export async function nodesOn({ sql }: Pick<LocalCloud, 'sql'>, boardId: string): Promise<ItemNode[]> {
-  const canvases = await sql<{ nodes: ItemNode[] }>(
+export async function nodesOn({ sql }: Pick<LocalCloud, 'sql'>, boardId: string): Promise<BoardItem[]> {
+  const canvases = await sql<{ nodes: BoardItem[] }>(
     'select nodes_json as nodes from board_canvases where board_id = $1 and deleted_at is null',
     [boardId],
   );
@@ -123,7 +124,7 @@ async function expectNone(find: () => Promise<string[]>): Promise<void> {
 export async function createDocuments(
   { program, userId: expectedUserId }: Reader,
   { boardId, assetId, libraryItemId }: { boardId: string; assetId: string; libraryItemId: string },
-): Promise<ItemNode[]> {
+): Promise<BoardItem[]> {
   const image = { type: 'image', props: { url: `tarvexbrd-asset:${assetId}` } };
   const initialContent = [{ type: 'paragraph', content: [{ type: 'text', text: WORDS, styles: {} }] }, image];
   const page = accepted(await program.invoke('pages:create', { boardId, title: WORDS, initialContent })).page;
@@ -202,7 +203,7 @@ export async function findProblems(reader: Reader, boardId: string): Promise<str
 }
 
 /** Returns null if the account can open the item with its pictures. */
-export async function problemOf(reader: Reader, boardId: string, { type, data }: ItemNode): Promise<string | null> {
+export async function problemOf(reader: Reader, boardId: string, { type, data }: BoardItem): Promise<string | null> {
   const { program, userId: expectedUserId } = reader;
   const refusal = (answer: object) => JSON.stringify(answer).slice(0, 200);
   const isOfTeam = boardId.startsWith('teamboard_');

@@ -11,6 +11,7 @@ import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../src/shared/constants/
 import { button } from '../pageActions.ts';
 import { type LocalCloud, signIn, signUp, startLocalCloud, startProgram } from '../program.ts';
 import { seededRandom } from '../seededRandom.ts';
+import { shareUnchangedBoard } from '../sharedBoard.ts';
 import { addAllItems, findProblems, ITEM_KINDS, nodesOn, type Reader, untilComplete } from './items.ts';
 
 const PASSWORD = 'correct horse 1';
@@ -199,13 +200,7 @@ async function createBoard(cloud: LocalCloud, { program, userId }: Reader, place
 /** Shares a project of Jun with Mina. */
 async function share({ cloud, jun, mina }: Desks, boardId: string): Promise<void> {
   const { session } = await jun.program.invoke('auth:get-session');
-  const { SUPABASE_ANON_KEY: apikey = '', SUPABASE_URL = '' } = cloud.environment;
-  const answer = await fetch(`${SUPABASE_URL}/api/collaboration/share/prepare`, {
-    method: 'POST',
-    headers: { apikey, authorization: `Bearer ${session?.access_token}`, 'content-type': 'application/json' },
-    body: JSON.stringify({ operationId: randomUUID(), boardId, projectId: `proj_${jun.userId}`, boardRevision: 0 }),
-  });
-  if (!answer.ok) throw new Error(`The project could not be shared: ${await answer.text()}`);
+  await shareUnchangedBoard(cloud, session?.access_token, { boardId, projectId: `proj_${jun.userId}` });
   await cloud.sql("select internal.join_board($1, $2, 'reviewer', $3)", [boardId, mina.userId, randomUUID()]);
 }
 

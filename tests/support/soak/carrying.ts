@@ -1,10 +1,16 @@
 /** Work of the soak run that moves items to another board, and copies, deletes and restores whole projects. */
 import { createHash } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
-import { boxWhenStill } from '../pageActions.ts';
+import type { Page } from 'playwright-core';
+import { nodesOn } from '../carriedItems/items.ts';
+import { boxWhenStill, button, textOnBoard } from '../pageActions.ts';
+import type { Program } from '../program.ts';
+import { openAddress } from './computer.ts';
 import { openBoard, textsOnBoard, type Work, waitUntilBoardIsSaved, writeText } from './works.ts';
 
 const RETRY_MS = 2_000;
+/** After this time, a user would duplicate the project again. */
+const COPY_LIMIT_MS = 30_000;
 
 /** Texts that are written on one board, and then copied or cut and pasted on the other one. */
 export function carryWork(key: 'c' | 'x', { from, to }: { from: string; to: string }): Work {
@@ -27,10 +33,11 @@ export function carryWork(key: 'c' | 'x', { from, to }: { from: string; to: stri
   };
 }
 
+/** The same mark has the same id, so that repeated requests make no second copy. */
+const idOf = (mark: string) => `board_${createHash('sha256').update(mark).digest('hex').slice(0, 32)}`;
+
 /** Copies of a project that are moved to the trash and restored. */
 export function restoredProjectWork(sourceBoardId: string, expectedUserId: string): Work {
-  /** The same mark has the same id, so that repeated requests make no second copy. */
-  const idOf = (mark: string) => `board_${createHash('sha256').update(mark).digest('hex').slice(0, 32)}`;
   return {
     async add({ program }, mark) {
       const boardId = idOf(mark);
@@ -56,6 +63,85 @@ export function restoredProjectWork(sourceBoardId: string, expectedUserId: strin
       const whole = await Promise.all(copies.map(async ({ id, name }) => ((await isWhole(id)) ? String(name) : [])));
       return whole.flat();
     },
+  };
+}
+
+interface Template {
+  boardId: string;
+  userId: string;
+}
+
+/** Opens a new project with one text, and adds the mark. */
+async function writeInNewProject(
+  { program, page }: { program: Program; page: Page },
+  template: Template,
+  mark: string,
+) {
+  const boardId = idOf(mark);
+  const { boardId: sourceBoardId, userId: expectedUserId } = template;
+  const copy = { expectedUserId, sourceBoardId, title: boardId, newBoardId: boardId };
+  await untilDone(() => program.invoke('project:duplicate', copy));
+  // The window has not listed the new project yet.
+  await page.reload();
+  await openBoard(page, boardId);
+  await writeText(page, mark);
+  return boardId;
+}
+
+/** Reads the projects whose names end like this. */
+async function textsInProjects(program: Program, nameEnd: string): Promise<string[]> {
+  const folders = await program.invoke('project:get-all', { forceRemote: true });
+  if (!Array.isArray(folders)) throw new Error(`The projects can't be read: ${JSON.stringify(folders)}`);
+  const found = folders.flatMap(({ boards }) => boards).filter(({ name }) => String(name).endsWith(nameEnd));
+  return (await Promise.all(found.map(({ id }) => textsOnBoard(program, id)))).flat();
+}
+
+/** Projects that are duplicated in the list before their latest text is saved. */
+export function duplicatedProjectWork(template: Template): Work {
+  return {
+    async add({ program }, mark) {
+      const page = await program.page('main');
+      const boardId = await writeInNewProject({ program, page }, template, mark);
+      const copied = page.getByText('프로젝트를 복제했어요.', { exact: true });
+      for (;;) {
+        await openAddress(page, '#/home', page.getByRole('link', { name: boardId }).first());
+        await page.getByRole('link', { name: boardId }).first().click({ button: 'right' });
+        await page.getByRole('menuitem', { name: '복제' }).click();
+        // Otherwise, a notice says that the latest text is not in the copy, or that there is no copy.
+        if (
+          await copied.waitFor({ timeout: COPY_LIMIT_MS }).then(
+            () => true,
+            () => false,
+          )
+        )
+          return;
+      }
+    },
+    read: (program) => textsInProjects(program, ' 복사본'),
+  };
+}
+
+/** Texts that two computers have moved, and that are kept in both versions. */
+export function keptVersionWork(template: Template): Work {
+  return {
+    async add({ program }, mark) {
+      const page = await program.page('main');
+      const boardId = await writeInNewProject({ program, page }, template, mark);
+      await waitUntilBoardIsSaved(page);
+      const moved = (await nodesOn(program.cloud, boardId)).map((node) => ({ ...node, position: { x: 0, y: 0 } }));
+      await program.cloud.sql('update board_canvases set nodes_json = $2 where board_id = $1', [
+        boardId,
+        JSON.stringify(moved),
+      ]);
+      await program.cloud.sql('update boards set revision = revision + 1 where id = $1', [boardId]);
+      await page.keyboard.press('Control+a');
+      await page.keyboard.press('ArrowRight');
+      await button(page, '새 프로젝트로 저장').click();
+      await page.waitForURL((url) => url.hash.includes('id=board_') && !url.hash.includes(boardId));
+      await textOnBoard(page, mark).waitFor();
+      await waitUntilBoardIsSaved(page);
+    },
+    read: (program) => textsInProjects(program, ' (내 버전)'),
   };
 }
 

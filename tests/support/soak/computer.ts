@@ -3,6 +3,8 @@
  * restarted.
  */
 import { execFile } from 'node:child_process';
+import { rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { Locator, Page } from 'playwright-core';
@@ -10,7 +12,7 @@ import { makeTestFolder } from '../../../src/desktop/testFolders.ts';
 import { type Program, startProgram } from '../program.ts';
 import type { SoakCloud } from './soakCloud.ts';
 
-const PASSWORD = 'correct horse 1';
+export const ACCOUNT_PASSWORD = 'correct horse 1';
 const WINDOW = { width: 1400, height: 900 };
 /** The time after which a user would press "Try again". */
 const RETRY_AFTER_MS = 40_000;
@@ -19,10 +21,15 @@ export type SoakComputer = Awaited<ReturnType<typeof startComputer>>;
 
 export async function startComputer(cloud: SoakCloud, account: string) {
   const profile = makeTestFolder('tarvexbrd-home');
+  const fullDisk = join(profile, 'full-disk');
+  const env = {
+    NODE_OPTIONS: `--import=${join(import.meta.dirname, 'fullDisk.ts')}`,
+    TARVEXBRD_TEST_FULL_DISK: fullDisk,
+  };
   let program = await start();
 
   async function start(): Promise<Program> {
-    const started = await startProgram({ cloud, profile });
+    const started = await startProgram({ cloud, profile, env });
     const page = await started.page('main');
     await page.setViewportSize(WINDOW);
     await page.emulateMedia({ reducedMotion: 'reduce' });
@@ -36,12 +43,18 @@ export async function startComputer(cloud: SoakCloud, account: string) {
     },
     page: () => program.page('main'),
     async signIn(): Promise<void> {
-      const answer = await program.invoke('auth:signin', { email: `${account}@example.com`, password: PASSWORD });
+      const answer = await program.invoke('auth:signin', {
+        email: `${account}@example.com`,
+        password: ACCOUNT_PASSWORD,
+      });
       if (!answer.ok) throw new Error(`${account} could not sign in: ${answer.error}`);
     },
     kill: () => program.kill(),
     quit: () => program.quit(),
     killBrowser: () => killBrowserOf(program),
+    /** The program can write no files until the disk is emptied. */
+    fillDisk: () => writeFile(fullDisk, ''),
+    emptyDisk: () => rm(fullDisk, { force: true }),
     isDead: () => program.process.exitCode !== null || program.process.signalCode !== null,
     async restart(): Promise<void> {
       await program.kill();

@@ -1,47 +1,56 @@
 /**
- * Edits all kinds of documents while programs, browsers and the cloud are killed and answers are lost. Afterwards, a
- * new computer must find everything that was shown as saved, exactly once.
+ * Edits all kinds of boards and documents while programs, browsers and the cloud are killed, answers are lost and the
+ * disk is full. After each round, both screens must show what the server has stored, and a new computer must find
+ * everything that was shown as saved, exactly once.
  */
 import { chmod, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { inviteToBoard } from '../pageActions.ts';
-import { carryWork } from './carrying.ts';
+import { changeAccount } from './accounts.ts';
+import { findDifferences } from './comparison.ts';
 import { type SoakComputer, startComputer } from './computer.ts';
-import { planStep, type Step } from './plan.ts';
-import { prepareWorks, type Works } from './prepare.ts';
+import { describeStep, planStep, type Step, type Victim } from './plan.ts';
+import { type Desk, prepareDesks } from './prepare.ts';
 import { type SoakCloud, startSoakCloud } from './soakCloud.ts';
-import { boardWork, openBoard } from './works.ts';
+import { undoneTextOf } from './works.ts';
 
-const ACCOUNTS = ['mina', 'jun'] as const;
 /** Long enough for a step with several faults on a busy computer. */
 const STEP_LIMIT_MS = 180_000;
 /**
  * If the window was killed, the step can't finish. It only gets a short time, because it may have been saved before.
  */
 const CUT_OFF_LIMIT_MS = 2_000;
+const FULL_DISK_MS = 6_000;
+/** The number of steps that a problem's description shows before and after the step itself. */
+const STEPS_AROUND = 2;
 
 interface Entry {
   account: string;
+  number: number;
   mark: string;
   kind: string;
   isSaved: boolean;
+  /** What happened in this step, for the description of a problem. */
+  story: string;
 }
 
 export interface SoakReport {
+  rounds: number;
   steps: number;
   saved: number;
-  faults: Record<'requests' | 'program' | 'browser' | 'cloud', number>;
-  /** Descriptions of the problems, each with the mark of its entry. */
+  faults: Record<'requests' | Victim, number>;
+  /** Each problem is followed by the steps around it. */
   problems: string[];
 }
 
 export interface SoakOptions {
   seed: string;
-  /** The number of steps per computer before a new computer checks the result. */
+  /** The number of steps per computer before the result is checked. */
   stepsInRound: number;
   rounds: number;
+  /** The kinds of work. Without documents, the preparation is much shorter. */
+  kinds?: readonly string[];
   /** No round starts after this time. */
   endAt?: number;
   log?: (line: string) => void;
@@ -51,6 +60,7 @@ export async function runSoak({
   seed,
   stepsInRound,
   rounds,
+  kinds,
   endAt = Infinity,
   log = () => {},
 }: SoakOptions): Promise<SoakReport> {
@@ -59,46 +69,50 @@ export async function runSoak({
   await chmod(folder, 0o755);
   const cloud = await startSoakCloud();
   const report: SoakReport = {
+    rounds: 0,
     steps: 0,
     saved: 0,
-    faults: { requests: 0, program: 0, browser: 0, cloud: 0 },
+    faults: { requests: 0, program: 0, browser: 0, cloud: 0, disk: 0 },
     problems: [],
   };
   const entries: Entry[] = [];
-  const desks = await prepareDesks(cloud, folder);
+  const desks = await prepareDesks(cloud, folder, { kinds });
   log('prepared');
 
   async function work({ computer, userId, works }: Desk, number: number): Promise<void> {
-    const step = planStep({ seed, account: computer.account, number, kinds: Object.keys(works) });
     const { account } = computer;
-    const entry = { account, mark: `[${account}-${number}]`, kind: step.kind, isSaved: false };
+    const step = planStep({ seed, account, number, kinds: Object.keys(works) });
+    const entry = { account, number, mark: `[${account}-${number}]`, kind: step.kind, isSaved: false, story: '' };
     entries.push(entry);
     report.steps += 1;
     const start = Date.now();
-    const outcome = await carryOut(cloud, computer, works, step, entry);
+    const outcome = await carryOut(cloud, { computer, works }, step, entry);
     if (step.accident) report.faults[step.accident.victim] += 1;
-    log(
-      `${entry.mark} ${step.kind}: ${outcome}${step.accident ? `, ${step.accident.victim} killed` : ''}, ${Date.now() - start} ms`,
-    );
-    if (outcome === 'saved' && !computer.isDead()) {
+    entry.story = `${entry.mark} ${step.kind}: ${outcome} after ${Date.now() - start} ms. ${describeStep(step)}`;
+    log(entry.story);
+    if (outcome === 'saved' && !computer.isDead() && step.accident?.victim !== 'disk') {
       const questions = await openQuestions(computer).catch(() => []);
-      if (questions.length > 0)
-        report.problems.push(`${entry.mark} ${step.kind} needs its user: ${questions.join(' / ')}`);
+      if (questions.length > 0) addProblem(`needs its user: ${questions.join(' / ')}`, entry);
     }
     if (outcome === 'stuck') {
-      report.problems.push(
-        `${entry.mark} ${step.kind} was never shown as saved: ${await takeScreenshots(computer, seed, number)}`,
-      );
+      addProblem(`was never shown as saved: ${await takeScreenshots(computer, seed, number)}`, entry);
     }
-    if (outcome === 'stuck' || (step.accident && step.accident.victim !== 'cloud')) {
+    if (outcome === 'stuck' || endsWindow(step)) {
       await computer.kill();
       await expireLeases(cloud, userId);
       await computer.restart();
     }
   }
 
+  function addProblem(problem: string, { account, number, mark, kind }: Entry): void {
+    const around = entries.filter((one) => one.account === account && Math.abs(one.number - number) <= STEPS_AROUND);
+    report.problems.push([`${mark} ${kind} ${problem}`, ...around.map(({ story }) => story)].join('\n  '));
+    log(`PROBLEM: ${report.problems.at(-1)}`);
+  }
+
   /** Signs in on a new computer and checks that all saved entries exist exactly once. */
-  async function check({ computer: { account }, works }: Desk, when: string): Promise<void> {
+  async function check({ computer: { account }, works }: Desk): Promise<void> {
+    const when = `after round ${report.rounds}`;
     const fresh = await startComputer(cloud, account);
     await fresh.signIn();
     for (const [kind, { read }] of Object.entries(works)) {
@@ -107,23 +121,33 @@ export async function runSoak({
         return null;
       });
       if (!texts) continue;
-      for (const { mark, isSaved } of entries.filter((entry) => entry.kind === kind && entry.account === account)) {
-        const count = texts.filter((text) => text.includes(mark)).length;
-        if (count > 1) report.problems.push(`${mark} ${kind}: there ${count} times ${when}`);
-        if (count === 0 && isSaved) report.problems.push(`${mark} ${kind}: missing ${when}`);
+      const countOf = (text: string) => texts.filter((one) => one.includes(text)).length;
+      for (const entry of entries.filter((one) => one.kind === kind && one.account === account)) {
+        const count = countOf(entry.mark);
+        if (count > 1) addProblem(`is there ${count} times ${when}`, entry);
+        if (count === 0 && entry.isSaved) addProblem(`is missing ${when}`, entry);
+        if (entry.isSaved && countOf(undoneTextOf(entry.mark)) > 0) addProblem(`was not undone ${when}`, entry);
       }
     }
     await fresh.quit();
   }
 
-  for (let round = 0; round < rounds && Date.now() < endAt; round += 1) {
+  while (report.rounds < rounds && Date.now() < endAt) {
     await Promise.all(
       desks.map(async (desk) => {
-        for (let step = 0; step < stepsInRound; step += 1) await work(desk, round * stepsInRound + step);
+        for (let step = 0; step < stepsInRound; step += 1) await work(desk, report.rounds * stepsInRound + step);
       }),
     );
+    report.rounds += 1;
     await cloud.clearFaults();
     report.faults.requests = cloud.struck();
+    const computers = desks.map(({ computer }) => computer);
+    await Promise.all(computers.map(async (computer) => changeAccount(await computer.page(), computer.account)));
+    for (const boardId of desks[0]?.commonBoards ?? []) {
+      const differences = await findDifferences(cloud, computers, boardId);
+      if (differences.length > 0)
+        report.problems.push([`The screens differ after round ${report.rounds}:`, ...differences].join('\n  '));
+    }
     // Close all documents and quit normally, so that all pending changes are sent.
     await Promise.all(
       desks.map(async ({ computer, works }) => {
@@ -131,10 +155,10 @@ export async function runSoak({
         await computer.quit();
       }),
     );
-    await Promise.all(desks.map((desk) => check(desk, `after round ${round + 1}`)));
-    await Promise.all(desks.map(({ computer }) => computer.restart()));
+    await Promise.all(desks.map(check));
+    await Promise.all(computers.map((computer) => computer.restart()));
     report.saved = entries.filter(({ isSaved }) => isSaved).length;
-    log(JSON.stringify(report));
+    log(JSON.stringify({ ...report, problems: report.problems.length }));
   }
   for (const { computer } of desks) await computer.kill();
   await cloud.stop();
@@ -142,63 +166,41 @@ export async function runSoak({
   return report;
 }
 
-interface Desk {
-  computer: SoakComputer;
-  userId: string;
-  works: Works;
-}
-
-async function prepareDesks(cloud: SoakCloud, folder: string): Promise<Desk[]> {
-  const desks = await Promise.all(
-    ACCOUNTS.map(async (account) => {
-      const computer = await startComputer(cloud, account);
-      return { computer, ...(await prepareWorks(cloud, computer, folder)) };
-    }),
-  );
-  const [mina, jun] = desks;
-  if (!mina || !jun) return desks;
-  const [board, other] = await Promise.all([mina.computer.page(), jun.computer.page()]);
-  // The boards were created through the server, so the window has to reload to show them.
-  await board.reload();
-  await openBoard(board, mina.togetherId);
-  await other.evaluate(() => location.assign('#/home'));
-  await inviteToBoard(board, other, { account: 'jun' });
-  return desks.map(({ draftId, ...desk }) => ({
-    ...desk,
-    works: {
-      ...desk.works,
-      'shared board': boardWork(mina.togetherId),
-      'text cut to the shared board': carryWork('x', { from: draftId, to: mina.togetherId }),
-    },
-  }));
-}
+/** Without its window, a step can't finish. */
+const endsWindow = ({ accident }: Step) => accident?.victim === 'program' || accident?.victim === 'browser';
 
 async function carryOut(
   cloud: SoakCloud,
-  computer: SoakComputer,
-  works: Works,
-  { kind, faults, accident }: Step,
+  { computer, works }: Pick<Desk, 'computer' | 'works'>,
+  step: Step,
   entry: Entry,
 ): Promise<'saved' | 'interrupted' | 'stuck'> {
-  for (const fault of faults) await cloud.fault(fault);
-  const adding = works[kind]?.add(computer, entry.mark).then(
-    () => {
-      entry.isSaved = true;
-    },
-    (error: unknown) => {
-      if (!accident || accident.victim === 'cloud') console.error(entry.mark, error);
-    },
-  );
-  if (accident) {
-    await wait(accident.afterMs);
-    if (accident.victim === 'cloud') await cloud.kill();
-    else if (accident.victim === 'browser') await computer.killBrowser();
-    else await computer.kill();
+  for (const fault of step.faults) await cloud.fault(fault);
+  const add = async () => {
+    // The program may have been killed while somebody else was signed in.
+    await changeAccount(await computer.page(), computer.account);
+    await works[step.kind]?.add(computer, entry.mark);
+    entry.isSaved = true;
+  };
+  const adding = add().catch((error: unknown) => {
+    if (!endsWindow(step)) console.error(entry.mark, error);
+  });
+  if (step.accident) {
+    await wait(step.accident.afterMs);
+    await cause(step.accident.victim, { cloud, computer });
   }
-  const isCutOff = accident !== null && accident.victim !== 'cloud';
-  await Promise.race([adding, wait(isCutOff ? CUT_OFF_LIMIT_MS : STEP_LIMIT_MS)]);
+  await Promise.race([adding, wait(endsWindow(step) ? CUT_OFF_LIMIT_MS : STEP_LIMIT_MS)]);
   if (entry.isSaved) return 'saved';
-  return isCutOff ? 'interrupted' : 'stuck';
+  return endsWindow(step) ? 'interrupted' : 'stuck';
+}
+
+async function cause(victim: Victim, { cloud, computer }: { cloud: SoakCloud; computer: SoakComputer }): Promise<void> {
+  if (victim === 'cloud') return cloud.kill();
+  if (victim === 'browser') return computer.killBrowser();
+  if (victim === 'program') return computer.kill();
+  await computer.fillDisk();
+  await wait(FULL_DISK_MS);
+  await computer.emptyDisk();
 }
 
 /** Takes a screenshot of every window. Returns the paths of the files. */

@@ -12,7 +12,12 @@ export type SoakCloud = Awaited<ReturnType<typeof startSoakCloud>>;
 
 export async function startSoakCloud() {
   const folder = makeTestFolder('tarvexbrd-cloud');
-  const env = { ...process.env, TARVEXBRD_CLOUD_UNUSED_AFTER_MS: '5000', TARVEXBRD_WRITE_LEASE_SECONDS: '20' };
+  const env = {
+    ...process.env,
+    TARVEXBRD_CLOUD_UNUSED_AFTER_MS: '5000',
+    TARVEXBRD_WRITE_LEASE_SECONDS: '20',
+    TARVEXBRD_AI_JOB_SECONDS: '5',
+  };
   const environment = await ensureLocalCloud({ folder, env });
   let struck = 0;
 

@@ -12,6 +12,9 @@ import { newWorkbook } from '../../../src/shared/office/newWorkbook.ts';
 import type { Program } from '../program.ts';
 import { openAddress, type SoakComputer } from './computer.ts';
 
+/** A text that is undone after the mark was written. It must not be there in the end. */
+export const undoneTextOf = (mark: string) => mark.replace('[', '(undone ').replace(']', ')');
+
 export interface Work {
   add(computer: SoakComputer, mark: string): Promise<void>;
   /** Opens the document once more after a crash, so that pending changes are sent. */
@@ -24,7 +27,7 @@ const byLabel = (page: Page, name: string | RegExp) => page.getByRole('button', 
 const isText = (value: unknown): value is string => typeof value === 'string';
 
 /** Returns all texts in a stored document. */
-function textsIn(value: unknown): string[] {
+export function textsIn(value: unknown): string[] {
   if (isText(value)) return [value];
   if (typeof value !== 'object' || value === null) return [];
   return Object.values(value).flatMap(textsIn);
@@ -46,7 +49,7 @@ export async function waitUntilBoardIsSaved(page: Page): Promise<void> {
 }
 
 /** Returns a place on the board where a click hits no element. */
-async function freePlace(page: Page): Promise<{ x: number; y: number }> {
+export async function freePlace(page: Page): Promise<{ x: number; y: number }> {
   const find = () =>
     page.evaluate(() => {
       const isFree = (x: number, y: number) =>
@@ -96,8 +99,10 @@ interface StoredNode {
   data: { assetId?: string; fileName?: string };
 }
 
-async function nodesOf(program: Program, boardId: string): Promise<StoredNode[]> {
-  const board = await program.invoke('project:get-board-detail', { boardId, forceRemote: true, allowShared: true });
+export async function nodesOf(program: Program, boardId: string): Promise<StoredNode[]> {
+  const { user } = await program.invoke('auth:get-session');
+  const request = { expectedUserId: user?.id, boardId, forceRemote: true, allowShared: true, allowTeam: true };
+  const board = await program.invoke('project:get-board-detail', request);
   if (!board || !('nodes' in board)) throw new Error(`The board can't be read: ${JSON.stringify(board)}`);
   return board.nodes as StoredNode[];
 }
