@@ -1,5 +1,5 @@
 /**
- * Two people edit a shared board in a random order. In the end, both screens and the server are equal, even if the mice
+ * Two people edit a shared board or a team board in a random order. In the end, both screens and the server are equal, even if the mice
  * rest. `scripts/soakSharedBoard.ts` runs it for longer.
  */
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, test, vi } from 'vitest';
 import type { CloudControl } from '../cloud/contract.ts';
 import { startCloud } from '../cloud/start.ts';
+import { createTeamBoard } from './support/aiResults.ts';
 import { openLiveBoard } from './support/liveBoard.ts';
 import { shareNewBoard } from './support/sharedBoard.ts';
 import { RUN_NODES, runOnSharedBoard } from './support/sharedBoardRun.ts';
@@ -32,15 +33,28 @@ afterAll(async () => {
 
 test.each(Array.from({ length: SEEDS }, (_, index) => FIRST_SEED + index))('seed %i', async (seed) => {
   const [mina, jun] = [await signInAs(cloud, 'mina@example.com'), await signInAs(cloud, 'jun@example.com')];
-  const boardId = `board_run_${seed}`;
-  await shareNewBoard(cloud, mina, boardId, RUN_NODES);
-  await cloud.sql(
-    'insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, gen_random_uuid())',
-    [boardId, jun.user.id],
-  );
+  const isOfTeam = seed % 2 === 0;
+  const boardId = `${isOfTeam ? 'teamboard' : 'board'}_run_${seed}`;
+  if (isOfTeam) {
+    await createTeamBoard(cloud, { userId: mina.user.id, boardId, name: 'House' });
+    await cloud.sql("insert into organization_members values ('org_1', $1, 'editor') on conflict do nothing", [
+      jun.user.id,
+    ]);
+    await cloud.sql('update board_canvases set nodes_json = $2 where board_id = $1', [
+      boardId,
+      JSON.stringify(RUN_NODES),
+    ]);
+  } else {
+    await shareNewBoard(cloud, mina, boardId, RUN_NODES);
+    await cloud.sql(
+      'insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, gen_random_uuid())',
+      [boardId, jun.user.id],
+    );
+  }
   const programs = [await openLiveBoard(mina, boardId), await openLiveBoard(jun, boardId)] as const;
   try {
-    await runOnSharedBoard({ cloud, programs, seed: String(seed), steps: STEPS });
+    const failedRequests = await runOnSharedBoard({ cloud, programs, seed: String(seed), steps: STEPS });
+    console.log(`Seed ${seed}, ${isOfTeam ? 'team' : 'shared'} board: ${failedRequests} requests have failed.`);
   } finally {
     await Promise.all(programs.map(({ leave }) => leave()));
   }

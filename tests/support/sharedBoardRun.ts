@@ -1,6 +1,7 @@
 /**
  * Two people on a shared board drag nodes, undo, change the layers of an image and the schedule, reload their windows and
- * lose the connection, in a random order. In the end, while both mice rest, both screens and the server must be equal.
+ * lose requests or the connection, in a random order. In the end, while both mice rest, both screens and the server must
+ * be equal.
  */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { CloudControl } from '../../cloud/contract.ts';
@@ -31,6 +32,7 @@ import {
 import { normalizePlanningTask, type PlanningTask } from '../../src/shared/pages/planning/planningTask.ts';
 import { type openLiveBoard, openLiveWindow } from './liveBoard.ts';
 import { pickFrom, seededRandom } from './seededRandom.ts';
+import { planFault } from './soak/plan.ts';
 
 type Program = Awaited<ReturnType<typeof openLiveBoard>>;
 type Screen = Awaited<ReturnType<typeof openScreen>>;
@@ -41,7 +43,6 @@ export interface SharedBoardRun {
   programs: readonly [Program, Program];
   seed: string;
   steps: number;
-  log?: (line: string) => void;
 }
 
 /** Positions are multiples of this, so that nodes often return to an earlier place. */
@@ -52,6 +53,8 @@ const LONGEST_PAUSE_MS = 150;
 /** Equality takes a moment, and on a busy computer much longer. */
 const SETTLING_MS = 240_000;
 const POLL_MS = 100;
+/** The number of steps that the error of a failed run shows. */
+const STEPS_SHOWN = 30;
 
 const PHOTO_ID = 'photo';
 const imageOf = (text: string) => text.padEnd(64, '0');
@@ -113,14 +116,11 @@ const ACTIONS: Readonly<Record<string, Action>> = {
   },
 };
 
-/** Throws if the screens or the server differ in the end, or if a task of the schedule is missing. */
-export async function runOnSharedBoard({
-  cloud,
-  programs,
-  seed,
-  steps,
-  log = () => {},
-}: SharedBoardRun): Promise<void> {
+/**
+ * Throws if the screens or the server differ in the end, or if a task of the schedule is missing. Otherwise, returns the
+ * number of requests that failed.
+ */
+export async function runOnSharedBoard({ cloud, programs, seed, steps }: SharedBoardRun): Promise<number> {
   const random = seededRandom(seed);
   const disks = programs.map(() => createTestDisk());
   let lastWindowId = 1;
@@ -131,18 +131,23 @@ export async function runOnSharedBoard({
   const screens = await Promise.all([open(0), open(1)]);
   const planned: string[] = [];
   const names = Object.keys(ACTIONS) as [string, ...string[]];
+  const history: string[] = [];
   let isOnline = true;
+  let failedRequests = 0;
   for (let step = 1; step <= steps; step += 1) {
     const index = random() < 0.5 ? 0 : 1;
     const chance = random();
     const isOutage = chance < 0.05;
+    const isFault = chance > 0.75 && chance <= 0.95;
     const isReload = chance > 0.95;
-    const name = isOutage ? 'connection' : isReload ? 'reload' : pickFrom(names, random);
-    log(`${step}: ${index ? 'Jun' : 'Mina'}, ${name}`);
+    const name = isOutage ? 'connection' : isFault ? 'failing requests' : isReload ? 'reload' : pickFrom(names, random);
+    history.push(`${step}: ${index ? 'Jun' : 'Mina'}, ${name}`);
     if (isOutage) {
       if (isOnline) await cloud.fault({ path: '/api/collaboration', effect: 'cut' });
-      else await cloud.clearFaults();
+      else failedRequests += await cloud.clearFaults();
       isOnline = !isOnline;
+    } else if (isFault) {
+      await cloud.fault(planFault(random));
     } else if (isReload) {
       await screens[index].close();
       screens[index] = await open(index);
@@ -150,7 +155,7 @@ export async function runOnSharedBoard({
     if (name === 'plan a task') planned.push(`task-${step}`);
     await wait(random() * LONGEST_PAUSE_MS);
   }
-  await cloud.clearFaults();
+  failedRequests += await cloud.clearFaults();
   for (const screen of screens) {
     screen.release();
     // The mouse rests after this.
@@ -158,6 +163,9 @@ export async function runOnSharedBoard({
   }
   try {
     await expectEqual(cloud, screens, planned);
+    return failedRequests;
+  } catch (error) {
+    throw new Error(`After these steps: ${history.slice(-STEPS_SHOWN).join('; ')}`, { cause: error });
   } finally {
     await Promise.all(screens.map((screen) => screen.close()));
   }
