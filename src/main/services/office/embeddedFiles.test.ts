@@ -55,7 +55,7 @@ it.each([
     onSignedOut: vi.fn(),
     // Stands in for Windows.
     windowCalls: {
-      windowHandle: () => 4711,
+      windowHandle: async () => 4711,
       contentBounds: () => ({ x: 100, y: 50, width: 1000, height: 800 }),
       zoomFactor: () => 1,
       onChanged: () => () => {},

@@ -20,7 +20,6 @@ import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts'
 import { httpFetch } from '../../utils/http.ts';
 import { loadImageLibrary } from '../file/assets/images/imageLibrary.ts';
 import { saveAtomically } from '../file/saveAtomically.ts';
-import type { WindowCalls } from './editor/boardEmbed.ts';
 import { EDITOR_COMMANDS, readAreaRect } from './editor/embedMessages.ts';
 import type { openFileInOffice } from './editor/openFileInOffice.ts';
 import { logCleanup, SWEEP_DELAY_MS, sweepLogLines, sweepOfficeProfiles } from './editor/profileCleanup.ts';
@@ -39,7 +38,6 @@ export interface OfficeFilesParts {
   convertSheet: ConvertLegacySheet;
   sheetPreview: NonNullable<PreviewDrawers['sheetPreview']>;
   openEditor?: typeof openFileInOffice;
-  windowCalls?: WindowCalls | null;
   fetchImpl?: typeof httpFetch;
   repository?: typeof officeFileRepository;
 }
@@ -59,7 +57,6 @@ export function createOfficeFilesService({
   convertSheet,
   sheetPreview,
   openEditor,
-  windowCalls = null,
   fetchImpl = httpFetch,
   repository = officeFileRepository,
 }: OfficeFilesParts) {
@@ -80,7 +77,6 @@ export function createOfficeFilesService({
     leases: repository.leases,
     fetchImpl,
     readPreview,
-    windowCalls,
     onSignedOut: createSignedOutNotice(desktop),
     ...(openEditor && { openEditor }),
   });

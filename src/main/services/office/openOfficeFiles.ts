@@ -11,6 +11,7 @@ import type { httpFetch } from '../../utils/http.ts';
 import type { BoardEmbed, WindowCalls } from './editor/boardEmbed.ts';
 import { type OpenedEditor, openFileInOffice } from './editor/openFileInOffice.ts';
 import { exitLogLine, logCleanup, removeProfileAfterExit } from './editor/profileCleanup.ts';
+import { createWindowCalls } from './editor/windowsCalls.ts';
 import { createOfficeApi, type OfficeApi, officeError } from './officeFileApi.ts';
 import type { ReadPreview } from './officeFilePreview.ts';
 import type { OfficeLeases } from './officeFileRepository.ts';
@@ -55,7 +56,7 @@ export function createOpenOfficeFiles({
   fetchImpl,
   readPreview,
   openEditor = openFileInOffice,
-  windowCalls = null,
+  windowCalls = process.platform === 'win32' ? createWindowCalls() : null,
   onSignedOut,
   createApi = (getAccessToken) => createOfficeApi({ fetchImpl, getAccessToken }),
 }: OpenFilesParts) {

@@ -13,7 +13,8 @@ const CLOSE_EXIT_WAIT_MS = 10_000;
 
 /** System calls for board windows. Only Windows can place another process's window over them. */
 export interface WindowCalls {
-  windowHandle(window: AppWindow): number | null;
+  /** Returns null if the editor can't be placed over this window. */
+  windowHandle(window: AppWindow): Promise<number | null>;
   /** Returns the screen area of the page, without the window frame. */
   contentBounds(window: AppWindow): Rect;
   zoomFactor(window: AppWindow): number;

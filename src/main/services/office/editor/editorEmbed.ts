@@ -7,6 +7,7 @@ import type { Rect } from '../../../../desktop/contract.ts';
 import type { OfficeEmbedCommand } from '../../../../shared/channels/officeFiles.ts';
 import { type EditorMessage, ownerFromArgv, readBoardMessage } from './embedMessages.ts';
 import type { EditorKind } from './officeProcess.ts';
+import { createUser32 } from './windowsCalls.ts';
 
 export const EMBED_HOOK = '__tarvexbrdHwpEmbed';
 const STANDALONE_SIZE = { width: 1280, height: 900 };
@@ -29,9 +30,9 @@ const COMMAND_EDITORS: Record<EditorKind, { channel: string; words: Record<Offic
 
 /** System calls that work with windows of other processes. */
 export interface NativeWindows {
-  isWindow(handle: number): boolean;
-  setOwner(handle: number, owner: number): void;
-  ownerOf(handle: number): number;
+  isWindow(handle: number): Promise<boolean>;
+  /** Returns the owner that the window has afterwards, which is another one if the call failed. */
+  setOwner(handle: number, owner: number): Promise<number>;
 }
 
 /** The editor's window, as its bundle provides it. */
@@ -77,24 +78,24 @@ export interface EditorEmbedOptions {
   processRef?: ParentPipe;
   platform?: NodeJS.Platform;
   readBundle?: () => string;
-  loadNative?: () => NativeWindows | null;
+  native?: NativeWindows;
   target?: object;
 }
 
-/** Returns true if the hook was set. */
-export function setupEditorEmbed({
+/** Resolves to true if the hook was set. */
+export async function setupEditorEmbed({
   kind,
   argv = process.argv,
   processRef = process as ParentPipe,
   platform = process.platform,
   readBundle = () => '',
-  loadNative = () => null,
+  native = createUser32(),
   target = globalThis,
-}: EditorEmbedOptions): boolean {
+}: EditorEmbedOptions): Promise<boolean> {
   const owner = ownerFromArgv(argv);
   if (owner === null || !processRef.send) return false;
-  const native = platform === 'win32' ? nativeFor(owner, readBundle, loadNative) : null;
-  if (!native) {
+  const isSupported = platform === 'win32' && readBundle().includes(EMBED_HOOK);
+  if (!isSupported || !(await isAlive(native, owner))) {
     tell(processRef, { type: 'ready', embedded: false });
     return false;
   }
@@ -103,13 +104,9 @@ export function setupEditorEmbed({
   return true;
 }
 
-function nativeFor(owner: number, readBundle: () => string, loadNative: () => NativeWindows | null) {
-  try {
-    const native = readBundle().includes(EMBED_HOOK) ? loadNative() : null;
-    return native?.isWindow(owner) ? native : null;
-  } catch {
-    return null; // A normal window always works.
-  }
+/** Returns false if the call fails. Without the board window, the editor uses a normal window, which always works. */
+function isAlive(native: NativeWindows, owner: number): Promise<boolean> {
+  return native.isWindow(owner).catch(() => false);
 }
 
 function tell(pipe: ParentPipe, message: EditorMessage): void {
@@ -153,17 +150,12 @@ function createEmbeddedEditor({
 
   const liveWindow = () => (window && !window.destroyed ? window : null);
 
-  function isBoardGone(): boolean {
-    try {
-      return boardGone || !native.isWindow(owner);
-    } catch {
-      return true;
-    }
+  async function isBoardGone(): Promise<boolean> {
+    return boardGone || !(await isAlive(native, owner));
   }
 
-  function attach(given: EditorWindow | null | undefined, givenHooks: EditorHooks | null | undefined): void {
-    if (window || !given || typeof givenHooks?.requestClose !== 'function') return;
-    window = given;
+  async function attach(given: EditorWindow | null | undefined, givenHooks: EditorHooks | null | undefined) {
+    if (hooks || !given || typeof givenHooks?.requestClose !== 'function') return;
     hooks = givenHooks;
     if (hooks.keepMenu !== true) given.removeMenu();
     given.onClose((request) => {
@@ -171,19 +163,12 @@ function createEmbeddedEditor({
       request.prevent();
       void close();
     });
-    const isOwned = takeOwner(given);
+    const isOwned = (await native.setOwner(given.handle, owner).catch(() => 0)) === owner;
+    // Set this only now: until then, requests of the board have to wait.
+    window = given;
     tell(processRef, { type: 'ready', embedded: isOwned });
     if (!isOwned || boardGone) becomeStandalone();
     else if (wantsClose) void close();
-  }
-
-  function takeOwner({ handle }: EditorWindow): boolean {
-    try {
-      native.setOwner(handle, owner);
-      return native.ownerOf(handle) === owner;
-    } catch {
-      return false;
-    }
   }
 
   function onMessage(received: unknown): void {
@@ -227,26 +212,25 @@ function createEmbeddedEditor({
   async function close(): Promise<void> {
     if (isClosing) return;
     isClosing = true;
-    try {
-      const isClosed = await askToClose();
-      if (!isClosed) wasKept = true;
-      mayClose = isClosed;
-      tell(processRef, { type: 'close-result', ok: isClosed });
-      if (isClosed) liveWindow()?.destroy();
-      else if (isBoardGone()) becomeStandalone();
-    } finally {
+    const isClosed = await askToClose().finally(() => {
       isClosing = false;
-    }
+    });
+    if (!isClosed) wasKept = true;
+    mayClose = isClosed;
+    tell(processRef, { type: 'close-result', ok: isClosed });
+    if (isClosed) liveWindow()?.destroy();
+    else if (await isBoardGone()) becomeStandalone();
   }
 
   async function askToClose(): Promise<boolean> {
     if (!liveWindow()) return true;
     const asks = await Promise.resolve(hooks?.needsPrompt?.()).catch(() => false);
-    const hidden = liveWindow();
     // Show the window first, so that the question appears next to its document.
-    if (asks === true && hidden && !hidden.visible) {
-      if (isBoardGone() || !bounds) becomeStandalone();
-      else {
+    if (asks === true && liveWindow()?.visible === false) {
+      const isAlone = await isBoardGone();
+      const hidden = liveWindow();
+      if (isAlone || !bounds) becomeStandalone();
+      else if (hidden?.visible === false) {
         hidden.setBounds(bounds);
         hidden.show({ focus: false });
       }

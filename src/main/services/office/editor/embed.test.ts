@@ -28,7 +28,7 @@ test('refuses invalid areas and bounds', () => {
 });
 
 /** Connects both ends of the pipe, with a board window and the hook for the editor. */
-function connect({ asks = false, agrees = async () => true } = {}) {
+async function connect({ asks = false, agrees = async () => true, canOwn = true } = {}) {
   const [toEditor, toBoard] = [new EventEmitter(), new EventEmitter()];
   const sent: unknown[] = [];
   const child = Object.assign(toBoard, {
@@ -48,7 +48,7 @@ function connect({ asks = false, agrees = async () => true } = {}) {
     child,
     ownerWindow: ownerWindow as unknown as AppWindow,
     windowCalls: {
-      windowHandle: () => OWNER,
+      windowHandle: async () => OWNER,
       contentBounds: () => ({ x: 100, y: 50, width: 1000, height: 800 }),
       zoomFactor: () => 1.25,
       onChanged: (_, listener) => on('changed', listener),
@@ -56,20 +56,13 @@ function connect({ asks = false, agrees = async () => true } = {}) {
   });
 
   const target: { [EMBED_HOOK]?: { attach(window: EditorWindow, hooks: EditorHooks): void } } = {};
-  let nativeOwner = 0;
-  const isSet = setupEditorEmbed({
+  const isSet = await setupEditorEmbed({
     kind: 'docs',
     argv: [`--tarvexbrd-office-owner=${OWNER}`],
     processRef: Object.assign(toEditor, { send: (message: unknown) => toBoard.emit('message', message) }),
     platform: 'win32',
     readBundle: () => `const hook = globalThis.${EMBED_HOOK};`,
-    loadNative: () => ({
-      isWindow: () => !ownerWindow.destroyed,
-      setOwner(_, owner) {
-        nativeOwner = owner;
-      },
-      ownerOf: () => nativeOwner,
-    }),
+    native: { isWindow: async () => !ownerWindow.destroyed, setOwner: async (_, owner) => (canOwn ? owner : 0) },
     target,
   });
   const state = { visible: false, destroyed: false, released: false, bounds: null as unknown };
@@ -105,6 +98,7 @@ function connect({ asks = false, agrees = async () => true } = {}) {
       ownerWindow.minimized = true;
       events.emit('changed');
     },
+    disconnect: () => toEditor.emit('disconnect'),
     closeBoard() {
       ownerWindow.destroyed = true;
       events.emit('closed');
@@ -113,7 +107,7 @@ function connect({ asks = false, agrees = async () => true } = {}) {
 }
 
 test('keeps the editor over its area of the board, and hides it with the board', async () => {
-  const { embed, attach, isSet, state, sent, minimize } = connect();
+  const { embed, attach, isSet, state, sent, minimize } = await connect();
   expect(isSet).toBe(true);
   attach();
   expect(await embed.ready).toBe(true);
@@ -127,7 +121,10 @@ test('keeps the editor over its area of the board, and hides it with the board',
 
 test('closes only if the user agrees, and moves a document that stays open to a separate window', async () => {
   const answers = [false, false];
-  const { embed, attach, state, closeBoard } = connect({ asks: true, agrees: async () => answers.shift() ?? true });
+  const { embed, attach, state, closeBoard } = await connect({
+    asks: true,
+    agrees: async () => answers.shift() ?? true,
+  });
   attach();
   embed.setRect(AREA);
   const closing = embed.close();
@@ -139,8 +136,18 @@ test('closes only if the user agrees, and moves a document that stays open to a 
   expect([await embed.close(), embed.command('save')]).toEqual([false, false]);
 });
 
+test.for([
+  ['Windows refuses it', { canOwn: false }, () => {}],
+  ['the program ends meanwhile', {}, (disconnect: () => void) => disconnect()],
+] as const)('opens a separate window if the editor can’t be placed because %s', async ([_case, options, change]) => {
+  const { attach, disconnect, state } = await connect(options);
+  attach();
+  change(disconnect);
+  await vi.waitFor(() => expect(state).toMatchObject({ released: true, visible: true, destroyed: false }));
+});
+
 test('gives up if an editor never shows its window', async () => {
-  const { embed, sent } = connect();
+  const { embed, sent } = await connect();
   vi.advanceTimersByTime(30_000);
   expect(await embed.ready).toBe(false);
   expect(sent).toEqual([{ type: 'close' }]);

@@ -66,12 +66,14 @@ export async function openFileInOffice(options: OpenFileOptions): Promise<Opened
 }
 
 /** Starts the program's own executable again as the host of an editor. */
-function openBundle(
+async function openBundle(
   { filePath, owner, windowCalls, spawn }: OpenFileOptions & { spawn: typeof spawnProcess },
   kind: EditorKind,
   profileDir: string,
-): OpenedEditor {
-  const handle = owner && !owner.destroyed ? (windowCalls?.windowHandle(owner) ?? null) : null;
+): Promise<OpenedEditor> {
+  const found = owner && !owner.destroyed ? await windowCalls?.windowHandle(owner) : null;
+  // The board may have been closed meanwhile.
+  const handle = owner?.destroyed ? null : (found ?? null);
   const [, program = ''] = process.argv;
   const args = [...process.execArgv, program, `${OFFICE_ARG}${kind}`, ...(handle ? [ownerArg(handle)] : []), filePath];
   const child = start(spawn, process.execPath, args, { pipe: handle !== null });

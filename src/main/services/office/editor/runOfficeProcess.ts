@@ -56,6 +56,6 @@ export async function runOfficeProcess(
   for (const [channel, answer] of Object.entries(SHELL_ANSWERS)) channels.handle(channel, () => answer);
   const bundle = findEditorBundle(root, kind);
   if (!bundle) return app.exit(WRONG_KIND);
-  setupEditorEmbed({ kind, readBundle: () => readFileSync(bundle, 'utf8') });
+  await setupEditorEmbed({ kind, readBundle: () => readFileSync(bundle, 'utf8') });
   await import(pathToFileURL(bundle).href);
 }
