@@ -74,7 +74,8 @@ export function createHistoryOutbox(
     } catch (error) {
       console.warn('[history] unsent entries remain:', codeOf(error) ?? messageOf(error));
     } finally {
-      [isSending, current] = [false, null];
+      isSending = false;
+      current = null;
       // Entries may have been added meanwhile, and another account may have signed in.
       const isDone = !hasUnsentHistory(currentUserId(), openDb);
       if (isDone || sent > 0) retries.forget();

@@ -62,7 +62,10 @@ const compose = (layers: unknown, more = {}) =>
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  [missing, saves, composed, isOffline] = [[], [], [], false];
+  missing = [];
+  saves = [];
+  composed = [];
+  isOffline = false;
 });
 
 test.each([

@@ -25,7 +25,8 @@ let manifest: object;
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'models-'));
-  [answers, requests] = [[], []];
+  answers = [];
+  requests = [];
   manifest = { version: 'v1', url: 'weights.onnx', sha256: `sha256:${sha256.toUpperCase()}`, bytes: MODEL.length };
   server = createServer((request, response) => {
     const { range } = request.headers;

@@ -29,9 +29,12 @@ export function createTextSync({ read, show, save }: SyncedEditor, stored: strin
     if (mine === shown && !isForeign) return;
     const merged = isForeign ? mergeTexts(shown, mine, stored) : mine;
     if (merged !== stored) save(merged);
-    [shown, known, isBehind] = [mine, merged, merged !== mine];
+    shown = mine;
+    known = merged;
+    isBehind = merged !== mine;
     if (!isBehind || isComposing) return;
     show(merged);
-    [shown, isBehind] = [read(), false];
+    shown = read();
+    isBehind = false;
   };
 }

@@ -37,7 +37,8 @@ export function draggedMatrix(box: Rect, matrix: Matrix, drag: HandleDrag): Matr
   let scaleY = /[ns]/.test(handle) ? scaleOf(y.grip, anchor.y, now.y) : 1;
   if (isCorner && !shift) {
     const larger = Math.abs(scaleX) > Math.abs(scaleY) ? scaleX : scaleY;
-    [scaleX, scaleY] = [larger, larger];
+    scaleX = larger;
+    scaleY = larger;
   }
   const scaled = multiply(moveBy(anchor.x, anchor.y), [scaleX, 0, 0, scaleY, 0, 0]);
   return multiply(matrix, multiply(scaled, moveBy(-anchor.x, -anchor.y)));

@@ -132,7 +132,9 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
       return { doc, selection, entry };
     },
     clear(): void {
-      [done, undone, last] = [[], [], null];
+      done = [];
+      undone = [];
+      last = null;
     },
     annotate(change: DocChange): void {
       done = done.map(changedBy(change));

@@ -275,7 +275,9 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
           // The working copy must contain this save and its pixels, in case the program crashes now.
           await writeCopy(collected);
           save = await sendOver({ ...shared, collected, baseSaveId: base }, attempts);
-          [base, attempts, keptRevision] = [save.saveId, [], -1];
+          base = save.saveId;
+          attempts = [];
+          keptRevision = -1;
         }
         // The working copy is kept until the board shows the save. Without its node, the user could not find the
         // document.

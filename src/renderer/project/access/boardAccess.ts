@@ -38,7 +38,8 @@ export async function readBoardAccess(
     if (status !== 'scope_changed') throw codedError(status === 'ready' ? 'board_share_access_unavailable' : status);
     const proof = checkScopeChangeReceipt({ boardId, expectedProjectId, expectedRevision, receipt });
     if (!proof.success) throw codedError(proof.code);
-    [expectedProjectId, expectedRevision] = [proof.observedProjectId, proof.observedRevision];
+    expectedProjectId = proof.observedProjectId;
+    expectedRevision = proof.observedRevision;
   }
   throw codedError('scope_changed');
 }

@@ -134,7 +134,8 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     }
     const connectionId = crypto.randomUUID();
     identity = { expectedUserId, boardId, connectionId };
-    [isInstalled, early] = [false, []];
+    isInstalled = false;
+    early = [];
     const answer = await invoke('board-collaboration:connect', {
       ...identity,
       canvasId,
@@ -252,7 +253,8 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     clearTimeout(restTimer);
     retries.cancel();
     const last = identity;
-    [identity, isInstalled] = [null, false];
+    identity = null;
+    isInstalled = false;
     publish({ status: 'resting', reason: null, participants: [] });
     if (last) await invoke('board-collaboration:disconnect', last).catch(() => {});
     // `connect` may have been called meanwhile.

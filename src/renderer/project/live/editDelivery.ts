@@ -181,7 +181,8 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     drop: (edits: readonly UnsentEdit[]) => unsent.confirm(edits.map(({ operationId }) => operationId)),
     /** Call it after the edits were saved elsewhere. Otherwise, the next document would apply them again. */
     async forget(): Promise<void> {
-      [fresh, followed] = [[], []];
+      fresh = [];
+      followed = [];
       reportUnsaved();
       const kept = await unsent.pending();
       await unsent.confirm(kept.map(({ operationId }) => operationId));

@@ -103,7 +103,8 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     const next = createDocument(update);
     next.undoManager.continueFrom(old.undoManager);
     binding = next;
-    [storedContent, isBroken] = [next.snapshot, false];
+    storedContent = next.snapshot;
+    isBroken = false;
     disposeCollaborationBinding(old);
     const oldEdits = edits.take(documentIdOf(old));
     if (unsaved) mergeRowEdits(next, unsaved);

@@ -127,7 +127,8 @@ it.each([1, 2])('merges offline edits with the text of somebody who has left (cl
   const state = stateOf(board({ nodes: [node('a', { data: { textHtml: 'sofa' } })] }));
   const [mine, theirs] = [openWindow(state), openWindow(state)];
   // Yjs keeps the value of the larger client id.
-  [mine.binding.doc.clientID, theirs.binding.doc.clientID] = [clientID, 3 - clientID];
+  mine.binding.doc.clientID = clientID;
+  theirs.binding.doc.clientID = 3 - clientID;
   for (const textHtml of ['r sofa', 're sofa', 'red sofa']) commit(mine.binding, patch('a', { data: { textHtml } }));
   for (const textHtml of ['sofa of', 'sofa of oak']) commit(theirs.binding, patch('a', { data: { textHtml } }));
   const merged = applyRemoteUpdate(mine.binding, Y.encodeStateAsUpdate(theirs.binding.doc), { isReconnected: true });
@@ -139,7 +140,8 @@ it.each([1, 2])('merges offline edits with the text of somebody who has left (cl
 it('keeps a text that replaced a simultaneous one while the connection broke', () => {
   const state = stateOf(board({ nodes: [node('a', { data: { textHtml: 'sofa' } })] }));
   const [mine, theirs] = [openWindow(state), openWindow(state)];
-  [mine.binding.doc.clientID, theirs.binding.doc.clientID] = [2, 1];
+  mine.binding.doc.clientID = 2;
+  theirs.binding.doc.clientID = 1;
   commit(mine.binding, patch('a', { data: { textHtml: 'red sofa' } }));
   commit(theirs.binding, patch('a', { data: { textHtml: 'sofa of oak' } }));
   // The server keeps only my text, and no longer knows what theirs was.

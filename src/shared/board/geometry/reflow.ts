@@ -89,7 +89,8 @@ export function computeReflowPositions(
   for (const { nodeId, bounds } of state.entries) {
     if (x > 0 && x + bounds.width > width + ROUNDING) {
       y += rowHeight + state.rowGap;
-      [x, rowHeight] = [0, 0];
+      x = 0;
+      rowHeight = 0;
     }
     positions.set(nodeId, { x: state.bounds.left + x, y });
     x += bounds.width + gap;

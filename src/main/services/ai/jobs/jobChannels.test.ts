@@ -42,7 +42,12 @@ let resumed: unknown[];
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   jobs = createTestJobs();
-  [remoteRows, knownJobs, storedNodes, ackFailures, acked, resumed] = [[], [], [], [], [], []];
+  remoteRows = [];
+  knownJobs = [];
+  storedNodes = [];
+  ackFailures = [];
+  acked = [];
+  resumed = [];
   host = {
     session: jobs.session,
     database: () => jobs.database,

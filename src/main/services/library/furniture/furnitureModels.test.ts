@@ -25,7 +25,9 @@ let isOffline: boolean;
 let clock: number;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'furniture-'));
-  [requests, isOffline, clock] = [[], false, 0];
+  requests = [];
+  isOffline = false;
+  clock = 0;
 });
 afterEach(() => rm(folder, { recursive: true }));
 
@@ -74,7 +76,8 @@ it('waits a minute after an error before it requests the list again', async () =
   expect(await service.manifest()).toMatchObject({ ok: false, code: 'furniture_3d_unavailable' });
   expect(await service.readModel(CHAIR)).toMatchObject({ ok: false, code: 'furniture_3d_no_model' });
   expect(requests).toHaveLength(1);
-  [isOffline, clock] = [false, 60_000];
+  isOffline = false;
+  clock = 60_000;
   expect(await service.manifest()).toMatchObject({ ok: true });
 });
 

@@ -90,7 +90,9 @@ beforeEach(() => {
   requestJson.mockClear();
   onRefreshed.mockClear();
   account = { userId: idOf(1), generation: 1 };
-  [time, edition, change] = [0, 1, {}];
+  time = 0;
+  edition = 1;
+  change = {};
   items = [1, 2, 3].map((n) => summary(n));
   folder = fs.mkdtempSync(path.join(os.tmpdir(), 'online-'));
   db = connect(path.join(folder, 'tarvex.db'));
@@ -162,7 +164,8 @@ describe('a list', () => {
     account = { userId: idOf(2), generation: 2 };
     await reads.listItemsForUser({});
     expect(asked('items')).toBe(2);
-    [time, edition] = [31_000, 2];
+    time = 31_000;
+    edition = 2;
     expect(await reads.listItemsForUser({})).toMatchObject({ source: 'remote' });
     expect(asked('items')).toBe(3);
   });

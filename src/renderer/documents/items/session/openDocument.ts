@@ -52,7 +52,8 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
       return content;
     },
     set content(next) {
-      [content, read] = [next, null];
+      content = next;
+      read = null;
     },
     readContentWith(reader) {
       read = reader;

@@ -80,7 +80,8 @@ async function officeImage(address: string): Promise<Uint8Array> {
   image.src = address;
   await image.decode();
   const surface = document.createElement('canvas');
-  [surface.width, surface.height] = [image.naturalWidth, image.naturalHeight];
+  surface.width = image.naturalWidth;
+  surface.height = image.naturalHeight;
   const context = surface.getContext('2d');
   if (!context) throw new Error('An image could not be drawn.');
   // Transparent parts would become black.

@@ -10,7 +10,9 @@ class PlainImageData {
   readonly width: number;
   readonly height: number;
   constructor(data: Uint8ClampedArray, width: number, height: number) {
-    [this.data, this.width, this.height] = [data, width, height];
+    this.data = data;
+    this.width = width;
+    this.height = height;
   }
 }
 beforeAll(() => void vi.stubGlobal('ImageData', PlainImageData));

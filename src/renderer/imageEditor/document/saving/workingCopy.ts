@@ -178,12 +178,14 @@ export function createWorkingCopyWriter(
         await write(...copy);
       } catch (error) {
         // The files of the last copy may be missing, so the next call sends all files again.
-        [packs, stored] = [[], new Set()];
+        packs = [];
+        stored = new Set();
         throw error;
       }
     },
     async discard(): Promise<void> {
-      [packs, stored] = [[], new Set()];
+      packs = [];
+      stored = new Set();
       await discardWorkingCopy(docId, draftSeq);
     },
   };

@@ -57,7 +57,8 @@ export function createBoardCollaborationTransportTrace({
     if (phase !== 'new') return phase === 'active';
     phase = 'active';
     startedAt = clock();
-    [tickedAt, beatAt] = [startedAt, startedAt];
+    tickedAt = startedAt;
+    beatAt = startedAt;
     try {
       queue(async () => {
         await fs.mkdir(path.dirname(filePath), { recursive: true });
