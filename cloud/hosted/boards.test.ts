@@ -123,6 +123,9 @@ test('creates a project together with its first board, and never reuses its id',
   });
   expect((await createBoard('board_new')).error?.code).toBe('23505');
   expect((await createBoard('board_old', { canvas_id: null })).error?.message).toBe('app_update_required');
+  for (const id of ['', 'board:x', 'board x', 'x'.repeat(201)]) {
+    expect((await createBoard(id)).error?.message, `the id "${id}"`).toBe('board_id_invalid');
+  }
   expect((await createBoard('board_theirs', {}, other)).error?.message, 'a folder of somebody else').toBe(
     'project_not_found',
   );

@@ -44,7 +44,8 @@ begin
   if coalesce(v_record.canvas_id, '') = '' then
     raise exception 'app_update_required';
   end if;
-  v_record.name := nullif(v_record.name, '');
+  -- Programs limit names to 80 characters. A much longer one would slow down the lists of all people on the project.
+  v_record.name := nullif(left(v_record.name, 200), '');
   v_record.thumbnail_asset_id := nullif(v_record.thumbnail_asset_id, '');
   return v_record;
 end $$;
@@ -68,7 +69,8 @@ declare
   v_new internal.board_record := internal.read_board_record(p_row);
   v_board boards;
 begin
-  if v_new.id is null or v_new.id like 'teamboard\_%' then
+  -- Projects with other ids can't be shared, and members of one would no longer see who is on their other projects.
+  if v_new.id is null or v_new.id !~ '^[^\s:]{1,200}$' or v_new.id like 'teamboard\_%' then
     raise exception 'board_id_invalid' using errcode = '22023';
   end if;
   if not internal.owns_folder(p_project_id, v_account) then
