@@ -19,13 +19,16 @@ const POINTS_PER_PIXEL = 72 / 96;
 /** Word uses the last one for its check boxes. */
 const CHECKS = '☐☑☒';
 const TYPED_MARK = new RegExp(`^([${BULLETS}${CHECKS}])\\s+`);
+/** Our exports write the numbers of lists as text, and indent each level by this many points. */
+const TYPED_NUMBER = /^(\d{1,3})\.\s+/;
+const EXPORTED_INDENT = 20;
 
 export type SizeCounts = ReadonlyMap<number, number>;
 
 /** `sizeCounts` contains the number of characters in each font size. */
 export function finishBlocks(entries: readonly ImportedEntry[], sizeCounts: SizeCounts): PageBlock[] {
   const bodySize = [...sizeCounts].sort(([, one], [, other]) => other - one)[0]?.[0] ?? 0;
-  const blocks = nestLists(entries.map((entry) => withPlainHeading(withHeading(withTypedMark(entry), bodySize))));
+  const blocks = nestLists(entries.map((entry) => withPlainLook(withHeading(withTypedMark(entry), bodySize))));
   while (blocks.length > 1 && isEmptyLine(blocks.at(-1))) blocks.pop();
   // Add an empty paragraph for typing. The editor would otherwise select an image at the end of the page.
   if (!Array.isArray(blocks.at(-1)?.content)) blocks.push({ type: 'paragraph', content: [] });
@@ -44,26 +47,38 @@ function withTypedMark(entry: ImportedEntry): ImportedEntry {
   const [first, ...others] = listOf(block.content);
   const { text } = recordOf(first);
   const canBeItem = block.type === 'paragraph' && !entry.frame;
-  const found = canBeItem && typeof text === 'string' ? TYPED_MARK.exec(text) : null;
+  if (!canBeItem || typeof text !== 'string') return entry;
+  const spacing = parsePageSpacing(recordOf(block.props)[PAGE_SPACING_PROP]);
+  const depth = spacing.first === 0 ? spacing.left / EXPORTED_INDENT - 1 : -1;
+  const number = depth >= 0 && Number.isInteger(depth) ? TYPED_NUMBER.exec(text) : null;
+  const found = number ?? TYPED_MARK.exec(text);
   const mark = found?.[1];
   if (!mark) return entry;
-  const content = [{ ...recordOf(first), text: String(text).slice(found[0].length) }, ...others];
-  const spacing = parsePageSpacing(recordOf(block.props)[PAGE_SPACING_PROP]);
+  const rest = text.slice(found[0].length);
+  const content = [...(rest ? [{ ...recordOf(first), text: rest }] : []), ...others];
   const props = { ...block.props, [PAGE_SPACING_PROP]: serializePageSpacing({ ...spacing, left: 0, first: 0 }) };
+  if (number) {
+    const list = { level: depth, number: { value: Number(mark), text: `${mark}.` } };
+    return { block: { ...block, type: 'numberedListItem', props, content }, list };
+  }
   const list = { level: Math.max(0, BULLETS.indexOf(mark)), number: null };
   if (BULLETS.includes(mark)) return { block: { ...block, type: 'bulletListItem', props, content }, list };
   return { block: { ...block, type: 'checkListItem', props: { ...props, checked: mark !== '☐' }, content }, list };
 }
 
-/** Removes bold from headings, because those of a page are always bold. */
-function withPlainHeading(entry: ImportedEntry): ImportedEntry {
+/** Removes the look that headings and quotes of a page have anyway, or that only those of Word have. */
+function withPlainLook(entry: ImportedEntry): ImportedEntry {
   const { block } = entry;
-  if (block.type !== 'heading') return entry;
+  const surplus = { heading: 'bold', quote: 'italic' }[block.type];
+  if (!surplus) return entry;
   const content = listOf(block.content).map((item) => {
-    const { bold: _, ...styles } = recordOf(recordOf(item).styles);
+    const { [surplus]: _, ...styles } = recordOf(recordOf(item).styles);
     return recordOf(item).type === 'text' ? { ...recordOf(item), styles } : item;
   });
-  return { ...entry, block: { ...block, content } };
+  const spacing = parsePageSpacing(recordOf(block.props)[PAGE_SPACING_PROP]);
+  const isIndented = block.type === 'quote' && spacing.left > 0;
+  const props = isIndented && { [PAGE_SPACING_PROP]: serializePageSpacing({ ...spacing, left: 0, first: 0 }) };
+  return { ...entry, block: { ...block, props: { ...block.props, ...props }, content } };
 }
 
 /** Detects headings without a heading style: short lines in a larger font. */

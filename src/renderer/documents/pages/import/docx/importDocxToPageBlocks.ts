@@ -1,7 +1,7 @@
 /** Reads the text, lists, tables and images of a Word file. */
 
 import { codedError } from '../../../../../shared/errors/codedError.ts';
-import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
+import { attributesOf, type XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import {
   type Relationships,
   readRelationships,
@@ -111,10 +111,11 @@ function hasHeaderOrFooter(archive: OfficeArchive): boolean {
 
 /** Reads the body, a text box or a table cell. */
 function entriesOf(body: XmlElement | undefined, context: DocxContext): ImportedEntry[] {
-  return (body?.children ?? []).flatMap((element) => {
+  return (body?.children ?? []).flatMap((element, index, all) => {
     switch (localName(element)) {
       case 'p':
-        return isDeletedParagraph(element) ? [] : paragraphEntries(element, context);
+        if (isDeletedParagraph(element) || isTableEnd(element, all[index - 1])) return [];
+        return paragraphEntries(element, context);
       case 'tbl':
         return docxTable(element, {
           readText: (cell, styles) => textOfCell(cell, context, styles),
@@ -134,6 +135,15 @@ function entriesOf(body: XmlElement | undefined, context: DocxContext): Imported
         return [];
     }
   });
+}
+
+/**
+ * Our exports write an empty paragraph after each table, because Word would join two tables. Pages don't need it. The
+ * empty lines of a user have attributes.
+ */
+function isTableEnd(paragraph: XmlElement, before: XmlElement | undefined): boolean {
+  const isBare = paragraph.children.length === 0 && attributesOf(paragraph).length === 0;
+  return isBare && before !== undefined && localName(before) === 'tbl';
 }
 
 function paragraphEntries(paragraph: XmlElement, context: DocxContext): ImportedEntry[] {

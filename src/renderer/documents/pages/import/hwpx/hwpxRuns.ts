@@ -89,7 +89,11 @@ export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[
 
   function piecesOf(text: string, { styles, size }: HwpxTextShape): TextPiece[] {
     if (size) context.sizeCounts.set(size, (context.sizeCounts.get(size) ?? 0) + text.trim().length);
-    return text ? [{ kind: 'text', text, styles, href, size }] : [];
+    if (!text) return [];
+    if (!href) return [{ kind: 'text', text, styles, href, size }];
+    // Pages have their own look for links.
+    const { underline: _underline, textColor: _textColor, ...linkStyles } = styles;
+    return [{ kind: 'text', text, styles: linkStyles, href, size }];
   }
 
   /** Returns the text of a field, note or number. Most controls have none. */

@@ -23,6 +23,8 @@ export interface HwpxParagraphShape {
   /** The id of the numbering or bullet. */
   listId?: string;
   startsPage?: boolean;
+  /** The id of its lines and background. */
+  borderId?: string | undefined;
 }
 
 export interface HwpxShapes {
@@ -52,6 +54,7 @@ export function readHwpxShapes(header: XmlElement | undefined): HwpxShapes {
       headingLevel: numberNamed(heading, 'level'),
       listId: attributeNamed(heading, 'idRef') ?? '',
       startsPage: attributeNamed(childNamed(shape, 'breakSetting'), 'pageBreakBefore') === '1',
+      borderId: attributeNamed(childNamed(shape, 'border'), 'borderFillIDRef'),
     });
   }
   const styleLevels = new Map<string | undefined, number>();
@@ -127,14 +130,14 @@ export function readHwpxTextShapes(header: XmlElement | undefined): ReadonlyMap<
   );
 }
 
-export interface HwpxCellLooks {
+export interface HwpxBorderLooks {
   backgroundColor: string | null;
   /** A letter for each side, as in the borders of a page. */
   borders: string;
 }
 
-/** Returns the backgrounds and lines of table cells by their id. */
-export function readHwpxCellLooks(header: XmlElement | undefined): ReadonlyMap<string | undefined, HwpxCellLooks> {
+/** Returns the backgrounds and lines of table cells and paragraphs by their id. */
+export function readHwpxBorderLooks(header: XmlElement | undefined): ReadonlyMap<string | undefined, HwpxBorderLooks> {
   return new Map(
     elementsNamed(header, 'borderFill').map((fill) => [
       attributeNamed(fill, 'id'),

@@ -19,28 +19,34 @@ import { type HwpxRuns, hwpxNoteMark, readHwpxPieces } from './hwpxRuns.ts';
 import {
   classifyHwpxParagraph,
   type HwpxShapes,
-  readHwpxCellLooks,
+  readHwpxBorderLooks,
   readHwpxShapes,
   readHwpxTextShapes,
 } from './hwpxShapes.ts';
+
+/** The lines of a paragraph, one letter for each side: top, right, bottom, left. */
+const LINE_BELOW = 'nn-n';
+const BAR_AT_START = /^nnn[^n]$/;
 
 interface HwpxContext extends HwpxRuns {
   shapes: HwpxShapes;
   nextListPlace: NextHwpxListPlace;
   /** The id of the numbering that the headings of the current section have. */
   outline: string | undefined;
+  borderLooks: ReturnType<typeof readHwpxBorderLooks>;
 }
 
 export async function importHwpxToPageBlocks(archive: OfficeArchive): Promise<ImportedDocument> {
   const { header, sections, pathOf } = openHwpxPackage(archive);
   const { images, addImage } = createImageList(archive);
   const omissions: OmissionKind[] = [];
-  const cellLooks = readHwpxCellLooks(header);
+  const borderLooks = readHwpxBorderLooks(header);
   const context: HwpxContext = {
     shapes: readHwpxShapes(header),
     textShapes: readHwpxTextShapes(header),
     nextListPlace: createHwpxListPlaces(header),
     outline: undefined,
+    borderLooks,
     sizeCounts: new Map(),
     notes: { footNote: [], endNote: [] },
     ownMark: '',
@@ -51,7 +57,7 @@ export async function importHwpxToPageBlocks(archive: OfficeArchive): Promise<Im
       ...cellTextOf(
         childrenNamed(childNamed(cell, 'subList'), 'p').map((paragraph) => readParagraph(paragraph, context)),
       ),
-      ...(cellLooks.get(attributeNamed(cell, 'borderFillIDRef')) ?? { backgroundColor: null, borders: '----' }),
+      ...(borderLooks.get(attributeNamed(cell, 'borderFillIDRef')) ?? { backgroundColor: null, borders: '----' }),
     }),
   };
   const entries = sections.flatMap((section, index) => {
@@ -70,8 +76,9 @@ export async function importHwpxToPageBlocks(archive: OfficeArchive): Promise<Im
 function entriesOf(parent: XmlElement | undefined, context: HwpxContext): ImportedEntry[] {
   return childrenNamed(parent, 'p').flatMap((paragraph, index) => {
     const { form, pieces } = readParagraph(paragraph, context);
-    const entries = entriesOfParagraph(pieces, form);
     const shape = context.shapes.paraKinds.get(attributeNamed(paragraph, 'paraPrIDRef'));
+    const isLine = pieces.length === 0 && context.borderLooks.get(shape?.borderId)?.borders === LINE_BELOW;
+    const entries = isLine ? [{ block: { type: 'divider' } }] : entriesOfParagraph(pieces, form);
     const startsPage = index > 0 && (attributeNamed(paragraph, 'pageBreak') === '1' || shape?.startsPage === true);
     return startsPage ? [{ block: { type: 'pageBreak' } }, ...entries] : entries;
   });
@@ -83,9 +90,11 @@ function readParagraph(paragraph: XmlElement, context: HwpxContext): { form: Par
   return { form, pieces: readHwpxPieces(paragraph, context) };
 }
 
-function formOf(paragraph: XmlElement, { shapes, nextListPlace, outline }: HwpxContext): ParagraphForm {
+function formOf(paragraph: XmlElement, context: HwpxContext): ParagraphForm {
+  const { shapes, nextListPlace, outline, borderLooks } = context;
   const kind = classifyHwpxParagraph(paragraph, shapes);
-  const list = nextListPlace(shapes.paraKinds.get(attributeNamed(paragraph, 'paraPrIDRef')), outline);
+  const shape = shapes.paraKinds.get(attributeNamed(paragraph, 'paraPrIDRef'));
+  const list = nextListPlace(shape, outline);
   const isList = kind.kind === 'list' && list !== undefined;
   // Lists use the indents of the page.
   const spacing = serializePageSpacing(isList ? { ...kind.spacing, left: 0, first: 0 } : kind.spacing);
@@ -94,6 +103,7 @@ function formOf(paragraph: XmlElement, { shapes, nextListPlace, outline }: HwpxC
   if (kind.kind === 'heading') {
     return { type: 'heading', props: { ...props, level: Math.min(3, kind.level) }, ...(list && { list }) };
   }
-  if (!isList) return { type: 'paragraph', props };
+  const isQuote = BAR_AT_START.test(borderLooks.get(shape?.borderId)?.borders ?? '');
+  if (!isList) return { type: isQuote ? 'quote' : 'paragraph', props };
   return { type: list.number ? 'numberedListItem' : 'bulletListItem', props, list };
 }
