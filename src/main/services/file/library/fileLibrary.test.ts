@@ -21,7 +21,8 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'file-library-'));
   remote = createTestLibrary();
 });
-afterEach(() => rm(folder, { recursive: true }));
+// An upload can still save its state while the folder is removed.
+afterEach(() => rm(folder, { recursive: true, maxRetries: 10 }));
 
 /** Creates an instance. A second one with the same folder simulates the next start of the program. */
 const start = () =>
