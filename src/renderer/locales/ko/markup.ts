@@ -9,7 +9,7 @@ const markup = {
   goneDetail: '다른 곳에서 삭제했을 수 있어요.',
   nameField: '슬라이드 이름',
   unsupportedImage: 'PNG, JPG, WebP 이미지와 PDF 파일만 가져올 수 있어요.',
-  header: { documentMenu: '문서 메뉴', undo: '실행 취소', redo: '다시 실행', download: 'PDF로 저장' },
+  header: { documentMenu: '문서 메뉴', download: 'PDF로 저장' },
   documents: {
     new: '새 슬라이드',
     open: '열기',
@@ -224,7 +224,7 @@ const markup = {
     order: '순서',
     openLink: '링크 열기',
     click: '클릭',
-    openLinkedPage: '연결된 페이지로 이동',
+    openLinkedPage: '연결된 쪽으로 이동',
     duplicate: '복제',
     copy: '복사',
     cut: '잘라내기',
