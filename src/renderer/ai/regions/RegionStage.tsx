@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Progress } from '../../ui/index.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
-import { UndoButtons } from '../kit/mask/MaskTools.tsx';
+import { MaskUndo } from '../kit/mask/MaskTools.tsx';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
 import { usePictureView } from '../kit/viewer/pictureView.ts';
@@ -107,7 +107,7 @@ export function RegionStage({ session, picture, areas, analysis }: RegionStagePr
                   onClear={() => setSketch([])}
                 />
               )}
-              <UndoButtons edit={mask} />
+              <MaskUndo edit={mask} />
             </div>
           }
         >

@@ -1,10 +1,10 @@
 /**
  * Shows the adjusted picture. Changes are shown at once in a small preview, and shortly afterwards in full resolution.
  */
-import { CircleAlert, Eye, Redo2, RotateCcw, Undo2 } from 'lucide-react';
+import { CircleAlert, Eye, RotateCcw } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { IconButton, Message } from '../../ui/index.ts';
+import { IconButton, Message, UndoButtons } from '../../ui/index.ts';
 import { LivePicture } from '../kit/viewer/LivePicture.tsx';
 import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
 import { RETOUCH_DRAWING } from './retouchWork.ts';
@@ -33,23 +33,13 @@ export function RetouchPicture({ opened, name, settings, history, ...how }: Reto
       label={name}
       tools={
         <div>
-          <IconButton
-            icon={Undo2}
+          <UndoButtons
             size="sm"
             tipSide="top"
-            label={t('aiTools:mask.undo')}
-            shortcut="Mod+Z"
-            disabled={!history.canUndo}
-            onClick={history.undo}
-          />
-          <IconButton
-            icon={Redo2}
-            size="sm"
-            tipSide="top"
-            label={t('aiTools:mask.redo')}
-            shortcut="Mod+Shift+Z"
-            disabled={!history.canRedo}
-            onClick={history.redo}
+            canUndo={history.canUndo}
+            canRedo={history.canRedo}
+            undo={history.undo}
+            redo={history.redo}
           />
           <IconButton
             icon={RotateCcw}

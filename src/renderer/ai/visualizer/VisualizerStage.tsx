@@ -6,7 +6,7 @@ import { useStore } from 'zustand';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { Button, Message } from '../../ui/index.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
-import { UndoButtons } from '../kit/mask/MaskTools.tsx';
+import { MaskUndo } from '../kit/mask/MaskTools.tsx';
 import { LivePicture } from '../kit/viewer/LivePicture.tsx';
 import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
 import { CageLayer } from './CageLayer.tsx';
@@ -56,7 +56,7 @@ export function VisualizerStage({ work, view, image, name, assets, assetId }: Vi
       label={name}
       tools={
         <>
-          <UndoButtons edit={mask} />
+          <MaskUndo edit={mask} />
           {view === 'perspective' && (
             <Button size="sm" icon={ScanLine} busy={isEstimating} onClick={() => void work.estimate()}>
               {t('estimateAgain')}

@@ -3,7 +3,6 @@
  * board from which it was opened.
  */
 import { useMediaQuery } from '@mantine/hooks';
-import { Redo2, Undo2 } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -21,7 +20,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { leaveBoard, showBoardTab } from '../../project/tabs.ts';
-import { BackLink, IconButton, Opening } from '../../ui/index.ts';
+import { BackLink, Opening, UndoButtons } from '../../ui/index.ts';
 import { OpeningFailure } from '../board/OpeningFailure.tsx';
 import { SaveConflict } from '../board/SaveConflict.tsx';
 import { SaveState } from '../board/SaveState.tsx';
@@ -89,21 +88,12 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
       />
       {editor.canEdit && (
         <span className={styles.history}>
-          <IconButton
+          <UndoButtons
             size="sm"
-            icon={Undo2}
-            label={t('planning.undo')}
-            shortcut="Mod+Z"
-            disabled={!canUndoPlanning}
-            onClick={() => stepPlanHistory(board, 'undo')}
-          />
-          <IconButton
-            size="sm"
-            icon={Redo2}
-            label={t('planning.redo')}
-            shortcut="Mod+Shift+Z"
-            disabled={!canRedoPlanning}
-            onClick={() => stepPlanHistory(board, 'redo')}
+            canUndo={canUndoPlanning}
+            canRedo={canRedoPlanning}
+            undo={() => stepPlanHistory(board, 'undo')}
+            redo={() => stepPlanHistory(board, 'redo')}
           />
         </span>
       )}

@@ -82,7 +82,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     id: 'undo',
     group: 'history',
     icon: Undo2,
-    label: 'canvas:actions.undo',
+    label: 'common:actions.undo',
     shortcut: 'Mod+Z',
     enabled: ({ editable, canUndo }) => editable && canUndo,
     run({ canvas }) {
@@ -93,7 +93,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     id: 'redo',
     group: 'history',
     icon: Redo2,
-    label: 'canvas:actions.redo',
+    label: 'common:actions.redo',
     shortcut: ['Mod+Shift+Z', 'Mod+Y'],
     enabled: ({ editable, canRedo }) => editable && canRedo,
     run: ({ canvas }) => void canvas.board.redo(),

@@ -1,6 +1,6 @@
-import { Maximize, Redo2, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
+import { Maximize, ZoomIn, ZoomOut } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { ActionMenu, IconButton } from '../../ui/index.ts';
+import { ActionMenu, IconButton, UndoButtons } from '../../ui/index.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import styles from './EditorCanvas.module.css';
 
@@ -43,27 +43,16 @@ export function ZoomBar() {
   );
 }
 
-export function UndoButtons() {
-  const { t } = useTranslation('imageEditor');
+export function DocumentUndo() {
   const { editor } = useImageEditor();
   const canUndo = useEditorDocument((state) => state.canUndo);
   const canRedo = useEditorDocument((state) => state.canRedo);
   return (
-    <>
-      <IconButton
-        icon={Undo2}
-        label={t('edit.undo')}
-        shortcut="Mod+Z"
-        disabled={!canUndo || editor.isReadOnly}
-        onClick={editor.document.undo}
-      />
-      <IconButton
-        icon={Redo2}
-        label={t('edit.redo')}
-        shortcut="Mod+Shift+Z"
-        disabled={!canRedo || editor.isReadOnly}
-        onClick={editor.document.redo}
-      />
-    </>
+    <UndoButtons
+      canUndo={canUndo && !editor.isReadOnly}
+      canRedo={canRedo && !editor.isReadOnly}
+      undo={editor.document.undo}
+      redo={editor.document.redo}
+    />
   );
 }

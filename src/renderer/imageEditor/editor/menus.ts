@@ -25,9 +25,9 @@ export function editMenu({ editor, commands, layers }: EditorParts, { copy, cut,
   return [
     {
       entries: [
-        { label: translate('imageEditor:edit.undo'), shortcut: 'Mod+Z', disabled: !canUndo, run: editor.document.undo },
+        { label: translate('common:actions.undo'), shortcut: 'Mod+Z', disabled: !canUndo, run: editor.document.undo },
         {
-          label: translate('imageEditor:edit.redo'),
+          label: translate('common:actions.redo'),
           shortcut: 'Mod+Shift+Z',
           disabled: !canRedo,
           run: editor.document.redo,

@@ -12,7 +12,7 @@ import { aiPanel } from '../ai/aiPanelState.ts';
 import { AiLockOverlay } from '../ai/panel/AiRunWaitingRow.tsx';
 import { restorePreparedAreas } from '../ai/reopenRecipe.ts';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
-import { UndoButtons, ZoomBar } from '../canvas/ZoomBar.tsx';
+import { DocumentUndo, ZoomBar } from '../canvas/ZoomBar.tsx';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { createDocumentCommands } from '../editor/documentCommands.ts';
@@ -108,7 +108,7 @@ export function EditorWorkspace({
           {start}
           <MenuBar fileMenu={fileMenu} actions={actions} />
           <span className={styles.gap} />
-          <UndoButtons />
+          <DocumentUndo />
           {end}
           <IconButton icon={PanelRight} label={t('panel')} pressed={hasPanel} onClick={() => setPanel(!hasPanel)} />
         </header>

@@ -30,8 +30,6 @@ const aiTools: English<typeof korean> = {
     brushSize: 'Brush size',
     invert: 'Invert selection',
     clear: 'Clear selection',
-    undo: 'Undo',
-    redo: 'Redo',
   },
   source: {
     title: 'Choose an image',

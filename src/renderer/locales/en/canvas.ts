@@ -27,8 +27,6 @@ const canvas: English<typeof korean> = {
   toolGroups: { draw: 'Draw', insert: 'Insert', library: 'Library', ai: 'AI' },
   actionGroups: { ai: 'AI', layer: 'Order' },
   actions: {
-    undo: 'Undo',
-    redo: 'Redo',
     write: 'Edit',
     open: 'Open',
     cut: 'Cut',
@@ -319,8 +317,6 @@ const canvas: English<typeof korean> = {
     zoom: 'Scale',
     zooms: { day: 'Day', week: 'Week', month: 'Month' },
     today: 'Today',
-    undo: 'Undo',
-    redo: 'Redo',
     export: 'Export',
     savePdf: 'Save as PDF',
     print: 'Print',

@@ -10,6 +10,8 @@ const common: English<typeof korean> = {
     retry: 'Try again',
     share: 'Share',
     clear: 'Clear',
+    undo: 'Undo',
+    redo: 'Redo',
   },
   pages: {
     home: 'Home',

@@ -34,8 +34,6 @@ const conceptToImage: English<typeof korean> = {
     next: 'Next',
     generate: 'Create image',
     startAnew: 'Start over',
-    undo: 'Undo',
-    redo: 'Redo',
   },
   views: { label: 'View', camera: 'Camera', around: '3D', plan: 'Plan' },
   room: {

@@ -269,8 +269,6 @@ const imageEditor: English<typeof korean> = {
     },
   },
   edit: {
-    undo: 'Undo',
-    redo: 'Redo',
     cut: 'Cut',
     copy: 'Copy',
     paste: 'Paste',

@@ -12,7 +12,7 @@ const markup: English<typeof korean> = {
   goneDetail: 'Someone may have deleted them.',
   nameField: 'Slides name',
   unsupportedImage: 'Only PNG, JPG and WebP images and PDF files can be imported.',
-  header: { documentMenu: 'Document menu', undo: 'Undo', redo: 'Redo', download: 'Save as PDF' },
+  header: { documentMenu: 'Document menu', download: 'Save as PDF' },
   documents: {
     new: 'New slides',
     open: 'Open',

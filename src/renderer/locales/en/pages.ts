@@ -134,8 +134,6 @@ const pages: English<typeof korean> = {
     valign: { title: 'Vertical alignment', top: 'Top', middle: 'Middle', bottom: 'Bottom' },
   },
   ribbon: {
-    undo: 'Undo',
-    redo: 'Redo',
     insert: 'Insert',
     evenColumns: 'Distribute columns evenly',
     clearCells: 'Clear cells',

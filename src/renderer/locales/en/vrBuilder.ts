@@ -9,7 +9,7 @@ const vrBuilder: English<typeof korean> = {
   backToList: 'Back to tours',
   name: 'Tour name',
   rename: 'Rename the tour {{name}}',
-  actions: { delete: 'Delete', rename: 'Rename', undo: 'Undo', redo: 'Redo' },
+  actions: { delete: 'Delete', rename: 'Rename' },
   list: {
     title: 'VR tours',
     place: 'Where tours are kept',

@@ -27,8 +27,6 @@ const aiTools = {
     brushSize: '브러시 크기',
     invert: '선택 반전',
     clear: '선택 지우기',
-    undo: '실행 취소',
-    redo: '다시 실행',
   },
   source: {
     title: '이미지 선택',

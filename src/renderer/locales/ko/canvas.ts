@@ -24,8 +24,6 @@ const canvas = {
   toolGroups: { draw: '그리기', insert: '추가', library: '라이브러리', ai: 'AI' },
   actionGroups: { ai: 'AI', layer: '순서' },
   actions: {
-    undo: '실행 취소',
-    redo: '다시 실행',
     write: '내용 편집',
     open: '열기',
     cut: '잘라내기',
@@ -308,8 +306,6 @@ const canvas = {
     zoom: '눈금',
     zooms: { day: '일', week: '주', month: '월' },
     today: '오늘',
-    undo: '실행 취소',
-    redo: '다시 실행',
     export: '내보내기',
     savePdf: 'PDF로 저장',
     print: '인쇄',

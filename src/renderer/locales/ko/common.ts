@@ -8,6 +8,8 @@ const common = {
     retry: '다시 시도',
     share: '공유',
     clear: '지우기',
+    undo: '실행 취소',
+    redo: '다시 실행',
   },
   pages: {
     home: '홈',

@@ -30,8 +30,6 @@ const conceptToImage = {
     next: '다음',
     generate: '이미지 만들기',
     startAnew: '새로 시작',
-    undo: '실행 취소',
-    redo: '다시 실행',
   },
   views: { label: '보기', camera: '카메라', around: '3D', plan: '평면' },
   room: {

@@ -260,8 +260,6 @@ const imageEditor = {
     },
   },
   edit: {
-    undo: '실행 취소',
-    redo: '다시 실행',
     cut: '잘라내기',
     copy: '복사',
     paste: '붙여넣기',

@@ -120,8 +120,6 @@ const pages = {
     valign: { title: '세로 맞춤', top: '위', middle: '가운데', bottom: '아래' },
   },
   ribbon: {
-    undo: '실행 취소',
-    redo: '다시 실행',
     insert: '삽입',
     evenColumns: '열 너비 같게',
     clearCells: '셀 내용 지우기',

@@ -6,7 +6,7 @@ const vrBuilder = {
   backToList: '투어 목록으로',
   name: '투어 이름',
   rename: '투어 이름 바꾸기: {{name}}',
-  actions: { delete: '삭제', rename: '이름 바꾸기', undo: '실행 취소', redo: '다시 실행' },
+  actions: { delete: '삭제', rename: '이름 바꾸기' },
   list: {
     title: 'VR 투어',
     place: '투어 위치',

@@ -1,4 +1,4 @@
-import { ChevronLeft, Play, Redo2, Undo2 } from 'lucide-react';
+import { ChevronLeft, Play } from 'lucide-react';
 import { type ReactNode, Suspense, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VrHotspotDesignKind } from '../../../shared/vr/model.ts';
@@ -6,7 +6,7 @@ import { memberOf } from '../../../shared/vr/values.ts';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { InlineName } from '../../ui/InlineName.tsx';
-import { Button, IconButton } from '../../ui/index.ts';
+import { Button, IconButton, UndoButtons } from '../../ui/index.ts';
 import { followWorkArea } from '../../ui/workArea.ts';
 import { VrAssetsProvider } from '../viewer/assets.tsx';
 import type { PanoramaController } from '../viewer/panorama/panoramaController.ts';
@@ -120,19 +120,11 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
             }
           >
             <SaveState />
-            <IconButton
-              icon={Undo2}
-              label={t('actions.undo')}
-              shortcut="Mod+Z"
-              disabled={!canUndo || isReadOnly}
-              onClick={tourSession.undo}
-            />
-            <IconButton
-              icon={Redo2}
-              label={t('actions.redo')}
-              shortcut="Mod+Shift+Z"
-              disabled={!canRedo || isReadOnly}
-              onClick={tourSession.redo}
+            <UndoButtons
+              canUndo={canUndo && !isReadOnly}
+              canRedo={canRedo && !isReadOnly}
+              undo={tourSession.undo}
+              redo={tourSession.redo}
             />
             <ExportButton project={project} />
             <PublishButton project={project} />

@@ -1,11 +1,11 @@
 /** Shows the room in the middle of the page, with handles for the selected object. */
 import { useElementSize } from '@mantine/hooks';
-import { CircleAlert, Redo2, Undo2 } from 'lucide-react';
+import { CircleAlert } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Size } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
-import { Button, IconButton, Message, SegmentedControl } from '../../../ui/index.ts';
+import { Button, Message, SegmentedControl, UndoButtons } from '../../../ui/index.ts';
 import { aspectPreset } from '../room/capture.ts';
 import type { RoomView } from '../scene/roomCameras.ts';
 import type { RoomPresenter } from '../scene/roomPresenter.ts';
@@ -85,21 +85,12 @@ export function RoomStage({ editor }: { editor: ConceptEditor }) {
           data={VIEWS.map((value) => ({ value, label: t(`conceptToImage.views.${value}`) }))}
         />
         <span>
-          <IconButton
-            icon={Undo2}
+          <UndoButtons
             size="sm"
-            label={t('conceptToImage.actions.undo')}
-            shortcut="Mod+Z"
-            disabled={!editor.canUndo}
-            onClick={editor.undo}
-          />
-          <IconButton
-            icon={Redo2}
-            size="sm"
-            label={t('conceptToImage.actions.redo')}
-            shortcut="Mod+Shift+Z"
-            disabled={!editor.canRedo}
-            onClick={editor.redo}
+            canUndo={editor.canUndo}
+            canRedo={editor.canRedo}
+            undo={editor.undo}
+            redo={editor.redo}
           />
         </span>
       </header>

@@ -1,7 +1,7 @@
-import { Brush, Contrast, Eraser, Magnet, MousePointerClick, PenTool, Redo2, Trash2, Undo2 } from 'lucide-react';
+import { Brush, Contrast, Eraser, Magnet, MousePointerClick, PenTool, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { matchesShortcut } from '../../../board/keyboard/shortcuts.ts';
-import { IconButton, Slider } from '../../../ui/index.ts';
+import { IconButton, Slider, UndoButtons } from '../../../ui/index.ts';
 import { useUndoKeys } from '../../retouch/useSettingsHistory.ts';
 import styles from './Mask.module.css';
 import type { MaskTool } from './MaskLayer.tsx';
@@ -76,7 +76,7 @@ export function MaskTools({ mask, tools = BY_HAND, onSnap, isSnapping = false }:
         label={t('mask.invert')}
         onClick={() => mask.draw({ kind: 'invert' })}
       />
-      <UndoButtons edit={mask} />
+      <MaskUndo edit={mask} />
       <IconButton
         icon={Trash2}
         size="sm"
@@ -90,31 +90,10 @@ export function MaskTools({ mask, tools = BY_HAND, onSnap, isSnapping = false }:
 }
 
 /** The buttons and keys for undo and redo. */
-export function UndoButtons({ edit }: { edit: Pick<MaskEdit, 'canUndo' | 'canRedo' | 'undo' | 'redo'> }) {
-  const { t } = useTranslation('aiTools');
+export function MaskUndo({ edit }: { edit: Pick<MaskEdit, 'canUndo' | 'canRedo' | 'undo' | 'redo'> }) {
+  const { canUndo, canRedo, undo, redo } = edit;
   useUndoKeys(edit);
-  return (
-    <>
-      <IconButton
-        icon={Undo2}
-        size="sm"
-        tipSide="top"
-        label={t('mask.undo')}
-        shortcut="Mod+Z"
-        disabled={!edit.canUndo}
-        onClick={edit.undo}
-      />
-      <IconButton
-        icon={Redo2}
-        size="sm"
-        tipSide="top"
-        label={t('mask.redo')}
-        shortcut="Mod+Shift+Z"
-        disabled={!edit.canRedo}
-        onClick={edit.redo}
-      />
-    </>
-  );
+  return <UndoButtons size="sm" tipSide="top" canUndo={canUndo} canRedo={canRedo} undo={undo} redo={redo} />;
 }
 
 function useMaskKeys(mask: MaskEdit, tools: readonly MaskTool[]): void {

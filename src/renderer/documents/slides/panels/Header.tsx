@@ -1,10 +1,10 @@
-import { FileDown, FilePlus2, FolderOpen, Printer, Redo2, Save, SaveAll, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
+import { FileDown, FilePlus2, FolderOpen, Printer, Save, SaveAll, ZoomIn, ZoomOut } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
-import { ActionMenu, addToast, IconButton } from '../../../ui/index.ts';
+import { ActionMenu, addToast, IconButton, UndoButtons } from '../../../ui/index.ts';
 import { EditorToolbar } from '../../items/chrome/EditorToolbar.tsx';
 import { useOwnBar } from '../../items/chrome/OpenItemChrome.tsx';
 import { DocumentBackLink } from '../../items/DocumentBackLink.tsx';
@@ -72,19 +72,11 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, o
         }
         extra={
           <>
-            <IconButton
-              icon={Undo2}
-              label={t('header.undo')}
-              shortcut="Mod+Z"
-              disabled={!(canUndo || hasDeletedPage) || !canEdit}
-              onClick={() => void surface.undo()}
-            />
-            <IconButton
-              icon={Redo2}
-              label={t('header.redo')}
-              shortcut="Mod+Shift+Z"
-              disabled={!canRedo || !canEdit}
-              onClick={() => void surface.redo()}
+            <UndoButtons
+              canUndo={(canUndo || hasDeletedPage) && canEdit}
+              canRedo={canRedo && canEdit}
+              undo={() => void surface.undo()}
+              redo={() => void surface.redo()}
             />
             <IconButton
               icon={ZoomOut}

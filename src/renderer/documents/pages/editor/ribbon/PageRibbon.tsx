@@ -26,15 +26,15 @@ import { useReturnToText } from './useReturnToText.ts';
 
 /** The toolbar of the editor. It is rendered into the bar of the page. */
 export function PageRibbon({ place }: { place: HTMLElement }) {
-  const { t } = useTranslation('pages');
+  const { t } = useTranslation(['pages', 'common']);
   const editor = useBlockNoteEditor() as unknown as PageEditorCore;
   const isInTable = useEditorState({ editor, selector: () => selectedCellRect(editor.prosemirrorState) !== null });
   return (
     <RenderInPortalElement target={place}>
       <div role="presentation" {...useReturnToText(editor)}>
         <FormattingToolbar>
-          <RibbonButton icon={Undo2} label={t('ribbon.undo')} onClick={() => editor.undo()} />
-          <RibbonButton icon={Redo2} label={t('ribbon.redo')} onClick={() => editor.redo()} />
+          <RibbonButton icon={Undo2} label={t('common:actions.undo')} onClick={() => editor.undo()} />
+          <RibbonButton icon={Redo2} label={t('common:actions.redo')} onClick={() => editor.redo()} />
           <BlockTypeSelect />
           {(['bold', 'italic', 'underline', 'strike'] as const).map((style) => (
             <BasicTextStyleButton key={style} basicTextStyle={style} />
