@@ -20,7 +20,9 @@ export function textColumns(
   const { numCol: count = 1, spcCol: gap = 0 } = body;
   const width = (frame.width - gap * (count - 1)) / count;
   if (count === 1 || width <= 0) return [{ body, left: 0, width: frame.width }];
-  const fits = (paragraphs: TextParagraph[]) => measure({ ...body, paragraphs }, width) <= frame.height;
+  // A text that is too long would otherwise only overflow in the last column, and cover what is below.
+  const height = Math.max(frame.height, measure(body, width) / count);
+  const fits = (paragraphs: TextParagraph[]) => measure({ ...body, paragraphs }, width) <= height;
   const columns: TextColumn[] = [];
   let rest = withFixedNumbers(body.paragraphs);
   for (let index = 0; index < count && rest.length > 0; index += 1) {
