@@ -32,6 +32,7 @@ import { areasKey, changeAreas, markSent, startNextEdit, useAreas } from './useA
 import { useAreasDraft } from './useAreasDraft.ts';
 import { useCurrentSource } from './useCurrentSource.ts';
 import { useNode } from './useNode.ts';
+import { useRunningEdit } from './useRunningEdit.ts';
 
 /** Changes selected areas of a picture. Each edit becomes a layer. */
 export default function RegionEditPage({ params }: PageProps) {
@@ -59,6 +60,7 @@ export default function RegionEditPage({ params }: PageProps) {
   useEffect(() => {
     if (!shown && isLayer) startNextEdit(session);
   }, [isLayer, key]);
+  useRunningEdit(session, isLayer ? null : areas.jobId);
   // Keeps the board up to date, so that the list also contains layers of other users.
   useEffect(() => board?.show(), [board]);
   const changedLayer = findChangedLayer(node, settings.changedJobId);
