@@ -11,6 +11,9 @@ import { ActionSections, offeredActions } from '../menu/ActionEntries.tsx';
 import styles from './ActionButtons.module.css';
 import { actionSettings, closeActionSettings } from './actionSettings.ts';
 
+/** Moves a panel sideways into view, because a high one fits neither above nor below the toolbar in a low window. */
+const IN_VIEW = { flip: { flipAlignment: false }, shift: { crossAxis: true, padding: 8 } };
+
 /** A button that opens a menu of actions. If an action needs settings first, they replace the menu. */
 export function ActionMenuButton({ group }: { group: ActionGroup }) {
   const canvas = useCanvas();
@@ -32,17 +35,11 @@ export function ActionMenuButton({ group }: { group: ActionGroup }) {
       opened={Settings !== null}
       onChange={(isOpen) => !isOpen && closeActionSettings()}
       withRoles={false}
+      middlewares={IN_VIEW}
     >
       <Popover.Target>
         <span className={styles.menu}>
-          <Menu
-            opened={open}
-            onChange={setOpen}
-            position="top-start"
-            offset={8}
-            // Move a long menu sideways into view, because it fits neither above nor below the toolbar in a low window.
-            middlewares={{ flip: { flipAlignment: false }, shift: { crossAxis: true, padding: 8 } }}
-          >
+          <Menu opened={open} onChange={setOpen} position="top-start" offset={8} middlewares={IN_VIEW}>
             <Menu.Target>
               <Button variant="quiet" icon={menu.icon}>
                 {textOf(menu.label)}
