@@ -87,6 +87,8 @@ export const estimateBlock = createReactBlockSpec(
       };
       return <LiveEstimate design={normalizePageEstimateDesign(design)} data={data} history={history} />;
     },
+    // For other programs, such as Excel and email. They would ignore the values of text fields, and show the buttons.
+    toExternalHTML: ({ block }) => <EstimateBlockStaticView {...block.props} />,
   },
 );
 

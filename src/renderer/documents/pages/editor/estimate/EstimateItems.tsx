@@ -101,11 +101,13 @@ export function EstimateItems({ model, design }: { model: EstimateSheetModel; de
           ))}
         </tbody>
       </table>
-      <PointMenu
-        anchor={menu?.anchor ?? null}
-        groups={() => (menu ? rowMenuGroups(model, menu.row) : [])}
-        onClose={() => setMenu(null)}
-      />
+      {live && (
+        <PointMenu
+          anchor={menu?.anchor ?? null}
+          groups={() => (menu ? rowMenuGroups(model, menu.row) : [])}
+          onClose={() => setMenu(null)}
+        />
+      )}
       {live && data.items.length < ESTIMATE_ITEM_MAX && (
         <button type="button" className={styles.addRow} onClick={() => model.insertRow(data.items.length)}>
           <Plus size={14} strokeWidth={1.6} aria-hidden />
