@@ -22,11 +22,9 @@ import { normalizePageSetup } from '../../../shared/drawing/pageSetup.ts';
 import { decodeSourceBuffer } from '../../../shared/drawing/sourcePictures.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
-import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
-import type { DrawingFiles } from './drawingFiles.ts';
 import { type NormalizedImage, sourceMedia, validateStoredMediaFiles } from './drawingImages.ts';
 import * as paths from './drawingPaths.ts';
-import type { DrawingStorage } from './drawingStorageContract.ts';
+import type { StorageParts } from './drawingStorageContract.ts';
 import { ensureMediaFile } from './mediaOperations.ts';
 import { validateDecodedImage } from './validateDecodedImage.ts';
 
@@ -57,17 +55,7 @@ const LEGACY: OldFormat<LegacyDrawingDocument> = {
   copies: [paths.drawingDocumentLegacyPath, paths.drawingDocumentLegacyBackupPath],
 };
 
-export function createDrawingMultiPageMigration({
-  rootDir,
-  localFiles,
-  files,
-  storage,
-}: {
-  rootDir: string;
-  localFiles: LocalFileStorage;
-  files: DrawingFiles;
-  storage: DrawingStorage;
-}) {
+export function createDrawingMultiPageMigration({ rootDir, localFiles, files, storage }: StorageParts) {
   async function migrateLegacy(documentId: string): Promise<void> {
     const head = await newestOf(V3, documentId);
     if (head) return migrateV3(head);

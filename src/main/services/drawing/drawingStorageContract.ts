@@ -2,6 +2,8 @@
 import type { DrawingManifest } from '../../../shared/drawing/drawingManifest.ts';
 import type { DrawingMasterPage, DrawingPage } from '../../../shared/drawing/drawingPages.ts';
 import type { DrawingPageSetup } from '../../../shared/drawing/pageSetup.ts';
+import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
+import type { DrawingFiles } from './drawingFiles.ts';
 
 /** Every record has a current file, a next file while it is being written, and a backup of the previous version. */
 export type GenerationSource = 'current' | 'next' | 'backup';
@@ -58,4 +60,12 @@ export interface DrawingStorage {
   alignManifestBackup(manifest: DrawingManifest): Promise<void>;
   /** Deletes a staged manifest whose write failed. Returns false if no manifest of that revision was staged. */
   discardManifestNext(documentId: string, revision: number): Promise<boolean>;
+}
+
+/** What the storage of all operations on documents consists of. */
+export interface StorageParts {
+  rootDir: string;
+  localFiles: LocalFileStorage;
+  files: DrawingFiles;
+  storage: DrawingStorage;
 }

@@ -10,11 +10,9 @@ import type { DrawingPageSetup } from '../../../shared/drawing/pageSetup.ts';
 import { samePageSetup } from '../../../shared/drawing/pageSetupTransform.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
-import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
-import type { DrawingFiles } from './drawingFiles.ts';
 import * as paths from './drawingPaths.ts';
 import { PAGE_LIMIT } from './drawingStorage.ts';
-import type { DrawingStorage } from './drawingStorageContract.ts';
+import type { StorageParts } from './drawingStorageContract.ts';
 import { jsonBytes, recordBytes } from './recordJson.ts';
 
 const PAGE_SETUP_TRANSACTION_SCHEMA_VERSION = 1;
@@ -41,17 +39,7 @@ interface PageSetupTransactionJournal {
 export type PageSetupOutcome = 'none' | 'committed' | 'rolled-back';
 export type PageSetupTransaction = ReturnType<typeof createDrawingPageSetupTransaction>;
 
-export function createDrawingPageSetupTransaction({
-  rootDir,
-  localFiles,
-  files,
-  storage,
-}: {
-  rootDir: string;
-  localFiles: LocalFileStorage;
-  files: DrawingFiles;
-  storage: DrawingStorage;
-}) {
+export function createDrawingPageSetupTransaction({ rootDir, localFiles, files, storage }: StorageParts) {
   /** Documents that this process has already checked for an unfinished change. */
   const settled = new Set<string>();
 

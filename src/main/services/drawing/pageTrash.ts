@@ -9,10 +9,8 @@ import type { DrawingManifest, DrawingPageSummary } from '../../../shared/drawin
 import { normalizeDrawingPageReviewFields } from '../../../shared/drawing/reviewSummary.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { finiteNumberOf, isRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
-import type { DrawingFiles } from './drawingFiles.ts';
 import * as paths from './drawingPaths.ts';
-import type { DrawingStorage } from './drawingStorageContract.ts';
+import type { StorageParts } from './drawingStorageContract.ts';
 import { mediaIdsOfGenerations } from './mediaReferences.ts';
 import { jsonBytes } from './recordJson.ts';
 
@@ -39,17 +37,7 @@ export type DrawingPageTrash = ReturnType<typeof createDrawingMultiPageTrash>;
 
 const GENERATIONS = ['page.json', 'page.bak.json', 'page.next.json'];
 
-export function createDrawingMultiPageTrash({
-  rootDir,
-  localFiles,
-  files,
-  storage,
-}: {
-  rootDir: string;
-  localFiles: LocalFileStorage;
-  files: DrawingFiles;
-  storage: DrawingStorage;
-}) {
+export function createDrawingMultiPageTrash({ rootDir, localFiles, files, storage }: StorageParts) {
   /** Documents whose trash this process has already compared with the manifest. */
   const settled = new Set<string>();
 

@@ -10,9 +10,7 @@ import { type DrawingManifest, normalizeManifest } from '../../../shared/drawing
 import type { DrawingMasterPage, DrawingPage } from '../../../shared/drawing/drawingPages.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { finiteNumberOf, type LooseRecord } from '../../../shared/records/looseValues.ts';
-import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
-import type { DrawingFiles } from './drawingFiles.ts';
-import type { DrawingStorage } from './drawingStorageContract.ts';
+import type { DrawingStorage, StorageParts } from './drawingStorageContract.ts';
 
 /** The storage's cache shares these records, so never change them; build new ones. */
 export interface OpenDrawingDocument {
@@ -23,11 +21,7 @@ export interface OpenDrawingDocument {
   recovered: boolean;
 }
 
-export interface RepositoryKit {
-  rootDir: string;
-  localFiles: LocalFileStorage;
-  files: DrawingFiles;
-  storage: DrawingStorage;
+export interface RepositoryKit extends StorageParts {
   /** Not re-entrant: a task that has the lock calls `open`. The task gets the validated id. */
   withDocumentLock<Result>(documentId: unknown, task: (documentId: string) => Promise<Result>): Promise<Result>;
   /** Completes or undoes interrupted operations, then reads the newest manifest with its master page. */
