@@ -15,7 +15,7 @@ const FOLDER_FLUSH_REFUSALS = ['EISDIR', 'EPERM', 'EACCES', 'EINVAL'];
 /** The staging files that this process is writing. All others are left by a crash. */
 const staged = new Set<string>();
 
-type Files = Pick<
+export type DurableFileStorage = Pick<
   LocalFileStorage,
   | 'basename'
   | 'chmod'
@@ -31,7 +31,7 @@ type Files = Pick<
   | 'sep'
 >;
 
-export function createDurableFiles(files: Files = localFileStorageService) {
+export function createDurableFiles(files: DurableFileStorage = localFileStorageService) {
   /** Returns false if the folder doesn't exist. Sets the folder's mode each time, in case it was changed. */
   async function openFolder(folder: string, { create = false, unsafe }: { create?: boolean; unsafe: string }) {
     if (create && !(await statusOf(folder))) await files.makeDir(folder, { recursive: true, mode: FOLDER_MODE });

@@ -6,25 +6,9 @@ import { codedError } from '../../shared/errors/codedError.ts';
 import { isUuid } from '../../shared/records/shapes.ts';
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import { readOrSetAside } from './damagedFiles.ts';
-import { createDurableFiles } from './durableFiles.ts';
+import { createDurableFiles, type DurableFileStorage } from './durableFiles.ts';
 
-type Files = Pick<
-  LocalFileStorage,
-  | 'basename'
-  | 'chmod'
-  | 'dirname'
-  | 'join'
-  | 'link'
-  | 'lstat'
-  | 'makeDir'
-  | 'normalize'
-  | 'open'
-  | 'readDir'
-  | 'removeDir'
-  | 'removeFile'
-  | 'rename'
-  | 'sep'
->;
+type Files = DurableFileStorage & Pick<LocalFileStorage, 'readDir' | 'removeDir'>;
 
 export interface WorkFolders {
   /** Contains the folders of the accounts. */
