@@ -119,6 +119,8 @@ export const AI_TOOLS: readonly AiTool[] = [
     label: 'tools:ai.materialVisualizer',
     icon: PaintRoller,
     submit: submitVisualizer,
+    // Previews are drawn in the window. Only results of the AI contain the region that was sent.
+    canRepeat: ({ region }) => region !== undefined,
     historyTypes: ['MATERIAL_VISUALIZER', 'IMG2IMG'],
     historyFeatures: ['material-visualizer'],
     historyFilters: { historyFeature: 'material-visualizer' },

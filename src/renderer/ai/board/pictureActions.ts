@@ -6,7 +6,7 @@ import { canReopen, reopenResult } from '../kit/page/openTool.ts';
 import { isStoredModel } from '../models/openModel.ts';
 import { startRun } from '../run/runs.ts';
 import { canGenerateOn } from '../run/teamScope.ts';
-import { readGeneration } from '../run/waitingNode.ts';
+import { type Generation, readGeneration } from '../run/waitingNode.ts';
 import {
   type AiTool,
   aiToolOf,
@@ -55,11 +55,16 @@ const RESULT: readonly ResultAction[] = [
     id: 'ai-again',
     icon: Repeat2,
     label: 'tools:ai.again',
-    isFor: ({ made }) => made !== null && aiToolOf(made.tool)?.submit !== undefined,
+    isFor: ({ made }) => made !== null && canRepeat(made),
     run: ({ canvas, item, made }) =>
       made && void startRun({ ...made, assets: canvas.assets, destination: placeBeside(canvas, item) }),
   },
 ];
+
+function canRepeat({ tool, settings }: Generation): boolean {
+  const { submit, canRepeat: isPossible } = aiToolOf(tool) ?? {};
+  return submit !== undefined && (isPossible?.(settings) ?? true);
+}
 
 export function pictureActions(tools: readonly AiTool[]): readonly BoardAction[] {
   const fromTools = (wanted: ToolbarGroup) =>

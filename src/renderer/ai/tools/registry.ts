@@ -29,6 +29,8 @@ export interface AiTool {
   icon: LucideIcon;
   /** Sends the request. Undefined for tools that run in the window. */
   submit?: SubmitTool;
+  /** Returns whether a result with these settings can be generated again. By default, all results of `submit` can. */
+  canRepeat?: (settings: PlainRecord) => boolean;
   /** The `type` of its history entries, including names that were used in the past. */
   historyTypes: readonly string[];
   /** The features whose results the tool creates. Published results link to the tool by these keys. */
