@@ -23,6 +23,7 @@ export async function openEmbeddedPostgres(dataFolder: string): Promise<HostedDa
     fs: durableFiles(dataFolder),
     startParams: [...PGlite.defaultStartParams, ...SETTINGS],
   });
+  recoverFromStackOverflows(postgres);
   const stopMaintenance = startMaintenance({ sql: queriesOf(postgres) });
   return createHostedDatabase({
     sql: queriesOf(postgres),
@@ -43,6 +44,25 @@ export async function openEmbeddedPostgres(dataFolder: string): Promise<HostedDa
       await postgres.close();
     },
   });
+}
+
+/**
+ * PGlite ignores JavaScript errors of Postgres. If a query with very deep JSON or a complex pattern used up the stack, it
+ * would seem to succeed, and all later queries of everybody would fail until the next start.
+ */
+function recoverFromStackOverflows({ Module: postgres }: PGlite): void {
+  const runNextMessage = postgres._PostgresMainLoopOnce;
+  postgres._PostgresMainLoopOnce = () => {
+    const stack = postgres.stackSave();
+    try {
+      runNextMessage();
+    } catch (error) {
+      if (!(error instanceof RangeError)) throw error;
+      postgres.stackRestore(stack);
+      // This aborts the transaction. The client gets the error "errstart was not called".
+      postgres._PostgresMainLongJmp();
+    }
+  };
 }
 
 function queriesOf(connection: Pick<PGlite | Transaction, 'query'>): Sql {

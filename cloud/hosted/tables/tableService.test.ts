@@ -197,6 +197,16 @@ test('rejects requests that try to inject SQL', async () => {
   expect((await mina.client.from('books').select()).data).toHaveLength(3);
 });
 
+test.each([
+  ['rpc/shelf_row', `{"p_row":${'['.repeat(100_000)}${']'.repeat(100_000)}}`],
+  [`books?title=match.${'('.repeat(3000)}${')'.repeat(3000)}`, null],
+])('goes on after a query that is too deeply nested: %.20s', async (path, body) => {
+  const headers = { authorization: `Bearer ${mina.accessToken}`, 'content-type': 'application/json' };
+  const answer = await fetch(`${cloud.address}/rest/v1/${path}`, { method: body ? 'POST' : 'GET', headers, body });
+  expect(answer.status).toBe(500);
+  expect((await mina.client.from('books').select()).data).toHaveLength(3);
+});
+
 test("returns only rows that the token's user may read, and none for a forged token", async () => {
   const shelves = (client: SupabaseClient) =>
     client
