@@ -47,6 +47,7 @@ it('keeps the surfaces of the last session when a result of the same photo is re
   drafts.set('room', planOf('wall', 'ceiling'));
   const result = await open('room', planOf('floor'));
   expect([result.shown, result.saved()]).toEqual(['floor', 'floor']);
+  for (const other of 'abcdef') await open(other, planOf('floor'));
   const own = await open('room');
   expect([own.shown, own.saved()]).toEqual(['wall,ceiling', 'wall,ceiling']);
 });

@@ -90,7 +90,7 @@ const START_CAGE = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
  * stroke.
  */
 const SAVED_SIDE = 2048;
-/** Selections contain pictures, so only the latest ones stay in memory. */
+/** Selections contain pictures, so older ones are read from the disk again. */
 const MOST_WORKS = 4;
 const MOST_STEPS = 100;
 
@@ -109,9 +109,16 @@ export function openWork({ restored = null, version = '', ...options }: OpenWork
   if (latest && latest !== work) work.saveAgain();
   works.delete(id);
   works.set(id, work);
-  const [oldest] = works.keys();
-  if (works.size > MOST_WORKS && oldest) works.delete(oldest);
+  removeOldest();
   return work;
+}
+
+/** Only the version of a photo that was shown last is on the disk, so photos with several versions stay in memory. */
+function removeOldest(): void {
+  if (works.size <= MOST_WORKS) return;
+  const others = [...works].slice(0, -1);
+  const oldest = others.find(([id, { key }]) => ![...works].some(([other, work]) => other !== id && work.key === key));
+  if (oldest) works.delete(oldest[0]);
 }
 
 function lastShown(key: string): VisualizerWork | undefined {
