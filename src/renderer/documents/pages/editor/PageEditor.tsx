@@ -27,6 +27,7 @@ import { layoutStylesOf } from './layout/layoutStyles.ts';
 import { rowResizing } from './layout/rowResizing.ts';
 import { SpacingMenu } from './layout/SpacingMenu.tsx';
 import { selectedCellRect } from './layout/tableCommands.ts';
+import { zoomedColumns } from './layout/zoomedColumns.ts';
 import { PageBoardId } from './officeLink/OfficeLinkBlock.tsx';
 import { collectOfficeLinkCandidates, loadBoardNodesForPage } from './officeLink/officeLinkItems.tsx';
 import { PageSideMenuController } from './PageSideMenu.tsx';
@@ -92,6 +93,7 @@ export default function PageEditor(props: PageEditorProps) {
       extensions: [
         followTables(),
         rowResizing(),
+        zoomedColumns(),
         dropWithPictures(),
         quickTyping(),
         keepForeignText(),
