@@ -6,6 +6,7 @@
 import { z } from 'zod';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
+import { readJsonIfSound } from '../../../utils/damagedFiles.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { isChosenFile, requireReadableFile } from '../localFileAccess.ts';
 
@@ -20,7 +21,13 @@ export function createChosenDocuments() {
   let loaded: Promise<Map<string, string>> | null = null;
 
   function load(): Promise<Map<string, string>> {
-    loaded ??= files.readJson(fileOf()).then((stored) => new Map(storedPaths.safeParse(stored).data));
+    loaded ??= readJsonIfSound(fileOf(), files)
+      .then((stored) => new Map(storedPaths.safeParse(stored).data))
+      .catch((error: unknown) => {
+        // Read it again next time. With an empty list, the uploads of the last session would be refused and forgotten.
+        loaded = null;
+        throw error;
+      });
     return loaded;
   }
 
@@ -44,8 +51,9 @@ export function createChosenDocuments() {
     },
 
     async forget(operationKey: string): Promise<void> {
-      const paths = await load();
-      if (paths.delete(operationKey)) await store(paths);
+      // The document is stored already, and an entry that remains does no harm.
+      const paths = await load().catch(() => null);
+      if (paths?.delete(operationKey)) await store(paths);
     },
   };
 }
