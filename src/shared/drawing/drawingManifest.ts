@@ -4,6 +4,7 @@ import { codedError } from '../errors/codedError.ts';
 import type { ProjectId } from '../ids.ts';
 import { MAX_SLIDES } from '../limits.ts';
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
+import { UNTITLED_SLIDES } from '../records/untitled.ts';
 import {
   type DrawingBackground,
   type DrawingEditorState,
@@ -100,7 +101,7 @@ export function normalizeManifest(value: unknown, options: NormalizeOptions<Draw
     schemaVersion: DRAWING_MULTI_PAGE_SCHEMA_VERSION,
     id: assertDrawingDocumentId(fields.id),
     boardId: normalizeBoardId(previous ? previous.boardId : given.boardId),
-    title: cleanText(fields.title, 'Untitled Drawing', MAX_TITLE_LENGTH),
+    title: cleanText(fields.title, UNTITLED_SLIDES, MAX_TITLE_LENGTH),
     documentBackground: normalizeBackground(fields.documentBackground),
     pageSetup: normalizePageSetup(given.pageSetup, previous?.pageSetup),
     pageChrome: normalizePageChrome(fields.pageChrome, previous?.pageChrome),

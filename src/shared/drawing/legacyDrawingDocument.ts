@@ -5,6 +5,7 @@
 
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, type LooseRecord, recordOf } from '../records/looseValues.ts';
+import { UNTITLED_SLIDES } from '../records/untitled.ts';
 import {
   assertOverlayMediaReferences,
   type DrawingBackground,
@@ -63,7 +64,7 @@ export function normalizeLegacyDocument(value: unknown): LegacyDrawingDocument {
   const document = {
     schemaVersion: DRAWING_DOCUMENT_SCHEMA_VERSION,
     id: assertDrawingDocumentId(given.id),
-    title: cleanText(given.title, 'Untitled Drawing', 120),
+    title: cleanText(given.title, UNTITLED_SLIDES, 120),
     kind,
     sourceFile,
     sourceMime: cleanTextOrNull(given.sourceMime, 80),

@@ -2,6 +2,7 @@
 
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
+import { UNTITLED } from '../../../shared/records/untitled.ts';
 
 export const PAGE_ID = /^page_[A-Za-z0-9-]{8,64}$/;
 
@@ -60,8 +61,6 @@ export function pageRecordOf(row: PageRow): PageRecord {
 export function pageSummaryOf({ content: _, ...row }: PageRow): PageRecord {
   return pageRecordOf(row);
 }
-
-const UNTITLED = 'Untitled';
 
 export function pageTitle(value: unknown): string {
   return storableText(value).trim() || UNTITLED;

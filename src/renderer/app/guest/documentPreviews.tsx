@@ -1,10 +1,12 @@
 /** Shows guests what members see on the cards of documents. Guests can't open the documents. */
+
 import { createContext, useContext, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { GUEST_ROUTES, type GuestPreview } from '../../../shared/board/guestPage.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
+import { ownTitle } from '../../../shared/records/untitled.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { cardView } from '../../board/nodes/card/CardNode.tsx';
 import type { NodeViewProps } from '../../board/nodes/nodeView.ts';
@@ -16,9 +18,6 @@ import { SlideCard } from '../../documents/slides/board/SlideCard.tsx';
 const SLIDE_WIDTH = 960;
 /** The longest side of images on slides. A smaller copy would be cropped, because slides place images by their pixels. */
 const SLIDE_IMAGE_SIZE = 4096;
-
-/** The titles with which documents are stored that have none. */
-const STORED_AS_UNTITLED = ['Untitled', 'Untitled Drawing'];
 
 type PreviewOf<Kind extends GuestPreview['kind']> = GuestPreview & { kind: Kind };
 
@@ -144,8 +143,7 @@ async function drawSlide({ page, images }: PreviewOf<'slides'>, documentId: stri
 const request = (path: string, ticket: string) => fetch(path, { headers: { authorization: `Bearer ${ticket}` } });
 
 function givenTitle(title: unknown): string | null {
-  const given = textOf(title);
-  return given && !STORED_AS_UNTITLED.includes(given) ? given : null;
+  return ownTitle(textOf(title)) || null;
 }
 
 function reportFailure(error: unknown): void {

@@ -5,6 +5,7 @@ import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { ownTitle } from '../../../shared/records/untitled.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
@@ -122,9 +123,8 @@ export async function printPage(document: Promise<PageDocument>): Promise<void> 
   await attempt(() => printHtml(html), 'exportFailed');
 }
 
-/** Translates the server's default title for pages without one. */
 export function titleOf({ title }: { title: string }): string {
-  return title === 'Untitled' || title === '' ? i18n.t('pages:untitled') : title;
+  return ownTitle(title) || i18n.t('pages:untitled');
 }
 
 /** Runs the task and shows an error message if it fails. Never rejects. */

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
 import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../shared/limits.ts';
+import { ownTitle } from '../../../shared/records/untitled.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../platform/downloads/usePrintShortcut.ts';
 import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
@@ -157,7 +158,7 @@ function TitleField({ title, disabled, onDone }: { title: string; disabled: bool
   const { t } = useTranslation('sheets');
   const field = useRef<HTMLInputElement>(null);
   // The server stores this default for sheets without a title.
-  const shown = title === 'Untitled' ? '' : title;
+  const shown = ownTitle(title);
   useEffect(() => {
     const { current } = field;
     if (current && current !== document.activeElement) current.value = shown;

@@ -7,6 +7,7 @@ import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { newWorkbook } from '../../../shared/office/newWorkbook.ts';
 import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
+import { ownTitle } from '../../../shared/records/untitled.ts';
 import { typefaceStyles } from '../../board/frames/pageStyles.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
@@ -148,9 +149,8 @@ export async function printSheets(
   }
 }
 
-/** Translates the server's default title for sheets without one. */
 export function titleOf({ title }: { title: string }): string {
-  return title === 'Untitled' || title === '' ? i18n.t('sheets:untitled') : title;
+  return ownTitle(title) || i18n.t('sheets:untitled');
 }
 
 const REASONS = {

@@ -1,12 +1,12 @@
 import { FileText, Presentation, Table2 } from 'lucide-react';
+import { ownTitle } from '../../../shared/records/untitled.ts';
 import { textOf } from '../../locales/index.ts';
 import type { MaterialRow } from './documentRows.ts';
 
 export const DOCUMENT_ICONS = { doc: FileText, office: FileText, sheet: Table2, slide: Presentation };
 
-/** The server names a document without a title in English. */
 export function titleOf({ name }: MaterialRow): string {
-  return name && name !== 'Untitled' ? name : textOf('fileLibrary:documents.untitled');
+  return ownTitle(name) || textOf('fileLibrary:documents.untitled');
 }
 
 /** Tells a page from the Word file with the same title. */

@@ -12,8 +12,8 @@ import {
 } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
 import { isRecord, type LooseRecord } from '../../../shared/records/looseValues.ts';
+import { UNTITLED } from '../../../shared/records/untitled.ts';
 
-const UNTITLED = 'Untitled';
 const ASSET_ID = /^[0-9a-f]{64}$/;
 
 /** Uses only characters that all id checks of the server accept. */

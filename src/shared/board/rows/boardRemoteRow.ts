@@ -1,6 +1,8 @@
 /** Creates the database row that saves the content of a board on the server. */
+
 import type { FolderId } from '../../ids.ts';
 import { firstPresent, type LooseRecord } from '../../records/looseValues.ts';
+import { UNTITLED } from '../../records/untitled.ts';
 import { BOARD_SNAPSHOT_LEGACY_VERSION, normalizeBoardSchemaVersion } from '../content/boardSnapshotSchema.ts';
 import { assertBoardBodyLoadedForWrite } from './boardBodyLoadState.ts';
 import { openBoardCanvasId } from './boardCanvasIds.ts';
@@ -48,7 +50,7 @@ export function boardToSupabaseRow(
     project_id: folderId,
     board_folder_id: boardFolderIdFor(board, folderId),
     real_project_id: realProjectIdFor(board, userId),
-    name: String(board.name || 'Untitled'),
+    name: String(board.name || UNTITLED),
     starred: Boolean(board.starred),
     unsaved: Boolean(board.unsaved),
     thumbnail_asset_id: idOrNull(firstPresent(board.thumbnail_asset_id, board.thumbnailAssetId, board.thumbnail)),

@@ -2,8 +2,10 @@
  * The two writes that change a board row but not its content: updating the metadata and moving the board to another
  * folder. Both need the expected revision. Only values that the server has confirmed may be written to the local cache.
  */
+
 import type { FolderId, ProjectId } from '../../ids.ts';
 import type { LooseRecord } from '../../records/looseValues.ts';
+import { UNTITLED } from '../../records/untitled.ts';
 import { normalizeBoardRevision } from '../rows/boardRevision.ts';
 import { idOrNull } from '../rows/boardScopeIds.ts';
 import { isoOfMilliseconds, normalizeServerTimestamp } from '../rows/serverTime.ts';
@@ -107,7 +109,7 @@ export async function moveBoardWithCas(
 export function buildBoardMetadataCasPatch(input: LooseRecord): BoardMetadataPatch {
   const hasField = (...keys: string[]) => keys.some((key) => Object.hasOwn(input, key));
   const patch: BoardMetadataPatch = {
-    ...(hasField('name') && { name: String(input.name || 'Untitled') }),
+    ...(hasField('name') && { name: String(input.name || UNTITLED) }),
     ...(hasField('starred') && { starred: Boolean(input.starred) }),
     ...(hasField('unsaved') && { unsaved: Boolean(input.unsaved) }),
     ...(hasField('thumbnailAssetId', 'thumbnail_asset_id', 'thumbnail') && {

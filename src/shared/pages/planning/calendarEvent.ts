@@ -2,6 +2,7 @@
 
 import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
 import { recordOf, textOf } from '../../records/looseValues.ts';
+import { UNTITLED } from '../../records/untitled.ts';
 import { addDaysToKey, timeOf } from './planningDates.ts';
 import {
   createPlanningId,
@@ -52,7 +53,7 @@ export function normalizeCalendarEvent(input: unknown = {}, now = new Date()): P
   return {
     ...given,
     id: planningIdOf(given.id) || createPlanningId('evt'),
-    title: planningText(given.title) || 'Untitled',
+    title: planningText(given.title) || UNTITLED,
     start: momentOf(given.start, allDay) || momentOf(now, allDay),
     end: momentOf(given.end, allDay),
     allDay,

@@ -9,6 +9,7 @@ import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
 import type { FolderStats, ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
 import type { FolderId, ProjectId } from '../../../../shared/ids.ts';
 import { firstPresent, type LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { UNTITLED } from '../../../../shared/records/untitled.ts';
 import type { LocalDatabase, SqlRow } from '../../../db/index.ts';
 import { insertMissingRows, upsertRows } from '../../../db/rows.ts';
 import { DEFAULT_PROJECT_DELETE_FORBIDDEN, TARGET_PROJECT_NOT_FOUND } from '../remote/folderDeletion.ts';
@@ -275,7 +276,7 @@ const PATCH_COLUMNS: [column: string, keys: string[], read: (...values: unknown[
   ['board_folder_id', ['toProjectId', 'projectId'], firstId],
   ['board_folder_id', ['boardFolderId', 'board_folder_id'], firstId],
   ['real_project_id', ['realProjectId', 'real_project_id'], firstId],
-  ['name', ['name'], (name) => String(name || 'Untitled')],
+  ['name', ['name'], (name) => String(name || UNTITLED)],
   ['starred', ['starred'], (starred) => Number(Boolean(starred))],
   ['unsaved', ['unsaved'], (unsaved) => Number(Boolean(unsaved))],
   ['thumbnail_asset_id', ['thumbnailAssetId', 'thumbnail_asset_id', 'thumbnail'], firstId],

@@ -14,6 +14,7 @@ import { boardFolderIdFor, idOrNull, realProjectIdFor } from '../../../../shared
 import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
 import type { FolderId } from '../../../../shared/ids.ts';
 import { firstPresent, type LooseRecord, parsedJson } from '../../../../shared/records/looseValues.ts';
+import { UNTITLED } from '../../../../shared/records/untitled.ts';
 import type { SqlRow, SqlValue } from '../../../db/index.ts';
 import { BOARD_ROW_COLUMNS } from '../remote/projectRemoteBoardColumns.ts';
 import {
@@ -55,7 +56,7 @@ export function boardMetadataToRow(
     project_id: folderId,
     board_folder_id: boardFolderIdFor(board, folderId),
     real_project_id: realProjectIdFor(board),
-    name: String(board.name || 'Untitled'),
+    name: String(board.name || UNTITLED),
     starred: Number(Boolean(board.starred)),
     unsaved: Number(Boolean(board.unsaved)),
     thumbnail_asset_id: idOrNull(firstPresent(board.thumbnail_asset_id, board.thumbnailAssetId, board.thumbnail)),

@@ -6,6 +6,7 @@ import { hasBoardBodyFields, isBoardBodyLoaded } from '../../../../shared/board/
 import { idOrNull, personalProjectId } from '../../../../shared/board/rows/boardScopeIds.ts';
 import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
 import { firstPresent, isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { UNTITLED } from '../../../../shared/records/untitled.ts';
 
 export const DEFAULT_PROJECT_NAME = '__default__';
 
@@ -79,7 +80,7 @@ export function boardMetadataOf(row: LooseRecord): BoardRecord {
 export function projectToFolderRow(project: LooseRecord, now: string = new Date().toISOString()) {
   return {
     id: String(project.id),
-    name: String(project.name || 'Untitled'),
+    name: String(project.name || UNTITLED),
     is_default: Boolean(project.is_default ?? project.isDefault ?? project.name === DEFAULT_PROJECT_NAME),
     board_count: projectBoardCount(project),
     node_count: projectNodeCount(project),

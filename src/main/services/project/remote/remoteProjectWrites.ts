@@ -12,6 +12,7 @@ import { createBoardWriteError } from '../../../../shared/board/saving/boardWrit
 import type { FolderStats } from '../../../../shared/channels/project.ts';
 import type { FolderId, ProjectId } from '../../../../shared/ids.ts';
 import { firstPresent, type LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { UNTITLED } from '../../../../shared/records/untitled.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { numberOf } from './projectRowMappers.ts';
 import { writeIfSupported } from './projectSpaceScope.ts';
@@ -101,7 +102,7 @@ export async function updateRemoteProjectMetadata(
 export function buildProjectMetadataPatch(input: LooseRecord, now: string) {
   const holds = (...keys: string[]) => keys.some((key) => Object.hasOwn(input, key));
   return {
-    ...(holds('name') && { name: String(input.name || 'Untitled') }),
+    ...(holds('name') && { name: String(input.name || UNTITLED) }),
     ...(holds('thumbnailAssetId', 'thumbnail_asset_id', 'thumbnail') && {
       thumbnail_asset_id: idOrNull(firstPresent(input.thumbnailAssetId, input.thumbnail_asset_id, input.thumbnail)),
     }),

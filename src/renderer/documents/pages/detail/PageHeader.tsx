@@ -6,6 +6,7 @@ import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../../shared/limits.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { listOf } from '../../../../shared/records/looseValues.ts';
+import { ownTitle } from '../../../../shared/records/untitled.ts';
 import { dropEarlyInput, moveEarlyLine, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
 import { Popover } from '../../../ui/index.ts';
 import { workArea } from '../../../ui/workArea.ts';
@@ -41,7 +42,7 @@ function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disa
   const isNew = page !== null && pendingOpenPage === page.id && selectedPageId === page.id;
   const storedTitle = unsentTitle ?? page?.title ?? '';
   // The server stores this default for pages without a title.
-  const title = storedTitle === 'Untitled' ? '' : storedTitle;
+  const title = ownTitle(storedTitle);
   useEffect(() => {
     const { current } = field;
     if (current && current !== document.activeElement) current.value = title;
