@@ -51,10 +51,11 @@ const PAGES: Record<string, PageBlock[]> = {
   'quotes and lines': [block('quote', 'Less is more'), { type: 'divider', props: {} }, end],
   'page breaks': [block('paragraph', 'One'), { type: 'pageBreak', props: {} }, end],
   links: [{ type: 'paragraph', props: {}, content: [text('see the '), link] }],
-  tables: [
+  'tables with their lines': [
     {
       type: 'table',
-      props: {},
+      // The first cell has a thick line above and none below, the second one a dotted line at its right.
+      props: { cellBorders: '[["t-n-","-d--"]]' },
       content: { type: 'tableContent', columnWidths: [120, 200], rows: [{ cells: ['Oak', '12'].map(cell) }] },
     },
     end,
@@ -64,7 +65,7 @@ const PAGES: Record<string, PageBlock[]> = {
 /** Leaves out ids, children without content, and default spacing, which each format defines itself. */
 function contentOf(blocks: readonly PageBlock[]): unknown[] {
   return blocks.map(({ type, props, content, children = [] }) => {
-    const { level, start, checked } = recordOf(props);
+    const { level, start, checked, cellBorders = '' } = recordOf(props);
     const rows = listOf(recordOf(content).rows).map((row) =>
       listOf(recordOf(row).cells).map((one) => recordOf(one).content),
     );
@@ -73,6 +74,7 @@ function contentOf(blocks: readonly PageBlock[]): unknown[] {
       level,
       start,
       checked,
+      cellBorders,
       content: rows.length ? rows : (content ?? []),
       children: contentOf(children),
     };

@@ -208,7 +208,9 @@ function rowXml(
       element('w:tcW', { 'w:w': sumOf(widths.slice(column, column + colSpan)), 'w:type': 'dxa' }),
       colSpan > 1 ? element('w:gridSpan', { 'w:val': colSpan }) : '',
       rowSpan > 1 ? element('w:vMerge', { 'w:val': isContinued ? 'continue' : 'restart' }) : '',
+      cell.borders ? bordersXml(cell.borders) : '',
       fill ? shading(fill) : '',
+      cell.valign ? element('w:vAlign', { 'w:val': cell.valign === 'middle' ? 'center' : 'bottom' }) : '',
     ];
     const text = { ...cell, type: 'paragraph', role: 'body', background: null, indent: 0, prefix: null } as const;
     const content = isContinued ? element('w:p') : paragraphXml(text, { isBold: isHeader, size });
@@ -219,6 +221,21 @@ function rowXml(
     isHeader && element('w:tblHeader'),
   ];
   return element('w:tr', {}, optional('w:trPr', properties), ...cells.map(cellXml));
+}
+
+/** Without an element for a side, Word uses the line of the table. */
+function bordersXml(borders: NonNullable<Cell['borders']>): string {
+  const looks = {
+    thick: { 'w:val': 'single', 'w:sz': 12, 'w:space': 0, 'w:color': 'auto' },
+    dotted: { 'w:val': 'dotted', 'w:sz': 4, 'w:space': 0, 'w:color': 'auto' },
+    none: { 'w:val': 'nil' },
+    default: null,
+  };
+  const sides = (['top', 'left', 'bottom', 'right'] as const).flatMap((side) => {
+    const look = looks[borders[side] ?? 'default'];
+    return look ? [element(`w:${side}`, look)] : [];
+  });
+  return optional('w:tcBorders', sides);
 }
 
 function sectionXml(): string {

@@ -1,7 +1,8 @@
 /** Writes a table of a Hangul document. The word processor makes rows higher if their text needs more space. */
 import type { ShapeBook } from './hwpxShapeBook.ts';
+import type { BorderFill } from './hwpxTemplate/shapes.ts';
 import { hwpxRun } from './hwpxText.ts';
-import type { FlowTable } from './pageFlow.ts';
+import type { FlowTable, FlowTableCell } from './pageFlow.ts';
 import { sumOf, tableColumnWidths, tableScale } from './tableColumnWidths.ts';
 import { element } from './xml.ts';
 
@@ -99,6 +100,11 @@ export function marginXml(name: string, sides: number, ends: number): string {
   return element(name, { left: sides, right: sides, top: ends, bottom: ends });
 }
 
+function linesOf({ borders = {} }: Pick<FlowTableCell, 'borders'>): Partial<BorderFill> {
+  const lines = { default: true, none: false, thick: 'thick', dotted: 'dotted' } as const;
+  return Object.fromEntries(Object.entries(borders).map(([side, kind]) => [side, lines[kind]]));
+}
+
 function cellXml(
   cell: FlowTable['rows'][number][number],
   { row, width, height, isHeader, textHeight }: CellSurroundings,
@@ -106,7 +112,8 @@ function cellXml(
 ): string {
   const { column, colSpan, rowSpan } = cell;
   const { shapes, nextParagraphId } = surroundings;
-  const borderFill = shapes.fillId({ ...ALL_SIDES, fill: cell.background ?? (isHeader ? HEADER_FILL : null) });
+  const fill = cell.background ?? (isHeader ? HEADER_FILL : null);
+  const borderFill = shapes.fillId({ ...ALL_SIDES, ...linesOf(cell), fill });
   const paraId = shapes.paraId({ align: CELL_ALIGN[cell.align] });
   const looks = { height: textHeight, bold: isHeader, italic: false, color: cell.color };
   const runs = cell.runs.map((run) => hwpxRun(run, looks, shapes));
@@ -132,7 +139,7 @@ function cellXml(
         id: '',
         textDirection: 'HORIZONTAL',
         lineWrap: 'BREAK',
-        vertAlign: 'CENTER',
+        vertAlign: cell.valign === 'bottom' ? 'BOTTOM' : 'CENTER',
         linkListIDRef: 0,
         linkListNextIDRef: 0,
         textWidth: 0,

@@ -6,6 +6,13 @@
 import { isSafeLink } from '../../../src/shared/drawing/textLinks.ts';
 import { codedError } from '../../../src/shared/errors/codedError.ts';
 import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
+import {
+  type BorderKind,
+  CELL_BORDERS_PROP,
+  cellBordersOf,
+  parseBorderGrid,
+} from '../../../src/shared/pages/pageCellBorders.ts';
+import { cellFormatOf, PAGE_CELL_FORMAT_PROP, parseCellFormats } from '../../../src/shared/pages/pageCellFormats.ts';
 import { PAGE_ROW_HEIGHTS_PROP, parseRowHeights, type RowHeights } from '../../../src/shared/pages/pageRowHeights.ts';
 import {
   PAGE_SPACING_PROP,
@@ -58,6 +65,12 @@ export interface FlowParagraph extends FlowCell {
   margin?: Pick<PageSpacing, 'left' | 'first'>;
 }
 
+export interface FlowTableCell extends FlowCell {
+  /** Missing if the cell has the lines of the table. */
+  borders?: Readonly<Partial<Record<'top' | 'right' | 'bottom' | 'left', BorderKind>>>;
+  valign?: 'middle' | 'bottom';
+}
+
 export interface FlowTable {
   type: 'table';
   headerRows: number;
@@ -68,7 +81,7 @@ export interface FlowTable {
   /** The size of the table compared to other text. */
   zoom?: number;
   /** Each row lists only the cells that begin in it, by column. */
-  rows: (FlowCell & CellPlace)[][];
+  rows: (FlowTableCell & CellPlace)[][];
 }
 
 export interface FlowPicture {
@@ -194,8 +207,15 @@ function marginOf(props: LooseRecord): Pick<FlowParagraph, 'margin'> {
 }
 
 function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord, props: LooseRecord): FlowTable {
-  const cells = listOf(given).map((row) =>
-    listOf(recordOf(row).cells).map((cell) => ({ cell: tableCell(cell), props: recordOf(recordOf(cell).props) })),
+  const borders = parseBorderGrid(props[CELL_BORDERS_PROP]);
+  const formats = parseCellFormats(props[PAGE_CELL_FORMAT_PROP]);
+  const cells = listOf(given).map((row, rowIndex) =>
+    listOf(recordOf(row).cells).map((cell, index) => {
+      const lines = cellBordersOf(borders[rowIndex]?.[index]);
+      const { valign } = cellFormatOf(formats[rowIndex]?.[index]);
+      const looks = { ...(lines && { borders: lines }), ...(valign !== 'top' && { valign }) };
+      return { cell: { ...tableCell(cell), ...looks }, props: recordOf(recordOf(cell).props) };
+    }),
   );
   const { columns, rows } = placeCells(cells, () => tableCell(null));
   const zoom = pageTableZoomOf(props[PAGE_TABLE_ZOOM_PROP]);
@@ -214,7 +234,7 @@ function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord, props
 }
 
 /** Expects a record: callers convert cells that are plain lists. */
-function tableCell(cell: unknown): FlowCell {
+function tableCell(cell: unknown): FlowTableCell {
   const { props, content } = recordOf(cell);
   return cellOf(props, content);
 }

@@ -29,11 +29,13 @@ export interface ParaShape {
   lineSpacing: number;
 }
 
+type Line = boolean | 'thick' | 'dotted';
+
 export interface BorderFill {
-  left: boolean;
-  right: boolean;
-  top: boolean;
-  bottom: boolean;
+  left: Line;
+  right: Line;
+  top: Line;
+  bottom: Line;
   lineWidth: string;
   lineColor: string;
   fill: string | null;
@@ -142,9 +144,12 @@ export function paraShapeXml(shape: ParaShape, id: number): string {
 
 export function borderFillXml({ lineWidth, lineColor, fill, ...sides }: BorderFill, id: number): string {
   const diagonal = { type: 'NONE', Crooked: 0, isCounter: 0 };
-  const drawn = { type: 'SOLID', width: lineWidth, color: `#${lineColor}` };
-  const side = (name: keyof typeof sides) =>
-    element(`hh:${name}Border`, sides[name] ? drawn : { type: 'NONE', width: '0.1 mm', color: '#000000' });
+  const side = (name: keyof typeof sides) => {
+    const line = sides[name];
+    const type = line === 'dotted' ? 'DOT' : 'SOLID';
+    const drawn = { type, width: line === 'thick' ? '0.5 mm' : lineWidth, color: `#${lineColor}` };
+    return element(`hh:${name}Border`, line ? drawn : { type: 'NONE', width: '0.1 mm', color: '#000000' });
+  };
   const brush = { faceColor: `#${fill}`, hatchColor: '#999999', alpha: 0 };
   return element(
     'hh:borderFill',

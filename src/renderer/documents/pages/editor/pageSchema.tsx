@@ -12,13 +12,13 @@ import {
   type PartialBlock,
   type PropSchema,
 } from '@blocknote/core';
+import { CELL_BORDERS_PROP } from '../../../../shared/pages/pageCellBorders.ts';
 import { PAGE_CELL_FORMAT_PROP } from '../../../../shared/pages/pageCellFormats.ts';
 import { PAGE_ROW_HEIGHTS_PROP } from '../../../../shared/pages/pageRowHeights.ts';
 import { PAGE_SPACING_PROP } from '../../../../shared/pages/pageSpacingContract.ts';
 import { PAGE_TABLE_ZOOM_PROP } from '../../../../shared/pages/pageTableZoom.ts';
 import { calloutBlock } from './callout/CalloutBlock.tsx';
 import { estimateBlock } from './estimate/EstimateBlock.tsx';
-import { CELL_BORDERS_PROP } from './layout/cellGrids.ts';
 import { officeLinkBlock } from './officeLink/OfficeLinkBlock.tsx';
 import { inlineImage } from './pictures/InlineImage.tsx';
 import { imageRowBlock } from './pictures/imageRow.tsx';

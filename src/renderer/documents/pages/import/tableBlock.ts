@@ -1,8 +1,8 @@
 /** Converts tables of Word and Hangul files to tables of a page. */
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { CELL_BORDERS_PROP, serializeBorderGrid } from '../../../../shared/pages/pageCellBorders.ts';
 import { PAGE_CELL_FORMAT_PROP, serializeCellFormats } from '../../../../shared/pages/pageCellFormats.ts';
 import { PAGE_ROW_HEIGHTS_PROP, serializeRowHeights } from '../../../../shared/pages/pageRowHeights.ts';
-import { CELL_BORDERS_PROP, serializeBorderGrid } from '../editor/layout/cellGrids.ts';
 import { withRoomForWords } from './columnWidths.ts';
 import {
   commonSize,

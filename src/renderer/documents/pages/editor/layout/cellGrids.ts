@@ -2,37 +2,16 @@
  * The formats of single table cells. A grid has a list for each row, with an entry for each of its cells. It is stored
  * as text in a prop of the table.
  */
-import { listOf } from '../../../../../shared/records/looseValues.ts';
+import { BORDER_KINDS, type CellGrid } from '../../../../../shared/pages/pageCellBorders.ts';
 
-export const CELL_BORDERS_PROP = 'cellBorders';
-
-export type CellGrid = (string | null)[][];
 export type CellPlace = readonly [row: number, cell: number];
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const;
-/** Each entry contains one letter for each side of the cell. */
-const BORDER_KINDS = { '-': 'default', t: 'thick', d: 'dotted', n: 'none' } as const;
-const BORDERS = /^[-tdn]{4}$/;
 const NO_BORDERS = '----';
 const THICK = '2px';
 
 export const BORDER_CHOICES = ['default', 'thick', 'outer', 'dotted', 'none'] as const;
 export type BorderChoice = (typeof BORDER_CHOICES)[number];
-
-export function parseBorderGrid(value: unknown): CellGrid {
-  try {
-    const rows = listOf(JSON.parse(typeof value === 'string' && value ? value : '[]'));
-    return rows.map((row) => listOf(row).map((entry) => (BORDERS.test(String(entry)) ? String(entry) : null)));
-  } catch {
-    return []; // If it is damaged, the table has its default borders.
-  }
-}
-
-export function serializeBorderGrid(grid: CellGrid): string {
-  const rows = grid.map((row) => row.slice(0, row.findLastIndex(Boolean) + 1));
-  const kept = rows.slice(0, rows.findLastIndex((row) => row.length > 0) + 1);
-  return kept.length ? JSON.stringify(kept) : '';
-}
 
 /** Hidden borders are shown as faint lines in the editor. */
 export function cellBorderStyleText(entry: string | null | undefined, isEditor: boolean): string {

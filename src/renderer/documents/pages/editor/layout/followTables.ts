@@ -9,6 +9,12 @@ import { Plugin, type Selection, type Transaction } from 'prosemirror-state';
 import { TableMap } from 'prosemirror-tables';
 import { Mapping } from 'prosemirror-transform';
 import {
+  CELL_BORDERS_PROP,
+  type CellGrid,
+  parseBorderGrid,
+  serializeBorderGrid,
+} from '../../../../../shared/pages/pageCellBorders.ts';
+import {
   PAGE_CELL_FORMAT_PROP,
   parseCellFormats,
   serializeCellFormats,
@@ -19,7 +25,6 @@ import {
   serializeRowHeights,
 } from '../../../../../shared/pages/pageRowHeights.ts';
 import { isForeign } from '../foreignText.ts';
-import { CELL_BORDERS_PROP, type CellGrid, parseBorderGrid, serializeBorderGrid } from './cellGrids.ts';
 import {
   originsAfterDrag,
   originsAfterEdit,

@@ -11,14 +11,9 @@ import {
   toggleHeaderRow,
 } from 'prosemirror-tables';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { parseBorderGrid, serializeBorderGrid } from '../../../../../shared/pages/pageCellBorders.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
-import {
-  type BorderChoice,
-  cellBorderStyleText,
-  parseBorderGrid,
-  serializeBorderGrid,
-  withBorders,
-} from './cellGrids.ts';
+import { type BorderChoice, cellBorderStyleText, withBorders } from './cellGrids.ts';
 import { followTables } from './followTables.ts';
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,6 +1,7 @@
 /** Creates CSS rules for the paragraph spacing and table formats that are stored in the props of the blocks. */
 
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
+import { CELL_BORDERS_PROP, type CellGrid, parseBorderGrid } from '../../../../../shared/pages/pageCellBorders.ts';
 import {
   cellFormatStyleText,
   PAGE_CELL_FORMAT_PROP,
@@ -10,7 +11,7 @@ import { PAGE_ROW_HEIGHTS_PROP, parseRowHeights } from '../../../../../shared/pa
 import { PAGE_SPACING_PROP, pageSpacingStyleText } from '../../../../../shared/pages/pageSpacingContract.ts';
 import { PAGE_TABLE_ZOOM_PROP, pageTableZoomOf } from '../../../../../shared/pages/pageTableZoom.ts';
 import { listOf, recordOf } from '../../../../../shared/records/looseValues.ts';
-import { CELL_BORDERS_PROP, type CellGrid, cellBorderStyleText, parseBorderGrid } from './cellGrids.ts';
+import { cellBorderStyleText } from './cellGrids.ts';
 
 /** Tables with more rows are slow to edit without these rules. */
 const LARGE_TABLE_ROWS = 60;

@@ -3,6 +3,11 @@ import type { Node } from 'prosemirror-model';
 import type { Command, EditorState, Transaction } from 'prosemirror-state';
 import { isInTable, selectedRect, type TableMap, type TableRect } from 'prosemirror-tables';
 import {
+  CELL_BORDERS_PROP,
+  parseBorderGrid,
+  serializeBorderGrid,
+} from '../../../../../shared/pages/pageCellBorders.ts';
+import {
   cellFormatCode,
   cellFormatOf,
   PAGE_CELL_FORMAT_PROP,
@@ -17,15 +22,7 @@ import {
   serializePageTableZoom,
 } from '../../../../../shared/pages/pageTableZoom.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
-import {
-  type BorderChoice,
-  CELL_BORDERS_PROP,
-  type CellPlace,
-  parseBorderGrid,
-  serializeBorderGrid,
-  withBorders,
-  withEntries,
-} from './cellGrids.ts';
+import { type BorderChoice, type CellPlace, withBorders, withEntries } from './cellGrids.ts';
 
 export interface SelectedCell {
   place: CellPlace;

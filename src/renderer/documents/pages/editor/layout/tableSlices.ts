@@ -1,12 +1,12 @@
 /** Adjusts the formats when only a part of a table is copied. */
 import { type Fragment, type Node, Slice } from 'prosemirror-model';
+import { CELL_BORDERS_PROP } from '../../../../../shared/pages/pageCellBorders.ts';
 import { PAGE_CELL_FORMAT_PROP } from '../../../../../shared/pages/pageCellFormats.ts';
 import {
   PAGE_ROW_HEIGHTS_PROP,
   parseRowHeights,
   serializeRowHeights,
 } from '../../../../../shared/pages/pageRowHeights.ts';
-import { CELL_BORDERS_PROP } from './cellGrids.ts';
 
 /** `firstRow` is the index of the first copied row, if the slice starts inside a table. */
 export function sliceForClipboard({ content, openStart, openEnd }: Slice, firstRow: number): Slice {
