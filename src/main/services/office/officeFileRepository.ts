@@ -3,6 +3,7 @@
 import type { OfficeFileRow, OfficeHomeRow, PendingOfficeFile } from '../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../shared/limits.ts';
 import {
   isOfficeFileId,
   isOfficeFileKind,
@@ -32,7 +33,6 @@ interface ListPage {
 }
 
 const LIST_LIMIT = 200;
-const MAX_TITLE = 200;
 const HOME_DOC_KINDS: readonly unknown[] = ['hwp', 'hwpx', 'docx'];
 
 const PENDING_FILES = {
@@ -175,7 +175,7 @@ function homeRowOf({ id, boardId, title, hasPreview, updatedAt }: LooseRecord): 
 }
 
 function titleOf(title: unknown): string {
-  return cutText(textOf(title), MAX_TITLE);
+  return cutText(textOf(title), MAX_DOCUMENT_TITLE_LENGTH);
 }
 
 function dateOrNull(value: unknown): string | null {

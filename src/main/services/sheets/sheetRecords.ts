@@ -1,12 +1,12 @@
 /** Validates requests of windows and responses of the server about sheets. */
 
 import type { PendingSheet, SheetListEntry, SheetRecord } from '../../../shared/channels/sheets.ts';
+import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../shared/limits.ts';
 import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
 import { isRecord, type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
 import { UNTITLED } from '../../../shared/records/untitled.ts';
 
 const SHEET_ID = /^[A-Za-z0-9_-]{8,80}$/;
-const MAX_TITLE = 200;
 
 export function isSheetId(value: unknown): value is string {
   return typeof value === 'string' && SHEET_ID.test(value);
@@ -23,7 +23,7 @@ export function sheetTitle(value: unknown): string {
   const title = value
     .replaceAll('\0', '')
     .trim()
-    .slice(0, MAX_TITLE)
+    .slice(0, MAX_DOCUMENT_TITLE_LENGTH)
     .replace(/[\ud800-\udbff]$/, '');
   return title.toWellFormed().trim() || UNTITLED;
 }
