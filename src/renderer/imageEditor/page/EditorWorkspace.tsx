@@ -27,6 +27,7 @@ import { closeObjectSelect } from '../tools/objectSelect.ts';
 import { BrushOptionsPopover, type PopoverPlace } from './BrushOptionsPopover.tsx';
 import { EditorDialogs } from './EditorDialogs.tsx';
 import styles from './EditorWorkspace.module.css';
+import { takeEarlyFiles } from './earlyFiles.ts';
 import { EditorContext, type EditorParts } from './editorContext.ts';
 import { AiPanel, loadEditorModulesInBackground, SourcePicker } from './lazyPanels.ts';
 import { MenuBar } from './MenuBar.tsx';
@@ -87,6 +88,10 @@ export function EditorWorkspace({
   );
   useShortcuts(parts, actions);
   useEffect(loadEditorModulesInBackground, []);
+  useEffect(() => {
+    const files = takeEarlyFiles();
+    if (!isReadOnly) clipboard.addFiles(files);
+  }, [clipboard, isReadOnly]);
   useEffect(() => restorePreparedAreas(editor), [editor]);
   useEffect(() => () => closeObjectSelect(editor), [editor]);
   // The user already sees the transform, so don't lose it when the page is closed.

@@ -12,6 +12,7 @@ import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
 import { leaveBoard } from '../../project/tabs.ts';
 import { Button, Message, Progress, Select } from '../../ui/index.ts';
 import { StartScreen } from '../start/StartScreen.tsx';
+import { useEarlyFiles } from './earlyFiles.ts';
 import styles from './ImageEditorPage.module.css';
 import { OpenedDocument } from './OpenedDocument.tsx';
 import { openDocument, openInEditor, pictureOfParams, pictureParams } from './openRequests.ts';
@@ -139,6 +140,17 @@ function linkBack({ boardId, canvasId }: PlaceProps): string {
   return boardId ? pageLink('board', { id: boardId, ...(canvasId && { canvas: canvasId }) }) : pageLink('home');
 }
 
+function Opening({ progress }: Pick<Extract<DocumentOpening, { status: 'opening' }>, 'progress'>) {
+  const { t } = useTranslation('imageEditor');
+  const { done = 0, total = 0 } = progress ?? {};
+  useEarlyFiles();
+  return (
+    <div className={styles.waiting} role="status">
+      <Progress label={t('opening')} percent={total ? (done / total) * 100 : null} />
+    </div>
+  );
+}
+
 interface WaitingProps extends PlaceProps {
   opening: Extract<DocumentOpening, { status: 'opening' | 'failed' }>;
   onRetry: () => void;
@@ -148,14 +160,7 @@ const FAILURES = ['psd_unreadable', 'psd_too_large', 'image_unreadable', 'image_
 
 function Waiting({ opening, onRetry, ...place }: WaitingProps) {
   const { t } = useTranslation(['imageEditor', 'common']);
-  if (opening.status === 'opening') {
-    const { done = 0, total = 0 } = opening.progress ?? {};
-    return (
-      <div className={styles.waiting} role="status">
-        <Progress label={t('opening')} percent={total ? (done / total) * 100 : null} />
-      </div>
-    );
-  }
+  if (opening.status === 'opening') return <Opening progress={opening.progress} />;
   const known = FAILURES.find((code) => code === opening.code);
   return (
     <Message role="alert" title={t('failed.title')} detail={t(`failed.${known ?? 'other'}`)}>
