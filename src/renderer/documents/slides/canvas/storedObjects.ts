@@ -12,6 +12,7 @@ import { createTableObject, TABLE_BORDER } from '../objects/table.ts';
 import { applyControls } from './controls.ts';
 import { clipPathOf } from './imageMask.ts';
 import { newObjectId, unusedFieldsOf } from './markupObject.ts';
+import './smallerCopies.ts';
 import './textWrapping.ts';
 
 /** Returns a URL for the image, or null if its file cannot be read. */
