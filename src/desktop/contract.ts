@@ -383,7 +383,7 @@ export interface Render {
   ): Promise<Uint8Array>;
   /** Like `pdf`, but also returns how much of the page had loaded. */
   print(
-    source: { html: string } | { path: string; query?: Record<string, string> },
+    source: { html: string | Uint8Array } | { path: string; query?: Record<string, string> },
     options?: PdfOptions,
   ): Promise<{ pdf: Uint8Array; readiness: PageReadiness }>;
 }

@@ -9,7 +9,7 @@ export interface RenderBrowser {
   close(): void | Promise<void>;
 }
 
-type Source = Parameters<Render['png']>[0];
+type Source = Parameters<Render['print']>[0];
 type Size = Parameters<Render['png']>[1];
 
 export interface StoppableRender extends Render {
@@ -18,6 +18,11 @@ export interface StoppableRender extends Render {
 
 const IDLE_MS = 60_000;
 const READY_LIMIT_MS = 15_000;
+/**
+ * Large documents contain their images, and get more time: on a busy computer, they would otherwise be captured before
+ * they are complete.
+ */
+const LENGTH_PER_EXTRA_MS = 250;
 /** A4 at 96 dots per inch: the layout size of a document before it is printed. */
 const PRINT_SIZE = { width: 794, height: 1123 };
 /**
@@ -82,9 +87,10 @@ export function createRender({
       return await withHiddenPage(protocol, async (session, frameId) => {
         const metrics = { width, height, deviceScaleFactor: scale, mobile: false };
         await session.send('Emulation.setDeviceMetricsOverride', metrics);
+        const extraMs = 'html' in source ? source.html.length / LENGTH_PER_EXTRA_MS : 0;
         const show = async (address: string) => {
           await startNavigation(session, address);
-          return finish(session, await waitForContent(session, readyLimitMs));
+          return finish(session, await waitForContent(session, readyLimitMs + extraMs));
         };
         if ('path' in source) return show(pageAddress(source.path, source.query));
         return schemes.offer({ headers: DOCUMENT_HEADERS, body: source.html }, async (address) => {

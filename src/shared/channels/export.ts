@@ -52,7 +52,9 @@ export interface ExportCalls {
     { success: true; path: string } | Cancelled | Failed
   >;
   'export:page-print-to-pdf': Call<
-    PrintRequest & {
+    Omit<PrintRequest, 'html'> & {
+      /** Send a large document as UTF-8 bytes: as a string, it would be copied several times. */
+      html: string | Uint8Array;
       defaultName?: string | null;
       /** Answers with `localPath` instead of the bytes. Sending a large PDF to the page and back takes long. */
       toFile?: boolean;

@@ -34,7 +34,7 @@ export async function printHtmlToPdf(
   { html, defaultName, scale, toFile = false }: PdfCall['argument'],
   render: Pick<Render, 'print'>,
 ): Promise<PdfCall['answer']> {
-  if (!html?.trim()) return { success: false, error: 'html_required' };
+  if (!(typeof html === 'string' ? html.trim() : html?.length)) return { success: false, error: 'html_required' };
   try {
     const { pdf, readiness } = await render.print(
       { html },
