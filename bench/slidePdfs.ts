@@ -67,19 +67,20 @@ export async function measureSlidePdfs(): Promise<Measured[]> {
  */
 function timeUntilSaved(page: Page): Promise<number> {
   return page.evaluate(
-    () =>
+    (saved) =>
       new Promise<number>((resolve) => {
         let start = 0;
-        const observer = new MutationObserver(() => {
-          const isOpen = document.querySelector('[role=dialog]') !== null;
-          if (isOpen) start ||= performance.now();
-          else if (start) {
-            observer.disconnect();
-            resolve(performance.now() - start);
-          }
+        const observer = new MutationObserver((changes) => {
+          if (document.querySelector('[role=dialog]')) start ||= performance.now();
+          // The message of the previous round may still be there, so only a new one counts.
+          const added = changes.flatMap(({ addedNodes }) => [...addedNodes]);
+          if (!start || !added.some((node) => node.textContent?.includes(saved))) return;
+          observer.disconnect();
+          resolve(performance.now() - start);
         });
         observer.observe(document.body, { childList: true, subtree: true });
       }),
+    'PDF를 저장했어요.',
   );
 }
 

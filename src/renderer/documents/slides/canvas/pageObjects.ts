@@ -15,18 +15,23 @@ export async function drawPage(page: DrawnPage, width: number, mediaAddress: Med
   return drawPicture(await createPageObjects(page, mediaAddress), page.pageSetup, width);
 }
 
-/** Returns the background first, then the objects of the page, and then those of the master page. */
-export async function createPageObjects(
-  { title, pages, page, masterPage, pageSetup }: DrawnPage,
-  mediaAddress: MediaAddress,
-  isShown: (object: LooseRecord) => boolean = () => true,
-): Promise<FabricObject[]> {
+/** Returns the stored objects of the page and then those of the master page, as they are drawn on this page. */
+export function pageRecords({ title, pages, page, masterPage, pageSetup }: DrawnPage): LooseRecord[] {
   const texts = pageTextsOf({ title, pages }, page);
   const frame = createPageCoordinateFrame(pageSetup);
   const { own, master } = composePageOverlay({ ...page, texts }, masterPage.overlayJson, frame);
-  const paper = createPaper(pageSetup, page.canvasBackground);
+  return [...own, ...master];
+}
+
+/** Returns the background first, then the objects of the page, and then those of the master page. */
+export async function createPageObjects(
+  drawn: DrawnPage,
+  mediaAddress: MediaAddress,
+  isShown: (object: LooseRecord) => boolean = () => true,
+): Promise<FabricObject[]> {
+  const paper = createPaper(drawn.pageSetup, drawn.page.canvasBackground);
   paper.set({ excludeFromExport: false });
-  return [paper, ...(await createStoredObjects([...own, ...master].filter(isShown), mediaAddress))];
+  return [paper, ...(await createStoredObjects(pageRecords(drawn).filter(isShown), mediaAddress))];
 }
 
 /** Draws the objects that are on the page, without selection handles. */

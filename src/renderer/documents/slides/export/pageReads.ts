@@ -1,7 +1,7 @@
 import { pause } from '../../../../shared/async/pause.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 
-/** The whole document is sent to the print window as a single string, which limits its size. */
+/** The print window loads all pages at once, which limits their number. */
 export const MAX_PDF_PAGES = 150;
 const PAGE_READ_MS = 30_000;
 /** If no image has arrived for this long, the PDF is created without the missing ones. */

@@ -16,10 +16,10 @@ export interface PrintedImage {
   mask?: Blob;
 }
 
-/** Keeps the size in pixels. */
-export async function printedImage(image: Blob): Promise<PrintedImage> {
+/** The image gets `width` pixels, and a height that fits. */
+export async function printedImage({ image, width }: { image: Blob; width: number }): Promise<PrintedImage> {
   if (image.size <= LARGE_IMAGE && image.type !== WEBP) return { file: image };
-  const bitmap = await createImageBitmap(image);
+  const bitmap = await createImageBitmap(image, { resizeWidth: width, resizeQuality: 'high' });
   try {
     const [surface, pen] = surfaceOf(bitmap);
     pen.drawImage(bitmap, 0, 0);

@@ -15,9 +15,10 @@ import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import { exportNameOf } from '../../../project/exportNames.ts';
 import tokenCss from '../../../ui/tokens.css?inline';
 import { loadSlideFonts } from '../canvas/fonts.ts';
-import { createPageObjects } from '../canvas/pageObjects.ts';
+import { createPageObjects, pageRecords } from '../canvas/pageObjects.ts';
 import type { MediaAddress } from '../canvas/storedObjects.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
+import { noteImageScales } from './imageScales.ts';
 import { createMediaReader, MAX_PDF_PAGES, withPageReadTimeout } from './pageReads.ts';
 import { imageDefinition, type PrintedImage } from './printedImages.ts';
 import type { PrintedImageTasks } from './printedImageWorker.ts';
@@ -41,11 +42,16 @@ export interface PdfRun {
   target: 'file' | 'paper';
   words: PdfTexts;
   signal: AbortSignal;
+  /** Called when all pages are read. From then on, changes of the slides don't matter. */
+  onRead: (pages: number) => void;
   onProgress: (done: number, total: number) => void;
 }
 
 /** Millimeters per pixel. The long side of an A4 page has 1684 pixels. */
 const PAPER_MM = 297 / 1684;
+/** Images get this many pixels per inch of paper, or fewer if their files have fewer. */
+const PRINTED_DPI = 300;
+const DPI_OF_PAGE = 25.4 / PAPER_MM;
 /** The number of pages that are read, and of images that are converted, at the same time. */
 const PARALLEL = 4;
 
@@ -60,7 +66,7 @@ export async function downloadSlidesPdf(run: PdfRun): Promise<number | null> {
 }
 
 async function savePdf(
-  { place, boardId, variant, target, words, signal, onProgress }: PdfRun,
+  { place, boardId, variant, target, words, signal, onRead, onProgress }: PdfRun,
   media: PrintedMedia,
 ): Promise<number | null> {
   const read = (pageId: string | null) =>
@@ -72,11 +78,16 @@ async function savePdf(
   // Hidden pages are left out, unless there are no others.
   const pages = shown.length > 0 ? shown : first.pages;
   if (pages.length > MAX_PDF_PAGES) throw codedError('drawing_pdf_export_too_many_pages');
-  let done = 0;
-  async function pageAt(index: number) {
-    const id = pages[index]?.id ?? null;
+  const documents = await inBatches(pages, async ({ id }) => {
     const { document } = id === first.activePageId ? { document: first } : await read(id);
     if (document.revision !== revision) throw codedError('drawing_pdf_export_snapshot_changed');
+    // Before any image is converted, because it may be larger on a later page.
+    noteImageScales(pageRecords(document), media.scales);
+    return document;
+  });
+  onRead(pages.length);
+  let done = 0;
+  const printedPages = await inBatches(documents, async (document, index) => {
     const { id: pageId } = document.page;
     const links = { pageIds: pages.map((page) => page.id), pageId };
     const content = media.share(await pageHtml(document, variant, media.address, links));
@@ -88,23 +99,24 @@ async function savePdf(
       section: `<section id="${pageId}" lang="">${content}</section>`,
       notes: variant === 'notes' ? noteRows(document.page.overlayJson, index + 1, words) : [],
     };
-  }
-  const printedPages: Awaited<ReturnType<typeof pageAt>>[] = [];
-  for (let start = 0; start < pages.length; start += PARALLEL) {
-    const batch = pages.slice(start, start + PARALLEL).map((_, offset) => pageAt(start + offset));
-    printedPages.push(...(await Promise.all(batch)));
-  }
+  });
   const sections = printedPages.map(({ section }) => section);
   const notes = printedPages.flatMap((page) => page.notes);
-  const html = await documentOf([await media.definitions(), ...sections], notes, { pageSetup, title, words });
+  const html = await documentOf([...(await media.definitions()), ...sections], notes, { pageSetup, title, words });
   signal.throwIfAborted();
   if (target === 'paper') {
-    const answer = await invokeMain('export:page-print', { html, landscape: pageSetup.width > pageSetup.height });
+    const answer = await invokeMain('export:page-print', {
+      html: await html.text(),
+      landscape: pageSetup.width > pageSetup.height,
+    });
     if (answer.success) return media.missing.size;
     if ('canceled' in answer) return null;
     throw codedError('drawing_pdf_export_failed', { cause: answer.error });
   }
-  const printed = await invokeMain('export:page-print-to-pdf', { html, toFile: true });
+  const printed = await invokeMain('export:page-print-to-pdf', {
+    html: new Uint8Array(await html.arrayBuffer()),
+    toFile: true,
+  });
   signal.throwIfAborted();
   if (!printed.success) throw codedError('drawing_pdf_export_failed', { cause: printed.error });
   const saved = await saveDownload({
@@ -115,6 +127,18 @@ async function savePdf(
   if (saved.success) return media.missing.size;
   if ('canceled' in saved) return null;
   throw codedError('drawing_pdf_export_failed', { cause: saved.error });
+}
+
+async function inBatches<Item, Result>(
+  items: readonly Item[],
+  task: (item: Item, index: number) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = [];
+  for (let start = 0; start < items.length; start += PARALLEL) {
+    const batch = items.slice(start, start + PARALLEL).map((item, offset) => task(item, start + offset));
+    results.push(...(await Promise.all(batch)));
+  }
+  return results;
 }
 
 async function pageHtml(
@@ -149,11 +173,13 @@ const startImageWorker = () =>
 
 interface PrintedMedia {
   address: MediaAddress;
+  /** The largest scale of each image on any page. Fill it before asking for addresses. */
+  scales: Map<string, number>;
   /** The images that could not be loaded. */
   missing: Set<string>;
   /** Replaces the images of a page with references to `definitions`. */
   share: (svg: string) => string;
-  definitions: () => Promise<string>;
+  definitions: () => Promise<string[]>;
   release: () => void;
 }
 
@@ -164,6 +190,7 @@ interface PrintedMedia {
 function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia {
   const known = new Map<string, Promise<string | null>>();
   const missing = new Set<string>();
+  const scales = new Map<string, number>();
   const pictures = new Map<string, { id: string; image: PrintedImage; size: string }>();
   const workers = Array.from({ length: PARALLEL }, startImageWorker);
   const readMedia = createMediaReader(
@@ -176,8 +203,12 @@ function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia
       // Each image goes to the next worker.
       const worker = workers.shift() ?? startImageWorker();
       workers.push(worker);
-      const image = await worker.run('convert', new Blob([new Uint8Array(buffer)], { type: media.mimeType }));
-      const address = URL.createObjectURL(image.file);
+      const original = new Blob([new Uint8Array(buffer)], { type: media.mimeType });
+      const scale = Math.min(1, ((scales.get(mediaId) ?? 1) * PRINTED_DPI) / DPI_OF_PAGE);
+      const width = Math.max(1, Math.ceil(media.width * scale));
+      const image = await worker.run('convert', { image: original, width });
+      // The canvas library needs the size of the original.
+      const address = URL.createObjectURL(original);
       pictures.set(address, { id: `picture${pictures.size}`, image, size: '' });
       return address;
     } catch (error) {
@@ -188,6 +219,7 @@ function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia
   }
   return {
     missing,
+    scales,
     address(mediaId) {
       const address = known.get(mediaId) ?? read(mediaId);
       known.set(mediaId, address);
@@ -204,7 +236,11 @@ function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia
       const images = [...pictures.values()].map(async ({ id, image: { file, mask }, size }) =>
         imageDefinition(id, size, { file: await dataUrlOf(file), ...(mask && { mask: await dataUrlOf(mask) }) }),
       );
-      return `<svg width="0" height="0" style="position:absolute"><defs>${(await Promise.all(images)).join('')}</defs></svg>`;
+      return [
+        '<svg width="0" height="0" style="position:absolute"><defs>',
+        ...(await Promise.all(images)),
+        '</defs></svg>',
+      ];
     },
     release() {
       for (const worker of workers) worker.stop();
@@ -220,11 +256,12 @@ function noteRows(overlay: unknown, page: number, words: PdfTexts): string[] {
   });
 }
 
+/** Returns a blob, because the images would make a single string very large. */
 async function documentOf(
   sections: readonly string[],
   notes: readonly string[],
   { pageSetup, title, words }: { pageSetup: DrawingPageSetup; title: string; words: PdfTexts },
-): Promise<string> {
+): Promise<Blob> {
   const [width, height] = [pageSetup.width, pageSetup.height].map((side) => (side * PAPER_MM).toFixed(2));
   const styles = `
     @page { size: ${width}mm ${height}mm; margin: 0; }
@@ -247,5 +284,6 @@ async function documentOf(
     ? `<section class="notes"><h1>${escapeHtml(words.notes)}</h1><table>${notes.join('')}</table></section>`
     : '';
   const { lang } = window.document.documentElement;
-  return `<!doctype html><html lang="${lang}" data-theme="light"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${tokenCss}${await typefaceStyles()}${styles}</style></head><body>${sections.join('')}${list}</body></html>`;
+  const start = `<!doctype html><html lang="${lang}" data-theme="light"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${tokenCss}${await typefaceStyles()}${styles}</style></head><body>`;
+  return new Blob([start, ...sections, list, '</body></html>']);
 }
