@@ -1,5 +1,9 @@
+// @vitest-environment jsdom
 import { expect, it, vi } from 'vitest';
 import { createEmptyVrProject } from '../../../../shared/vr/project.ts';
+import { i18n, startTexts } from '../../../locales/index.ts';
+import { languageSetting } from '../../../platform/language.ts';
+import { addToast } from '../../../ui/index.ts';
 import { tourSession } from '../tour/tourSession.ts';
 import { restoreTour } from './exporting.ts';
 
@@ -16,4 +20,17 @@ it('does not replace a tour that the user has opened during a restore', async ()
   expect(await restoreTour('org_1')).toBeNull();
   const release = { action: 'release', projectId: restored.projectId };
   expect(bridge.invokeMain).toHaveBeenLastCalledWith('vr-builder:team-source', release);
+});
+
+it.each([
+  ['vrproj_duplicate_entry:assets/a.jpg', 'This file is damaged or isn’t a backup of a VR tour.'],
+  ['vrproj_import_disk_space_insufficient', 'This computer’s disk is full. Free up some space and try again.'],
+  ['vrproj_archive_job_cleanup_failed', 'Try again in a moment.'],
+])('blames the backup only if it is damaged: %s', async (code, message) => {
+  languageSetting.choose('en');
+  await startTexts(languageSetting);
+  await i18n.loadNamespaces(['vrExports', 'vrBuilder']);
+  bridge.invokeMain.mockRejectedValue(new Error(code));
+  await restoreTour(undefined);
+  expect(addToast).toHaveBeenLastCalledWith(expect.objectContaining({ message }));
 });
