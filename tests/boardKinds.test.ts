@@ -3,12 +3,12 @@
  * the same account, must see them, and no upload may stay open. Most faults on one kind of board came from code that was
  * only tried on another kind.
  */
-import { createHash } from 'node:crypto';
-import { readFile, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test, vi } from 'vitest';
+import { makeModel } from '../cloud/api/ai/drawing/model.ts';
 import { makeVideo } from '../cloud/api/ai/drawing/video.ts';
 import { writeDocx } from '../server/shared/officeFormats/docxWrite.ts';
 import { primaryBoardCanvasId } from '../src/shared/board/rows/boardCanvasIds.ts';
@@ -165,55 +165,94 @@ test.each<[Board, author: Name]>([
   ['external', 'eva'],
   ['team', 'jun'],
   ['shared', 'jun'],
-])('%s board: videos that %s adds from a phone and from the library play for the owner', async (kind, author) => {
+])('%s board: the owner can play and keep the videos and models that %s adds', async (kind, author) => {
   await useAs(second, author);
   await useAs(first, 'mina');
   const { page } = second;
   await openBoard(second, kind);
-  const film = join(folder, `${kind}.mp4`);
-  const start = await sharp({
-    create: { width: 320, height: 180, channels: 3, background: { r: 0, g: kind.length * 30, b: 90 } },
-  })
-    .png()
-    .toBuffer();
-  await writeFile(
-    film,
-    (await makeVideo({ start, end: null, seconds: 1, resolution: 180, aspect: null, prompt: '' })).bytes,
-  );
+  const background = { r: 0, g: kind.length * 30, b: 90 };
+  const photo = sharp({ create: { width: 320, height: 180, channels: 4, background: { ...background, alpha: 1 } } });
+  const [start, pixels] = [await photo.png().toBuffer(), await photo.raw().toBuffer()];
+  const film = await makeVideo({ start, end: null, seconds: 1, resolution: 180, aspect: null, prompt: '' });
+  const { model } = await makeModel({ pixels, width: 320, height: 180 });
+  const phoneVideo = join(folder, `${kind}.mp4`);
+  await writeFile(phoneVideo, film.bytes);
 
   await page.setViewportSize({ width: 390, height: 844 });
   const chooser = page.waitForEvent('filechooser');
   await button(page, '사진').click();
   await button(page, '사진 보내기').click();
-  await (await chooser).setFiles(film);
+  await (await chooser).setFiles(phoneVideo);
   await page.getByText('파일 1개를 보냈어요.').waitFor(SOON);
   await page.setViewportSize({ width: 1400, height: 900 });
+  const media = async () => (await nodesOn(cloud, boards[kind])).filter(({ type }) => type === 'mediaNode').length;
+  await expect.poll(media, SOON).toBe(1);
 
-  const isVideo = ({ type, data }: { type: string; data: Record<string, unknown> }) =>
-    type === 'mediaNode' && data.mimeType === 'video/mp4';
-  const videos = async () => (await nodesOn(cloud, boards[kind])).filter(isVideo).length;
-  await expect.poll(videos, SOON).toBe(1);
-
-  // The same file from the library.
-  const assetId = createHash('sha256')
-    .update(await readFile(film))
-    .digest('hex');
-  const item = { id: `library_${kind}`, name: kind, assetId, assetType: 'video', fileExt: '.mp4' } as const;
-  await second.program.invoke('library:save-item', { item, srcAssetPath: film, expectedUserId: second.userId });
-  await page.locator('[data-board-canvas]').evaluate((board, dragged) => {
+  const files = [
+    { fileExt: '.mp4', assetType: 'video', mimeType: film.mime, bytes: film.bytes },
+    { fileExt: '.webm', assetType: 'video', mimeType: 'video/webm', bytes: await recordWebm(page) },
+    { fileExt: '.glb', assetType: 'model_3d', mimeType: model.mime, bytes: model.bytes },
+  ] as const;
+  const { program, userId: expectedUserId } = second;
+  const dragged = await Promise.all(
+    files.map(async ({ bytes, ...item }) => {
+      const base64Data = Buffer.from(bytes).toString('base64');
+      const stored = { expectedUserId, base64Data, mimeType: item.mimeType, includeRemoteMetadata: true };
+      const { assetId } = await program.invoke('asset:save', stored);
+      const named = { ...item, id: `library_${kind}${item.fileExt}`, name: kind, assetId };
+      await program.invoke('library:save-item', { item: named, expectedUserId });
+      return named;
+    }),
+  );
+  await page.locator('[data-board-canvas]').evaluate((board, items) => {
     const dataTransfer = new DataTransfer();
-    dataTransfer.setData('application/x-tarvexbrd-library-items', JSON.stringify([dragged]));
+    dataTransfer.setData('application/x-tarvexbrd-library-items', JSON.stringify(items));
     board.dispatchEvent(new DragEvent('drop', { bubbles: true, clientX: 400, clientY: 500, dataTransfer }));
-  }, item);
-  await expect.poll(videos, SOON).toBe(2);
+  }, dragged);
+  await expect.poll(media, SOON).toBe(4);
+
   await first.page.reload();
   await openBoard(first, kind);
   await first.page.keyboard.press('Shift+1');
-  await button(first.page, '재생').first().click();
-  await expect
-    .poll(() => first.page.locator('video').evaluate((video: HTMLVideoElement) => video.videoWidth), SOON)
-    .toBeGreaterThan(0);
+  for (const index of [0, 1, 2]) {
+    await button(first.page, '재생').first().click();
+    const playing = () =>
+      first.page
+        .locator('video')
+        .evaluateAll((videos) => videos.filter((video) => (video as HTMLVideoElement).videoWidth > 0).length);
+    await expect.poll(playing, SOON).toBe(index + 1);
+  }
+  await first.page.locator('[data-board-canvas]').focus();
+  await first.page.keyboard.press('Control+a');
+  await button(first.page, '라이브러리에 담기').click();
+  const kept = async () => (await first.program.invoke('library:get-all')).items.map(({ assetId }) => assetId);
+  await expect.poll(kept, SOON).toEqual(expect.arrayContaining(dragged.map(({ assetId }) => assetId)));
 });
+
+/** Records a short video in the format of browsers. */
+async function recordWebm(page: Page): Promise<Buffer> {
+  const base64 = await page.evaluate(async () => {
+    const canvas = document.createElement('canvas');
+    const context = canvas.getContext('2d') as CanvasRenderingContext2D;
+    const recorder = new MediaRecorder(canvas.captureStream(), { mimeType: 'video/webm' });
+    const parts: Blob[] = [];
+    recorder.ondataavailable = ({ data }) => parts.push(data);
+    recorder.start(50);
+    // On a busy computer, the first frames arrive late, and a video without any can't be shown.
+    while (new Blob(parts).size < 5_000) {
+      context.fillStyle = `hsl(${Math.random()}turn 80% 50%)`;
+      context.fillRect(Math.random() * 300, Math.random() * 150, 40, 40);
+      await new Promise(requestAnimationFrame);
+    }
+    const stopped = new Promise((resolve) => {
+      recorder.onstop = resolve;
+    });
+    recorder.stop();
+    await stopped;
+    return new Uint8Array(await new Blob(parts).arrayBuffer()).toBase64();
+  });
+  return Buffer.from(base64, 'base64');
+}
 
 test('shows the tabs of all boards again after the next sign-in', async () => {
   await useAs(first, 'mina');

@@ -2,7 +2,6 @@
 const REFUSALS = [
   'no_open_board',
   'board_read_only',
-  'team_board_media',
   'library_file_missing',
   'asset_upload_single_file_limit_exceeded',
   'board_import_timeout',

@@ -12,8 +12,7 @@ import { createMediaNode } from '../../ai/board/mediaNode.ts';
 import { storePoster } from '../../ai/videos/depictVideo.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { captureAccountScope, invokeMain } from '../../bridge/index.ts';
-import { canStoreVideo, storeForBoard } from '../../project/pictures/storeForBoard.ts';
-import { type DraggedItem, mimeTypeOf } from '../draggedItems.ts';
+import type { DraggedItem } from '../draggedItems.ts';
 import type { Refusal } from './shownBoard.ts';
 
 const isOfKind = (kind: 'video' | 'model_3d', { fileExt }: DraggedItem) =>
@@ -23,11 +22,11 @@ export const isLibraryMedia = (item: DraggedItem) => isOfKind('video', item) || 
 
 export async function putMedia(canvas: BoardCanvasCore, item: DraggedItem, at: Point): Promise<Refusal> {
   const { boardId } = canvas.board;
-  if (!canStoreVideo(boardId, mimeTypeOf(item))) return 'team_board_media';
   try {
-    const stored = namesTeamBoard(boardId) ? await storeForTeam(boardId, item) : await importToAccount(item);
+    const stored = await importToAccount(item);
     if (!stored) return 'library_file_missing';
     const { assetId, mimeType } = stored;
+    if (namesTeamBoard(boardId)) await copyToTeam(boardId, assetId);
     const pictureId = isOfKind('video', item)
       ? await storePoster(assetId, boardId)
       : await (await import('../../ai/models/depictModel.ts')).storeModelPicture(assetId, boardId);
@@ -51,11 +50,13 @@ async function importToAccount({ assetId, fileExt }: DraggedItem) {
   return stored.success && 'assetId' in stored ? stored : null;
 }
 
-/** In the storage of this account, colleagues could not open the file. */
-async function storeForTeam(boardId: ProjectId, item: DraggedItem) {
-  const expectedUserId = captureAccountScope().userId ?? '';
-  const file = await invokeMain('library:read-asset', { assetId: String(item.assetId), fileExt: item.fileExt });
-  if (!file.success || !('buffer' in file) || !file.buffer) return null;
-  const video = new Blob([Uint8Array.from(file.buffer)], { type: mimeTypeOf(item) });
-  return storeForBoard(boardId, video, { expectedUserId, invoke: invokeMain });
+/** Colleagues can't read the account's files. The server makes the copy, because clients can only upload MP4 videos. */
+async function copyToTeam(boardId: ProjectId, assetId: string): Promise<void> {
+  await invokeMain('asset:materialize-shared-to-board', {
+    operationId: crypto.randomUUID(),
+    sourceBoardId: boardId,
+    targetBoardId: boardId,
+    expectedUserId: captureAccountScope().userId ?? '',
+    sourceAssetIds: [assetId],
+  });
 }

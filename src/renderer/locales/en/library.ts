@@ -77,7 +77,6 @@ const library: English<typeof korean> = {
   refusals: {
     no_open_board: 'No board is open. Open one first.',
     board_read_only: 'You can’t edit the open board right now. Open another one.',
-    team_board_media: 'Only images, documents, and MP4 or MOV videos can be added to team boards.',
     library_file_missing: 'Couldn’t add this to the board because its file is no longer on this computer.',
     asset_upload_single_file_limit_exceeded:
       'Videos and 3D models over {{MAX_ASSET_BYTES, size}} can’t be added to a board.',

@@ -70,7 +70,6 @@ const library = {
   refusals: {
     no_open_board: '열려 있는 보드가 없어요. 먼저 보드를 열어 주세요.',
     board_read_only: '열려 있는 보드에는 놓을 수 없어요. 다른 보드를 열어 주세요.',
-    team_board_media: '팀 보드에는 이미지, 문서와 MP4·MOV 동영상만 놓을 수 있어요.',
     library_file_missing: '이 컴퓨터에서 파일을 찾을 수 없어서 보드에 놓지 못했어요.',
     asset_upload_single_file_limit_exceeded:
       '{{MAX_ASSET_BYTES, size}}가 넘는 동영상과 3D 모델은 보드에 놓을 수 없어요.',

@@ -4,11 +4,8 @@ import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { draftMarkerOf } from './draftMarker.ts';
 
-/** Teams only store MP4 files. The MOV files of iPhones have the same structure, and only their type differs. */
+/** Of all videos, only MP4 files can be uploaded to a team. The MOV files of iPhones have the same structure, and only their type differs. */
 const TEAM_VIDEOS: readonly string[] = ['video/mp4', 'video/quicktime'];
-
-export const canStoreVideo = (boardId: ProjectId, type: string) =>
-  !namesTeamBoard(boardId) || TEAM_VIDEOS.includes(type);
 
 /** Stores a video or its poster where everybody on the board can open it. */
 export async function storeForBoard(
