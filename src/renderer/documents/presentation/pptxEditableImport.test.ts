@@ -134,6 +134,23 @@ test('keeps run styles, writes bullets into the text and draws arrowheads', () =
   ]);
 });
 
+test('keeps the holes of an icon, but not where two paths overlap', () => {
+  const square = (start: number, size: number) => {
+    const point = (x: number, y: number) => `<a:pt x="${start + x * size}" y="${start + y * size}"/>`;
+    const lines = [point(1, 0), point(1, 1), point(0, 1)].map((to) => `<a:lnTo>${to}</a:lnTo>`).join('');
+    return `<a:moveTo>${point(0, 0)}</a:moveTo>${lines}<a:close/>`;
+  };
+  const pathOf = (paths: string) => {
+    const geometry = `<a:custGeom><a:pathLst>${paths}</a:pathLst></a:custGeom>`;
+    const look = `${geometry}<a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>`;
+    return only(objectsOf(shapeXml({ place: [0, 0, EMU, EMU], look })), 'path')[0];
+  };
+  const [outer, inner] = [square(0, 90), square(30, 30)];
+  expect(pathOf(`<a:path w="90" h="90">${outer}${inner}</a:path>`)?.fillRule).toBe('evenodd');
+  const layers = [outer, inner].map((outline) => `<a:path w="90" h="90">${outline}</a:path>`);
+  expect(pathOf(layers.join(''))?.fillRule).toBeUndefined();
+});
+
 test('applies the scale and rotation of a group to its members', () => {
   const member = shapeXml({
     place: [0, 0, EMU, EMU],

@@ -55,6 +55,8 @@ export interface OverlayPath extends PlacedObject, OverlayStroke {
   /** SVG path commands, each as a letter and its coordinates. */
   path: (string | number)[][];
   fill: string | OverlayGradient;
+  /** With "evenodd", an outline inside of another one is always a hole, whatever its direction. */
+  fillRule?: 'evenodd';
   shadow?: OverlayShadow;
 }
 

@@ -42,6 +42,7 @@ export function shapePaths(shape: ShapeLook, box: PlacedBox, scale: number): Omi
   const paths = drawn.map(({ commands, fill, hasStroke }, index) => ({
     ...placePath(commands, box),
     fill: partFill({ commands, fill }, shape.fill, box),
+    ...(shape.customGeometry?.hasHoles && { fillRule: 'evenodd' as const }),
     ...(hasStroke ? stroke : NO_STROKE),
     ...(index === 0 && shadow && { shadow }),
   }));

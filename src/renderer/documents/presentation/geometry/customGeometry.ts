@@ -9,7 +9,7 @@ interface GeometryPath {
   /** The size of the path's coordinate system; 0 means that of the shape. */
   w: number;
   h: number;
-  use: keyof CustomGeometry | null;
+  use: 'path' | 'fillPath' | 'strokePath' | null;
 }
 
 /** Takes an `a:custGeom` and the size of the shape. */
@@ -45,7 +45,10 @@ export function readCustomGeometry(
     const data = pathData(commands, { w: w || frame.w, h: h || frame.h });
     geometry[use] = geometry[use] ? `${geometry[use]} ${data}` : data;
   }
-  return Object.keys(geometry).length > 0 ? geometry : undefined;
+  if (Object.keys(geometry).length === 0) return undefined;
+  const outlines = paths[0]?.commands.filter(({ op }) => op === 'M').length ?? 0;
+  // Overlapping outlines of different paths cover each other.
+  return paths.length === 1 && outlines > 1 ? { ...geometry, hasHoles: true } : geometry;
 }
 
 export function readGuides(list: XmlElement | undefined): Guide[] {

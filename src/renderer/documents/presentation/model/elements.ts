@@ -88,6 +88,8 @@ export interface CustomGeometry {
   path?: string;
   fillPath?: string;
   strokePath?: string;
+  /** The shape has a single path, in which an outline inside of another one is a hole. */
+  hasHoles?: true;
 }
 
 export interface ElementEffects {
