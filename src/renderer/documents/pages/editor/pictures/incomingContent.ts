@@ -22,7 +22,7 @@ import {
 } from './outsidePictures.ts';
 
 /** The editor marks its own content with this type. */
-const OWN_CONTENT = 'blocknote/html';
+export const OWN_CONTENT = 'blocknote/html';
 
 /** Returns false if the editor can handle the paste itself. */
 export function pasteWithPictures({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {

@@ -13,6 +13,18 @@ test.each([
   expect(correctedHtml({ html, text: '' }, false)).toBe(corrected);
 });
 
+test('keeps the alignment of cells from spreadsheets', () => {
+  const styles = '<style>td { text-align: general } .xl65 { text-align: center }</style>';
+  const row = '<tr><td class="xl65">a</td><td align="right">1</td><td style="text-align: right">2</td><td>b</td></tr>';
+  const html = `<html><head>${styles}</head><body><table>${row}</table></body></html>`;
+  const corrected = correctedHtml({ html, text: '' }, false);
+  const { body } = new DOMParser().parseFromString(corrected, 'text/html');
+  const alignments = [...body.querySelectorAll('td')].map(({ dataset }) => dataset.textAlignment);
+  expect(alignments).toEqual(['center', 'right', 'right', undefined]);
+  // The corrected content is pasted again, so it must not change any more.
+  expect(correctedHtml({ html: corrected, text: '' }, false)).toBe(corrected);
+});
+
 test('converts cells that were copied as text to a table, but only within a table', () => {
   const copied = { html: '', text: 'Oak\t<b>\r\n"two\nlines"\t1,200\r\n' };
   const rows = '<tr><td>Oak</td><td>&lt;b&gt;</td></tr><tr><td>two<br>lines</td><td>1,200</td></tr>';

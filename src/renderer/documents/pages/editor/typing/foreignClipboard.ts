@@ -5,11 +5,12 @@
 import { isInTable } from 'prosemirror-tables';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
+import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 
 /** Returns false if nothing has to be corrected. */
 export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
   const view = editor.prosemirrorView;
-  if (!clipboardData || !view) return false;
+  if (!clipboardData || !view || clipboardData.types.includes(OWN_CONTENT)) return false;
   const html = clipboardData.getData('text/html');
   const text = clipboardData.getData('text/plain');
   const corrected = correctedHtml({ html, text }, isInTable(view.state));
@@ -23,7 +24,7 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 }
 
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
-  if (html) return withBullets(html);
+  if (html) return withCellAlignment(withBullets(html));
   return isInCell && text.includes('\t') ? tableOf(text) : '';
 }
 
@@ -40,6 +41,27 @@ function withBullets(html: string): string {
       mark.textContent = '•';
   }
   return body.innerHTML;
+}
+
+/**
+ * Spreadsheets align cells with attributes and classes, which the editor ignores. The amounts of a price list would no
+ * longer stand below each other.
+ */
+function withCellAlignment(html: string): string {
+  if (!/<td/i.test(html)) return html;
+  const content = new DOMParser().parseFromString(html, 'text/html');
+  const styles = new CSSStyleSheet();
+  styles.replaceSync([...content.querySelectorAll('style')].map(({ textContent }) => textContent).join('\n'));
+  const rules = [...styles.cssRules].filter((rule) => rule instanceof CSSStyleRule && rule.style.textAlign);
+  let hasChanged = false;
+  for (const cell of content.querySelectorAll<HTMLTableCellElement>('td, th')) {
+    const rule = (rules as CSSStyleRule[]).findLast(({ selectorText }) => cell.matches(selectorText));
+    const alignment = cell.style.textAlign || cell.align || rule?.style.textAlign || '';
+    if (cell.dataset.textAlignment || !/^(center|right)$/.test(alignment)) continue;
+    cell.dataset.textAlignment = alignment;
+    hasChanged = true;
+  }
+  return hasChanged ? content.body.innerHTML : html;
 }
 
 /** Spreadsheets and text editors separate cells with tabs. */
