@@ -11,7 +11,11 @@ const STEPS_IN_ROUND = 10;
 const [seed = '1', minutes = '60', ...kinds] = process.argv.slice(2);
 const endAt = Date.now() + Number(minutes) * 60_000;
 const report = await runSoak({
-  ...{ seed, stepsInRound: STEPS_IN_ROUND, rounds: Infinity, endAt, log: console.log },
+  seed,
+  stepsInRound: STEPS_IN_ROUND,
+  rounds: Infinity,
+  endAt,
+  log: console.log,
   ...(kinds.length > 0 && { kinds }),
 });
 for (const problem of report.problems) console.error(problem);

@@ -62,11 +62,16 @@ const imageOf = (text: string) => text.padEnd(64, '0');
 /** The board must contain these nodes at the beginning. */
 export const RUN_NODES: readonly BoardNode[] = [
   ...['sofa', 'lamp', 'rug'].map((id, index) => ({
-    ...{ id, type: 'stickerNode', position: { x: index * 4 * GRID, y: 0 }, data: {} },
+    id,
+    type: 'stickerNode',
+    position: { x: index * 4 * GRID, y: 0 },
+    data: {},
   })),
   { id: 'frame', type: 'frameNode', position: { x: 0, y: 400 }, style: { width: 600, height: 400 }, data: {} },
   {
-    ...{ id: PHOTO_ID, type: 'referenceNode', position: { x: 0, y: 1_000 } },
+    id: PHOTO_ID,
+    type: 'referenceNode',
+    position: { x: 0, y: 1_000 },
     data: { assetId: imageOf('f'), layerStack: stackOf([newLayer('first')]) },
   },
 ];
@@ -177,7 +182,9 @@ async function openScreen(program: Program, windowId: number, disk: ReturnType<t
   const presence = createOwnPresence({ show: controller.showPresence });
   const board = createOpenBoard({ boardId: program.identity.boardId, backEnd });
   const canvas = createCanvas({
-    ...{ board, assets: createMemoryAssets(), features: [] },
+    board,
+    assets: createMemoryAssets(),
+    features: [],
     publishDrag: presence.drag,
   });
   const showParticipants = () => canvas.setParticipants(controller.state.getState().participants);
@@ -284,9 +291,17 @@ function placesIn({ items }: Scene): Record<string, Point> {
 
 function newLayer(name: string): Layer {
   return {
-    ...{ layerId: `layer_of_${name}`, createdAt: '2030-01-01T00:00:00.000Z', name, promptSummary: '', opacity: 1 },
-    ...{ resultAssetId: imageOf('a'), maskAssetId: imageOf('b'), align: { sx: 1, sy: 1, tx: 0, ty: 0 } },
-    ...{ sizeRule: 'same', boardId: null, nodeId: null },
+    layerId: `layer_of_${name}`,
+    createdAt: '2030-01-01T00:00:00.000Z',
+    name,
+    promptSummary: '',
+    opacity: 1,
+    resultAssetId: imageOf('a'),
+    maskAssetId: imageOf('b'),
+    align: { sx: 1, sy: 1, tx: 0, ty: 0 },
+    sizeRule: 'same',
+    boardId: null,
+    nodeId: null,
   };
 }
 
@@ -294,7 +309,11 @@ function stackOf(layers: readonly Layer[]): LayerStackSnapshot {
   const size = { width: 800, height: 600 };
   const layerIds = layers.map(({ layerId }) => layerId);
   return {
-    ...{ schema: LAYER_STACK_SCHEMA, stackId: 'stack_one', ownerUserId: 'mina', frame: size, layers: [...layers] },
+    schema: LAYER_STACK_SCHEMA,
+    stackId: 'stack_one',
+    ownerUserId: 'mina',
+    frame: size,
+    layers: [...layers],
     base: { sourceAssetId: imageOf('f'), ...size },
     view: { assetId: imageOf('f'), versionLayerId: layerIds.at(-1) ?? '', visibleLayerIds: layerIds },
   };

@@ -185,7 +185,11 @@ function imageDocument(docId: string, assetId: string): ImageDocument {
   const layer = { id: 'wall', name: WORDS, visible: true, opacity: 1, blend: 'normal' } as const;
   const pixels = { ...size, tile: 512, tiles };
   return {
-    ...{ docId, ...size, activeLayerId: 'wall', foreground: '#000000', background: '#ffffff' },
+    docId,
+    ...size,
+    activeLayerId: 'wall',
+    foreground: '#000000',
+    background: '#ffffff',
     layers: [{ ...layer, type: 'raster', x: 0, y: 0, ...size, pixels }],
   };
 }

@@ -225,7 +225,11 @@ async function makeTarget(desks: Desks, place: Place): Promise<string> {
 async function duplicate({ program, userId: expectedUserId }: Reader, sourceBoardId: string): Promise<string> {
   const requestId = randomUUID();
   const answer = await program.invoke('project:duplicate', {
-    ...{ expectedUserId, sourceBoardId, requestId, title: requestId, newBoardId: `board_${requestId}` },
+    expectedUserId,
+    sourceBoardId,
+    requestId,
+    title: requestId,
+    newBoardId: `board_${requestId}`,
     team: sourceBoardId.startsWith('teamboard_'),
   });
   if (!answer.success) throw new Error(`The project could not be duplicated: ${JSON.stringify(answer)}`);
@@ -338,14 +342,13 @@ async function carry(
   if (action === 'copy board') {
     const { program, userId: expectedUserId } = owner;
     const answer = await program.invoke('project:copy-board-canvas', {
-      ...{
-        expectedUserId,
-        sourceBoardId: sourceId,
-        canvasId: `cv1_${sourceId}`,
-        targetBoardId: targetId,
-        name: 'Copy',
-      },
-      ...{ newCanvasId: `cv_${randomUUID()}`, team: source === 'team' },
+      expectedUserId,
+      sourceBoardId: sourceId,
+      canvasId: `cv1_${sourceId}`,
+      targetBoardId: targetId,
+      name: 'Copy',
+      newCanvasId: `cv_${randomUUID()}`,
+      team: source === 'team',
     });
     if (!answer.success) throw new Error(`The board could not be copied: ${JSON.stringify(answer)}`);
     return targetId;

@@ -85,7 +85,13 @@ export function MaterialPicker({ boardId, onPick, onClose }: MaterialPickerProps
         </div>
         <div className={sourceStyles.place}>
           {catalog.status !== 'loading' && (
-            <Materials key={`${folderId} ${search}`} {...{ groups, folderId, search: search.trim(), onPick: pick }} />
+            <Materials
+              key={`${folderId} ${search}`}
+              groups={groups}
+              folderId={folderId}
+              search={search.trim()}
+              onPick={pick}
+            />
           )}
         </div>
       </div>

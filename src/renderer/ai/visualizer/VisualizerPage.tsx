@@ -84,7 +84,9 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
             <p className={styles.note} role="status">
               {t(hintFor(view, state))}
             </p>
-            {view === 'area' && source && surface && <SelectionTools {...{ work, assets, source, surface }} />}
+            {view === 'area' && source && surface && (
+              <SelectionTools work={work} assets={assets} source={source} surface={surface} />
+            )}
           </SettingSection>
           {surface && (
             <MaterialFields
@@ -110,7 +112,10 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
         source &&
         image && (
           <VisualizerStage
-            {...{ work, view, image, assets }}
+            work={work}
+            view={view}
+            image={image}
+            assets={assets}
             assetId={source.assetId}
             name={source.name || t('surfaces.title')}
           />

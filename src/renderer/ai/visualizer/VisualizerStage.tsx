@@ -41,7 +41,10 @@ export function VisualizerStage({ work, view, image, name, assets, assetId }: Vi
   }
   const laid = (
     <LaidMaterials
-      {...{ work, assets, assetId, name }}
+      work={work}
+      assets={assets}
+      assetId={assetId}
+      name={name}
       // The selected surface is shown without its new material, so that its edges are visible.
       withoutId={view === 'area' ? selectedId : null}
       onFailure={() => setFailed(true)}

@@ -140,7 +140,9 @@ export default function FocusExtendPage({ params }: PageProps) {
           size &&
           shownFrame && (
             <FrameStage
-              {...{ image, size, setFrame }}
+              image={image}
+              size={size}
+              setFrame={setFrame}
               frame={shownFrame}
               ratio={ratioOf(ratio)}
               subject={subject.isEmpty ? [] : subject.shapes}

@@ -59,7 +59,10 @@ function AdjustmentControls({ kind, params, histogram, onChange }: AdjustmentCon
             label={t(`adjust.params.${name as 'hue'}`)}
             shown={step < 1 ? value.toFixed(2) : String(value)}
             startPointValue={initial}
-            {...{ value, min, max, step }}
+            value={value}
+            min={min}
+            max={max}
+            step={step}
             onChange={(next) => onChange(name, next)}
             onReset={() => onChange(name, initial)}
           />

@@ -20,7 +20,9 @@ export function LayerThumbnail({ layerId, field, box, fill }: LayerThumbnailProp
   const entry = surfaces.get(layerId);
   const version = (field === 'canvas' ? entry?.version : entry?.maskVersion) ?? 0;
   const { x = 0, y = 0, width = 0, height = 0 } = box;
-  return <Drawn {...{ layerId, field, version, x, y, width, height, fill }} />;
+  return (
+    <Drawn layerId={layerId} field={field} version={version} x={x} y={y} width={width} height={height} fill={fill} />
+  );
 }
 
 type DrawnProps = Rect & Pick<LayerThumbnailProps, 'layerId' | 'field' | 'fill'> & { version: number };

@@ -77,13 +77,13 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
   return (
     <section className={styles.panel} aria-label={t('layers.title')}>
       <LayerFields layer={active} />
-      {recipe && active && <AiLayerActions layer={active} {...{ recipe, boardId, onReopened }} />}
+      {recipe && active && <AiLayerActions layer={active} recipe={recipe} boardId={boardId} onReopened={onReopened} />}
       {active?.type === 'adjustment' && <AdjustmentLayerPanel layer={active} />}
       <ul className={styles.list} aria-label={t('layers.title')} onDragLeave={() => setDrop(null)} onDrop={dropOn}>
-        <AiRunWaitingRows {...{ boardId, shownIds }} sourceId={null} depth={0} />
+        <AiRunWaitingRows boardId={boardId} shownIds={shownIds} sourceId={null} depth={0} />
         {rows.map(({ layer, depth }) => (
           <Fragment key={layer.id}>
-            <AiRunWaitingRows {...{ boardId, shownIds, depth }} sourceId={layer.id} />
+            <AiRunWaitingRows boardId={boardId} shownIds={shownIds} depth={depth} sourceId={layer.id} />
             <LayerRow
               layer={layer}
               depth={depth}

@@ -14,9 +14,20 @@ const STANDALONE_SIZE = { width: 1280, height: 900 };
 
 /** The board positions the window, so the user can't move or resize it. */
 export const EDITOR_WINDOW_OPTIONS = Object.freeze({
-  ...{ show: false, frame: false, titleBarStyle: 'default', titleBarOverlay: false, thickFrame: false },
-  ...{ hasShadow: false, minWidth: 0, minHeight: 0, skipTaskbar: true, resizable: false, movable: false },
-  ...{ minimizable: false, maximizable: false, fullscreenable: false },
+  show: false,
+  frame: false,
+  titleBarStyle: 'default',
+  titleBarOverlay: false,
+  thickFrame: false,
+  hasShadow: false,
+  minWidth: 0,
+  minHeight: 0,
+  skipTaskbar: true,
+  resizable: false,
+  movable: false,
+  minimizable: false,
+  maximizable: false,
+  fullscreenable: false,
 });
 
 const HYPHENATED = { save: 'save', saveAs: 'save-as', exportPdf: 'export-pdf', print: 'print' } as const;

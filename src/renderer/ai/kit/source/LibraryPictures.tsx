@@ -46,7 +46,7 @@ export function LibraryPictures({ onPick }: LibraryPicturesProps) {
           ]}
         />
       </div>
-      <FoundPictures key={`${folderId} ${search}`} {...{ folderId, search: search.trim(), onPick }} />
+      <FoundPictures key={`${folderId} ${search}`} folderId={folderId} search={search.trim()} onPick={onPick} />
     </>
   );
 }

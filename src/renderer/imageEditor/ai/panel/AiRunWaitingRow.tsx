@@ -31,7 +31,7 @@ export function AiRunWaitingRows({ boardId, depth, sourceId, shownIds }: Waiting
   const placeOf = (run: SentRunRecord) => (run.sourceId && shownIds.has(run.sourceId) ? run.sourceId : null);
   return runs
     ?.filter((run) => placeOf(run) === sourceId)
-    .map((run) => <AiRunWaitingRow key={run.jobId} {...{ run, boardId, depth }} />);
+    .map((run) => <AiRunWaitingRow key={run.jobId} run={run} boardId={boardId} depth={depth} />);
 }
 
 function AiRunWaitingRow({
