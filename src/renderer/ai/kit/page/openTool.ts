@@ -8,7 +8,8 @@ import { textOf as textIn } from '../../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
-import { openBoards } from '../../../project/index.ts';
+import { openBoards, projects } from '../../../project/index.ts';
+import { findBoard } from '../../../project/state/projectsState.ts';
 import { addToast } from '../../../ui/index.ts';
 import { nameOfEntry } from '../../history/historyList.ts';
 import { getHistoryEntryById, getTeamHistoryEntry } from '../../history/historyReads.ts';
@@ -16,6 +17,7 @@ import { teamScopeOf } from '../../run/teamScope.ts';
 import { readGeneration } from '../../run/waitingNode.ts';
 import { type AiTool, aiToolOf, canReopenTool, toolOfEntry, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
+import { settingsOnBoard } from './settingsOnBoard.ts';
 import { changeToolState, restoreToolState, type ToolState } from './toolState.ts';
 
 export function openTool(id: string, changes: Partial<ToolState> = {}): void {
@@ -39,7 +41,8 @@ export function canReopen({ data }: BoardNode): boolean {
 export async function reopenResult(boardId: ProjectId, { data }: BoardNode): Promise<void> {
   const made = readGeneration(data);
   if (!made) return reopenEntry(textIn(data.historyId), boardId);
-  const { tool, settings, source } = made;
+  const { tool, source } = made;
+  const settings = settingsOnBoard(made.settings, boardId, isKnown);
   openTool(tool, { settings, boardId, source: source && { ...source, name: '', boardId } });
 }
 
@@ -99,8 +102,15 @@ function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState, 'setti
   const board = namesTeamBoard(entry.boardId) ? openBoards.get(entry.boardId ?? '')?.board : null;
   const result = board?.store.getState().content.nodes.find(({ data }) => data.historyId === entry.id);
   const made = result && readGeneration(result.data);
-  const settings = made?.tool === tool.id ? made.settings : tool.restore?.(entry);
-  return { settings: settings ?? {}, source: sourceOfEntry(entry) };
+  const settings = (made?.tool === tool.id ? made.settings : tool.restore?.(entry)) ?? {};
+  return {
+    settings: entry.boardId ? settingsOnBoard(settings, entry.boardId, isKnown) : settings,
+    source: sourceOfEntry(entry),
+  };
+}
+
+function isKnown(boardId: ProjectId): boolean {
+  return findBoard(projects.store.getState().projects, boardId) !== null;
 }
 
 /** Pictures of teams, and pictures of other users on a shared board, can only be read through their board. */
