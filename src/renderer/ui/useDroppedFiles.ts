@@ -1,6 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 
-/** Accepts files that are dropped anywhere in the window. Returns true while files are dragged over it. */
+/**
+ * Accepts files that are dropped anywhere in the window, unless it shows a dialog. Returns true while files are dragged
+ * over it.
+ */
 export function useDroppedFiles(onFiles: (files: readonly File[]) => void): boolean {
   const [isOver, setOver] = useState(false);
   const newest = useRef(onFiles);
@@ -14,7 +17,7 @@ export function useDroppedFiles(onFiles: (files: readonly File[]) => void): bool
       (event) => {
         if (!bringsFiles(event)) return;
         event.preventDefault();
-        setOver(true);
+        setOver(!isBehindDialog());
       },
       { signal },
     );
@@ -24,12 +27,17 @@ export function useDroppedFiles(onFiles: (files: readonly File[]) => void): bool
       (event) => {
         setOver(false);
         if (!bringsFiles(event)) return;
+        // Otherwise, the browser would open the file.
         event.preventDefault();
-        newest.current([...(event.dataTransfer?.files ?? [])]);
+        if (!isBehindDialog()) newest.current([...(event.dataTransfer?.files ?? [])]);
       },
       { signal },
     );
     return () => ending.abort();
   }, []);
   return isOver;
+}
+
+function isBehindDialog(): boolean {
+  return document.querySelector('[aria-modal="true"]') !== null;
 }
