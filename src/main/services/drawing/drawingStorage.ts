@@ -13,8 +13,9 @@ import {
 } from '../../../shared/drawing/drawingPages.ts';
 import type { DrawingPageSetup } from '../../../shared/drawing/pageSetup.ts';
 import type { RecordVersion } from '../../../shared/drawing/recordVersion.ts';
-import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
+import { isDamage } from '../../utils/damagedFiles.ts';
 import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
 import { createDrawingFiles, type DrawingFiles } from './drawingFiles.ts';
 import * as paths from './drawingPaths.ts';
@@ -28,8 +29,6 @@ export const PAGE_LIMIT = { maxBytes: MAX_PAGE_JSON_BYTES, tooLarge: 'drawing_do
 
 /** In order of preference for equal generations. */
 const SOURCES: readonly GenerationSource[] = ['current', 'next', 'backup'];
-/** With these errors the file may be intact. Reading an older generation instead would lose saved data. */
-const BUSY_FILE = ['EMFILE', 'ENFILE', 'EBUSY', 'EAGAIN', 'ENOMEM'];
 
 interface RecordKind<Stored extends RecordVersion> {
   files: Readonly<Record<GenerationSource, string>>;
@@ -132,7 +131,8 @@ export function createDrawingMultiPageStorage({
 
   async function readBytes(file: string): Promise<Buffer | null> {
     return localFiles.readFile(file).catch((error) => {
-      if (BUSY_FILE.includes(codeOf(error) ?? '')) throw error;
+      // The file may be intact. Reading an older generation instead would lose saved data.
+      if (!isDamage(error)) throw error;
       return null;
     });
   }
