@@ -34,6 +34,7 @@ const FAILURES: Readonly<Record<string, Failure>> = {
   vr_report_password_required: 'wrongCode',
   vr_save_failed: 'unsaved',
   vr_publish_tour_deleted: 'deleted',
+  vr_publish_not_found: 'pageGone',
   vr_publish_disk_full: 'diskSpace',
   vr_publish_account_changed: 'account',
   vr_incremental_execution_account_changed: 'account',
