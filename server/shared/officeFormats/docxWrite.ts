@@ -100,7 +100,7 @@ function itemXml(item: FlowItem, pictures: DocxPictures): string {
 }
 
 /** `size` is in half points. Without it, the text has the size of its style. */
-function paragraphXml(paragraph: FlowParagraph, { isBold = false, size = 0 } = {}): string {
+function paragraphXml(paragraph: FlowParagraph, { isBold = false, size = 0, isCell = false } = {}): string {
   const { role, align, color, background, indent, prefix, margin } = paragraph;
   const style = role in STYLES ? STYLES[role as keyof typeof STYLES] : undefined;
   const bar = element('w:left', { 'w:val': 'single', 'w:sz': 18, 'w:space': 8, 'w:color': QUOTE_BAR });
@@ -108,6 +108,8 @@ function paragraphXml(paragraph: FlowParagraph, { isBold = false, size = 0 } = {
     style && element('w:pStyle', { 'w:val': style }),
     role === 'quote' && element('w:pBdr', {}, bar),
     background && shading(background),
+    // The space below a paragraph would push the text to the upper border of its cell.
+    isCell && element('w:spacing', { 'w:after': 0 }),
     (indent > 0 || margin) && element('w:ind', indentOf(paragraph)),
     JUSTIFY[align] && element('w:jc', { 'w:val': JUSTIFY[align] }),
   ];
@@ -162,7 +164,9 @@ function tableXml({ columnWidths, headerRows, rowHeights = [], rows, zoom }: Flo
   const size = scale < 1 ? Math.max(MIN_SIZE, Math.floor(BODY_SIZE * scale)) : 0;
   const edge = { 'w:val': 'single', 'w:sz': 4, 'w:space': 0, 'w:color': 'auto' };
   const edges = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => element(`w:${side}`, edge));
-  const margins = ['left', 'right'].map((side) => element(`w:${side}`, { 'w:w': 100, 'w:type': 'dxa' }));
+  const margins = Object.entries({ top: 60, left: 100, bottom: 60, right: 100 }).map(([side, width]) =>
+    element(`w:${side}`, { 'w:w': width, 'w:type': 'dxa' }),
+  );
   const properties = element(
     'w:tblPr',
     {},
@@ -213,7 +217,7 @@ function rowXml(
       cell.valign ? element('w:vAlign', { 'w:val': cell.valign === 'middle' ? 'center' : 'bottom' }) : '',
     ];
     const text = { ...cell, type: 'paragraph', role: 'body', background: null, indent: 0, prefix: null } as const;
-    const content = isContinued ? element('w:p') : paragraphXml(text, { isBold: isHeader, size });
+    const content = isContinued ? element('w:p') : paragraphXml(text, { isBold: isHeader, size, isCell: true });
     return element('w:tc', {}, element('w:tcPr', {}, ...properties), content);
   };
   const properties = [
