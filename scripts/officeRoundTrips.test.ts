@@ -8,9 +8,12 @@ import { importHwpxToPageBlocks } from '../src/renderer/documents/pages/import/h
 import type { PageBlock } from '../src/shared/pages/pageBlocks.ts';
 import { listOf, recordOf } from '../src/shared/records/looseValues.ts';
 
+const photo = { ext: 'jpg', mime: 'image/jpeg', width: 640, height: 480, data: new Uint8Array([1, 2, 3]) } as const;
+const pictures = new Map([['photo', photo]]);
+
 const FORMATS = {
-  Word: (blocks: PageBlock[]) => importDocxToPageBlocks(partsOf(writeDocx({ title: 'Plan', blocks }))),
-  Hangul: (blocks: PageBlock[]) => importHwpxToPageBlocks(partsOf(writeHwpx({ title: 'Plan', blocks }))),
+  Word: (blocks: PageBlock[]) => importDocxToPageBlocks(partsOf(writeDocx({ title: 'Plan', blocks, pictures }))),
+  Hangul: (blocks: PageBlock[]) => importHwpxToPageBlocks(partsOf(writeHwpx({ title: 'Plan', blocks, pictures }))),
 };
 
 const partsOf = (file: Uint8Array) => new Map(Object.entries(unzipSync(file)));
@@ -88,5 +91,19 @@ test.each(Object.keys(FORMATS).flatMap((format) => Object.keys(PAGES).map((name)
     const { blocks: again, omissions } = await FORMATS[format as keyof typeof FORMATS](blocks);
     expect(contentOf(again)).toEqual(contentOf(blocks));
     expect(omissions).toEqual([]);
+  },
+);
+
+test.each(Object.entries(FORMATS))(
+  '%s keeps photos in their size, with the text of their captions',
+  async (_format, convert) => {
+    const image = { id: 'photo', type: 'image', props: { previewWidth: 320, caption: 'Floor' } };
+    const { blocks, images } = await convert([image, end]);
+    expect(images.map(({ bytes }) => [...bytes])).toEqual([[1, 2, 3]]);
+    expect(blocks).toMatchObject([
+      { type: 'image', props: { importedImage: 0, previewWidth: 320 } },
+      { type: 'paragraph', props: { textAlignment: 'center' }, content: [{ text: 'Floor' }] },
+      { type: 'paragraph', content: [{ text: 'End' }] },
+    ]);
   },
 );
