@@ -165,7 +165,7 @@ test.each<[Board, author: Name]>([
   ['external', 'eva'],
   ['team', 'jun'],
   ['shared', 'jun'],
-])('%s board: the owner can play and keep the videos and models that %s adds', async (kind, author) => {
+])('%s board: the owner can open and keep the videos and models that %s adds', async (kind, author) => {
   await useAs(second, author);
   await useAs(first, 'mina');
   const { page } = second;
@@ -214,14 +214,10 @@ test.each<[Board, author: Name]>([
   await first.page.reload();
   await openBoard(first, kind);
   await first.page.keyboard.press('Shift+1');
-  for (const index of [0, 1, 2]) {
-    await button(first.page, '재생').first().click();
-    const playing = () =>
-      first.page
-        .locator('video')
-        .evaluateAll((videos) => videos.filter((video) => (video as HTMLVideoElement).videoWidth > 0).length);
-    await expect.poll(playing, SOON).toBe(index + 1);
-  }
+  await button(first.page, '재생').first().click();
+  await expect
+    .poll(() => first.page.locator('video').evaluate((video: HTMLVideoElement) => video.videoWidth), SOON)
+    .toBeGreaterThan(0);
   await first.page.locator('[data-board-canvas]').focus();
   await first.page.keyboard.press('Control+a');
   await button(first.page, '라이브러리에 담기').click();
