@@ -1,4 +1,4 @@
-/** The program continues after the local cloud was killed, and loses nothing that it has shown as saved. */
+/** Crashes and lost requests. The program continues and loses nothing that it has shown as saved. */
 import { expect, test } from 'vitest';
 import { connectCloud } from '../cloud/control.ts';
 import { ensureLocalCloud } from '../cloud/ensureLocalCloud.ts';
@@ -9,6 +9,7 @@ import { signUp } from './support/program.ts';
 import { button, openProgram, writeOnBoard } from './support/screens.ts';
 import { shareNewBoard } from './support/sharedBoard.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
+import { runSoak } from './support/soak/run.ts';
 
 const PATIENCE = { timeout: 240_000 };
 
@@ -62,4 +63,12 @@ test('writes logged edits of shared boards to their rows after the cloud was kil
   process.kill((await readAddress(folder))?.pid ?? 0, 'SIGKILL');
   await here.leave();
   await expect.poll(() => rowHas('second').catch(() => false), PATIENCE).toBe(true);
+});
+
+test('loses and duplicates nothing while two people work and everything around them fails', async () => {
+  // `scripts/soak.ts` does the same for hours, with all kinds of work.
+  const kinds = ['shared board', 'undo on the team board', 'cut text', 'text copied to the team board'];
+  const { saved, problems } = await runSoak({ seed: '3', stepsInRound: 2, rounds: 1, kinds });
+  expect(problems).toEqual([]);
+  expect(saved).toBeGreaterThan(0);
 });

@@ -1,12 +1,12 @@
 /** Work of the soak run that moves items to another board, and copies, deletes and restores whole projects. */
 import { createHash } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { nodesOn } from '../carriedItems/items.ts';
 import { boxWhenStill, button, textOnBoard } from '../pageActions.ts';
 import type { Program } from '../program.ts';
 import { openAddress } from './computer.ts';
-import { openBoard, textsOnBoard, type Work, waitUntilBoardIsSaved, writeText } from './works.ts';
+import { openBoard, textsIn, textsOnBoard, type Work, waitUntilBoardIsSaved, writeText } from './works.ts';
 
 const RETRY_MS = 2_000;
 /** After this time, a user would duplicate the project again. */
@@ -102,23 +102,48 @@ export function duplicatedProjectWork(template: Template): Work {
     async add({ program }, mark) {
       const page = await program.page('main');
       const boardId = await writeInNewProject({ program, page }, template, mark);
-      const copied = page.getByText('프로젝트를 복제했어요.', { exact: true });
-      for (;;) {
-        await openAddress(page, '#/home', page.getByRole('link', { name: boardId }).first());
-        await page.getByRole('link', { name: boardId }).first().click({ button: 'right' });
-        await page.getByRole('menuitem', { name: '복제' }).click();
-        // Otherwise, a notice says that the latest text is not in the copy, or that there is no copy.
-        if (
-          await copied.waitFor({ timeout: COPY_LIMIT_MS }).then(
-            () => true,
-            () => false,
-          )
-        )
-          return;
-      }
+      const project = page.getByRole('link', { name: boardId }).first();
+      await openAddress(page, '#/home', project);
+      await duplicate(project, { entry: '복제', notice: page.getByText('프로젝트를 복제했어요.', { exact: true }) });
     },
     read: (program) => textsInProjects(program, ' 복사본'),
   };
+}
+
+/** Boards that are duplicated in their project before their latest text is saved. */
+export function duplicatedBoardWork(template: Template): Work {
+  return {
+    async add({ program }, mark) {
+      const page = await program.page('main');
+      const boardId = await writeInNewProject({ program, page }, template, mark);
+      const project = page.getByRole('link', { name: boardId }).first();
+      await openAddress(page, '#/home', project);
+      await project.click();
+      const board = page.getByRole('link', { name: template.boardId, exact: true });
+      await duplicate(board, { entry: '보드 복제', notice: page.getByText('프로젝트에 보드를 복사했어요.') });
+    },
+    async read({ cloud, invoke }) {
+      const { user } = await invoke('auth:get-session');
+      const copies = await cloud.sql<{ nodes: object[] }>(
+        `select nodes_json as nodes from board_canvases c join boards b on b.id = c.board_id
+         where b.user_id = $1 and c.name like '% 복사본'`,
+        [user?.id],
+      );
+      return copies.flatMap(({ nodes }) => nodes.map((node) => textsIn(node).join(' ')));
+    },
+  };
+}
+
+/** Another notice says that the latest text is not in the copy, or that there is no copy. Then the user tries again. */
+async function duplicate(item: Locator, { entry, notice }: { entry: string; notice: Locator }): Promise<void> {
+  for (let isCopied = false; !isCopied; ) {
+    await item.click({ button: 'right' });
+    await item.page().getByRole('menuitem', { name: entry }).click();
+    isCopied = await notice.waitFor({ timeout: COPY_LIMIT_MS }).then(
+      () => true,
+      () => false,
+    );
+  }
 }
 
 /** Texts that two computers have moved, and that are kept in both versions. */

@@ -2,7 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { type BoardItem, nodesOn } from '../carriedItems/items.ts';
 import type { LocalCloud } from '../program.ts';
-import { freePlace, nodesOf, openBoard, textsIn, type Work } from './works.ts';
+import { clickIfShown, freePlace, nodesOf, openBoard, textsIn, type Work } from './works.ts';
 
 const POLL_MS = 500;
 const ARRIVAL_LIMIT_MS = 120_000;
@@ -24,7 +24,7 @@ export function generatedImageWork(cloud: LocalCloud, boardId: string): Work {
       await form.getByRole('button', { name: '닫기' }).click();
       const retry = page.locator('.react-flow__node').getByRole('button', { name: '다시 시도' }).first();
       while ((await findJobs(mark)).length === 0) {
-        if (await retry.isVisible()) await retry.click();
+        await clickIfShown(retry);
         await wait(POLL_MS);
       }
     },

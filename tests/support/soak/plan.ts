@@ -24,7 +24,7 @@ const EFFECTS = [
 ] as const;
 const [MOST_FAULTS, MOST_TIMES] = [10, 10];
 const ACCIDENT_SHARE = 0.4;
-const ACCIDENT_WITHIN_MS = 6_000;
+const ACCIDENT_WITHIN_MS = 12_000;
 
 export function planStep({
   seed,

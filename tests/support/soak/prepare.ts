@@ -12,7 +12,13 @@ import { inviteToBoard, signOut } from '../pageActions.ts';
 import { signUp } from '../program.ts';
 import { shareUnchangedBoard } from '../sharedBoard.ts';
 import { type SecondAccount, secondAccountWork, signOutWork } from './accounts.ts';
-import { carryWork, duplicatedProjectWork, keptVersionWork, restoredProjectWork } from './carrying.ts';
+import {
+  carryWork,
+  duplicatedBoardWork,
+  duplicatedProjectWork,
+  keptVersionWork,
+  restoredProjectWork,
+} from './carrying.ts';
 import { ACCOUNT_PASSWORD, openAddress, type SoakComputer, startComputer } from './computer.ts';
 import { generatedImageWork } from './generating.ts';
 import { invitedAgainWork, sharingSwitchWork, undoneTextWork } from './sharing.ts';
@@ -22,6 +28,7 @@ import * as works from './works.ts';
 const ACCOUNTS = ['mina', 'jun'] as const;
 const TEAM_BOARD = 'teamboard_soak';
 const DOCUMENTS = ['upload', 'page', 'sheet', 'slides', 'image document', 'tour'] as const;
+const ACCOUNT_CHANGES = ['signed out and in', 'second account'];
 
 /** How a user edits each kind of board or document, by its name in the log. */
 type Works = Readonly<Record<string, works.Work>>;
@@ -34,20 +41,22 @@ export interface Desk {
   commonBoards: readonly string[];
 }
 
-/** The documents are only created if `kinds` contains one of them, because that takes long. */
+/** Documents and second accounts are only created if `kinds` contains work with them, because that takes long. */
 export async function prepareDesks(
   cloud: SoakCloud,
   folder: string,
   { kinds }: { kinds?: readonly string[] | undefined },
 ): Promise<Desk[]> {
-  const hasDocuments = !kinds || DOCUMENTS.some((kind) => kinds.includes(kind));
+  const isWanted = (names: readonly string[]) => !kinds || names.some((name) => kinds.includes(name));
   const [mina, jun] = await Promise.all(
     ACCOUNTS.map(async (account) => {
       const computer = await startComputer(cloud, account);
-      const second = await createSecondAccount(computer);
+      const second = isWanted(ACCOUNT_CHANGES) ? await createSecondAccount(computer) : null;
       const userId = await createAccount(computer, account);
       const boardId = `board_${account}`;
-      const documents: Works = hasDocuments ? await createDocuments(cloud, computer, { boardId, userId, folder }) : {};
+      const documents: Works = isWanted(DOCUMENTS)
+        ? await createDocuments(cloud, computer, { boardId, userId, folder })
+        : {};
       return { computer, second, userId, boardId, documents };
     }),
   );
@@ -85,6 +94,7 @@ export async function prepareDesks(
         'text cut from the team board': carryWork('x', { from: TEAM_BOARD, to: copiesId }),
         'restored project': restoredProjectWork(template.boardId, userId),
         'duplicated project': duplicatedProjectWork(template),
+        'duplicated board': duplicatedBoardWork(template),
         'version kept as a new project': keptVersionWork(template),
         'sharing switched': sharingSwitchWork(`${boardId}_switched`),
         'removed and invited again': invitedAgainWork(cloud, { boardId: lentId, userId }),
@@ -92,8 +102,10 @@ export async function prepareDesks(
         'undo on the team board': undoneTextWork(TEAM_BOARD),
         'generated image': generatedImageWork(cloud, `${boardId}_images`),
         'generated image on the shared board': generatedImageWork(cloud, togetherId),
-        'signed out and in': signOutWork(boardId, second),
-        'second account': secondAccountWork(second),
+        ...(second && {
+          'signed out and in': signOutWork(boardId, second),
+          'second account': secondAccountWork(second),
+        }),
       };
       const chosen = Object.entries({ ...boards, ...documents }).filter(([kind]) => !kinds || kinds.includes(kind));
       return { computer, userId, commonBoards, works: Object.fromEntries(chosen) };

@@ -22,6 +22,8 @@ const STEP_LIMIT_MS = 180_000;
  */
 const CUT_OFF_LIMIT_MS = 2_000;
 const FULL_DISK_MS = 6_000;
+/** An open tour checks the connection every 30 seconds. */
+const OFFLINE_MESSAGE_MS = 90_000;
 /** The number of steps that a problem's description shows before and after the step itself. */
 const STEPS_AROUND = 2;
 
@@ -214,11 +216,13 @@ async function takeScreenshots({ account, program }: SoakComputer, seed: string,
   return (await Promise.all(files)).join(', ');
 }
 
-/** Returns the conflicts and errors that the windows show. */
+/** Returns the conflicts and errors that the windows show. Messages about the connection disappear by themselves. */
 async function openQuestions({ program }: SoakComputer): Promise<string[]> {
   const pages = (await program.page('main')).context().pages();
-  const texts = await Promise.all(pages.map((page) => page.getByRole('alert').allInnerTexts()));
-  return texts.flat();
+  for (const endAt = Date.now() + OFFLINE_MESSAGE_MS; ; await wait(1_000)) {
+    const texts = await Promise.all(pages.map((page) => page.getByRole('alert').allInnerTexts()));
+    if (texts.flat().length === 0 || Date.now() > endAt) return texts.flat();
+  }
 }
 
 /** Ends the leases of a program that was killed. Otherwise it would take up to a minute until they expire. */

@@ -4,7 +4,15 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { button, textOnBoard } from '../pageActions.ts';
 import type { LocalCloud } from '../program.ts';
-import { openBoard, textsOnBoard, undoneTextOf, type Work, waitUntilBoardIsSaved, writeText } from './works.ts';
+import {
+  clickIfShown,
+  openBoard,
+  textsOnBoard,
+  undoneTextOf,
+  type Work,
+  waitUntilBoardIsSaved,
+  writeText,
+} from './works.ts';
 
 const POLL_MS = 500;
 
@@ -49,9 +57,10 @@ async function switchSharing(page: Page): Promise<void> {
   const isShared = await toggle.isChecked();
   await page.locator('label', { has: toggle }).click();
   if (isShared) await button(page, '공유 끄기').click();
-  const retry = page.getByRole('alert').getByRole('button', { name: '다시 시도' });
+  // The links in the dialog have such a button, too.
+  const retry = page.getByRole('alert').getByRole('button', { name: '다시 시도' }).first();
   while ((await toggle.count()) === 0 || (await toggle.isChecked()) === isShared) {
-    if (await retry.isVisible()) await retry.click();
+    await clickIfShown(retry);
     await wait(POLL_MS);
   }
   await page.keyboard.press('Escape');

@@ -6,7 +6,7 @@ import { randomBytes } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { newWorkbook } from '../../../src/shared/office/newWorkbook.ts';
 import type { Program } from '../program.ts';
@@ -65,6 +65,11 @@ export async function freePlace(page: Page): Promise<{ x: number; y: number }> {
     await page.mouse.move(700, 450);
     await page.mouse.wheel(0, 500);
   }
+}
+
+/** The button can disappear by itself at any moment. */
+export async function clickIfShown(target: Locator): Promise<void> {
+  if (await target.isVisible()) await target.click({ timeout: 2_000 }).catch(() => {});
 }
 
 export function boardWork(boardId: string): Work {
