@@ -51,7 +51,10 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   projects: ['Projects and boards, beside the bare database query', measureProjects],
   drawings: ['A slide document of 200 pages, beside one of 5', measureDrawings],
   slideDrags: ['Dragging among 1,000 objects of a slide, beside the bare canvas library', measureSlideDrags],
-  slidePdfs: ['Saving slides with photos as a PDF, beside the browser printing plain HTML', measureSlidePdfs],
+  slidePdfs: [
+    'Importing slides with photos and saving them as a PDF, beside bare encoding and printing',
+    measureSlidePdfs,
+  ],
   csvImport: ['A CSV file of 32 MiB dropped on a board of the program', measureCsvImport],
   presentations: ['Presentations, beside bare unzipping and XML parsing', measurePresentations],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],

@@ -1,4 +1,7 @@
-/** Saves slides with photos as a PDF, compared with the browser printing the same content as plain HTML. */
+/**
+ * Imports a presentation with photos, compared with only encoding them. Then saves the slides as a PDF, compared with the
+ * browser printing the same content as plain HTML.
+ */
 import { rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
@@ -23,9 +26,16 @@ export async function measureSlidePdfs(): Promise<Measured[]> {
     const deck = join(folder, 'photos.pptx');
     await writeFile(deck, deckOf(photos));
     await dropFiles(page, [deck], { x: 700, y: 450 });
-    await page.getByRole('button', { name: '슬라이드로 만들기' }).click(LONG_TIMEOUT);
     const card = page.locator('.react-flow__node').filter({ hasText: 'photos' });
-    await card.locator('img').waitFor({ timeout: 0 });
+    const make = page.getByRole('button', { name: '슬라이드로 만들기' });
+    await make.waitFor(LONG_TIMEOUT);
+    const imported = await timed(async () => {
+      await make.click(LONG_TIMEOUT);
+      await card.locator('img').waitFor({ timeout: 0 });
+    });
+    const encoded = await timed(async () => {
+      for (const photo of photos) await sharp(photo).webp({ quality: 90 }).toBuffer();
+    });
     await card.dblclick({ force: true });
     await page.locator('[data-slide-stage][aria-busy="false"]').waitFor(LONG_TIMEOUT);
 
@@ -51,6 +61,7 @@ export async function measureSlidePdfs(): Promise<Measured[]> {
     }
     const what = `PDF of ${SLIDES} slides`;
     return [
+      { what: `import of ${SLIDES} slides with photos`, ours: imported, bare: encoded, unit: 'ms', goal: 4 },
       { what, ours: median(times.ours), bare: median(times.bare), unit: 'ms', goal: 2 },
       { what: 'size of the file', ours: bytes / 1024 ** 2, bare: bareBytes / 1024 ** 2, unit: 'MB', goal: 1.5 },
     ];
