@@ -188,6 +188,12 @@ test('does not offer an edit again that finished while the page was closed', asy
   const [, next] = await openProgram({ cloud, profile: program.profile });
   await next.evaluate(() => location.assign('#/ai/detailEdit'));
   await button(next, '레이어 숨기기').waitFor(SOON);
-  await expect.poll(() => next.getByLabel('요청: 영역 1').count(), SOON).toBe(0);
   expect(await button(next, '영역 편집').last().isDisabled()).toBe(true);
+  // If the edit was still running after the restart, the page shows its result first.
+  const keepEditing = button(next, '계속 편집');
+  const areas = async () => {
+    if (await keepEditing.isVisible()) await keepEditing.click();
+    return next.getByLabel('요청: 영역 1').count();
+  };
+  await expect.poll(areas, SOON).toBe(0);
 });
