@@ -7,6 +7,7 @@ import { moveZipFilesToFront } from './zipOrder.ts';
 const LIMITS = { maxParts: 10, maxPartBytes: 10_000_000, maxTotalBytes: 12_000_000 };
 const SMALL = { 'a.xml': new TextEncoder().encode('<a/>'), 'folder/': new Uint8Array(), 'b.bin': new Uint8Array(500) };
 
+const HEADER = 0x04034b50;
 const DIRECTORY = 0x02014b50;
 const END = 0x06054b50;
 
@@ -66,7 +67,8 @@ test('throws an error with a code and a reason', () => {
     [archive.slice(0, -30), 'office_file_damaged', /end of central directory not found/],
     [withComment(archive, 0x10000), 'office_file_damaged', /end of central directory not found/],
     [office, 'office_file_encrypted', /zip/],
-    [patched(archive, DIRECTORY, 8, 1), 'office_file_encrypted', /encrypted entries/],
+    [patched(patched(archive, DIRECTORY, 8, 1), HEADER, 6, 1), 'office_file_encrypted', /encrypted entries/],
+    [patched(archive, DIRECTORY, 8, 1), 'office_file_damaged', /corrupt central directory/],
     [patched(archive, END, 10, 0xffff), 'office_file_too_large', /zip64/],
     [patched(archive, END, 16, 5, 4), 'office_file_damaged', /corrupt central directory/],
     [patched(archive, DIRECTORY, 42, 3, 4), 'office_file_damaged', /local header for a.xml/],

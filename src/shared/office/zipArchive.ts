@@ -78,14 +78,18 @@ export function scanZipCentralDirectory(bytes: Uint8Array): ZipEntry[] {
   const entries: ZipEntry[] = [];
   for (let at = directory.offset, left = directory.count; left > 0; left--) {
     if (at + DIRECTORY_HEADER_BYTES > end || view.getUint32(at, true) !== DIRECTORY_HEADER) throw corruptDirectory();
-    if (view.getUint16(at + 8, true) & ENCRYPTED)
-      throw failure('office_file_encrypted', 'zip: encrypted entries are not supported');
     const nameStart = at + DIRECTORY_HEADER_BYTES;
     const nameEnd = nameStart + view.getUint16(at + 28, true);
     if (nameEnd > end) throw corruptDirectory();
     const name = new TextDecoder().decode(bytes.subarray(nameStart, nameEnd));
     const compressedSize = view.getUint32(at + 20, true);
-    const dataStart = findData(view, { name, compressedSize, header: view.getUint32(at + 42, true) });
+    const header = view.getUint32(at + 42, true);
+    const dataStart = findData(view, { name, compressedSize, header });
+    if (view.getUint16(at + 8, true) & ENCRYPTED) {
+      // Damage can set the bit by chance. Really encrypted files have it in both headers.
+      if (!(view.getUint16(header + 6, true) & ENCRYPTED)) throw corruptDirectory();
+      throw failure('office_file_encrypted', 'zip: encrypted entries are not supported');
+    }
     const entry = { name, compressedSize, dataStart, method: view.getUint16(at + 10, true) };
     if (!name.endsWith('/')) entries.push({ ...entry, size: view.getUint32(at + 24, true) });
     at = nameEnd + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
