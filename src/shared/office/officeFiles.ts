@@ -1,5 +1,6 @@
 /** The names and types of office files that projects can contain. */
 import { cleanFileName } from '../files/fileNames.ts';
+import { MAX_DOCUMENT_TITLE_LENGTH } from '../limits.ts';
 import { cutText } from '../records/texts.ts';
 
 export const OFFICE_FILE_KINDS = ['hwp', 'hwpx', 'docx', 'xlsx', 'pptx'] as const;
@@ -10,7 +11,6 @@ export const OFFICE_BOARD_ID = /^[A-Za-z0-9_-]{1,120}$/;
 /** The maximum length of a name, title or other text from a window. */
 export const OFFICE_MAX_NAME = 255;
 
-const MAX_TITLE = 120;
 const KIND_FROM_NAME = /\.(hwpx|hwp|docx|xlsx|pptx)$/i;
 /** Older spreadsheets are converted to xlsx. */
 const LEGACY_SHEET = /\.(xls|xlsm|ods|csv)$/i;
@@ -25,7 +25,7 @@ export function isOfficeFileKind(value: unknown): value is OfficeFileKind {
 
 /** Titles are also names of files. The result can be empty. */
 export function cleanTitle(name: string): string {
-  return cutText(cleanFileName(name), MAX_TITLE);
+  return cutText(cleanFileName(name), MAX_DOCUMENT_TITLE_LENGTH);
 }
 
 export function safeTitle(name: string): string {
