@@ -240,6 +240,14 @@ test('keeps the color, width and sides of table borders, also in new rows', () =
   expect(insertTableRow(table?.sornTable).cells[1]).toMatchObject({ text: '', borders });
 });
 
+test('keeps the style of single words in table cells', () => {
+  const words = '<a:r><a:rPr><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:rPr><a:t>red </a:t></a:r>';
+  const xml = tableXml([['bold']]).replace(/<a:r><a:rPr.*?>/, `${words}<a:r><a:rPr b="1"/>`);
+  const [table] = only(objectsOf(frameXml('table', xml)), 'table');
+  const textRuns = [{ start: 4, end: 8, textColor: '#000000', fontWeight: 700 }];
+  expect(table?.sornTable.cells[0]).toMatchObject({ text: 'red bold', textColor: '#FF0000', textRuns });
+});
+
 test('keeps cells beside a merged one visible when the file leaves out the covered cells', () => {
   const xml = tableXml([
     ['a', 'b', 'c'],

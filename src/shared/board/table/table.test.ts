@@ -18,6 +18,7 @@ import {
   expandRectToMerges,
   MAX_TABLE_ROWS,
   normalizeTable,
+  type TableCell,
   type TableModel,
   visibleTableCells,
 } from './tableModel.ts';
@@ -109,6 +110,21 @@ it('widens the table when a column border is dragged, instead of squeezing the n
     run(labelled(1, 2), { row: 0, column: 0 }, { action: 'resize-column', payload: { border: 1, delta } });
   expect(drag(0.5)?.model.columnWidths).toEqual([2, 1]);
   expect(drag(-3)?.model.columnWidths).toEqual([0.05, 1]);
+});
+
+it('keeps the styles of single words beside their letters when the text of a cell changes', () => {
+  const cell = { text: 'Oak floor 12 m²', textRuns: [{ start: 4, end: 9, fontWeight: 700, textColor: '#f00' }] };
+  const table = normalizeTable({ rows: 1, columns: 1, cells: [cell] });
+  const changed = (payload: Partial<TableCell>) => {
+    const { textRuns, text = '' } =
+      run(table, { row: 0, column: 0 }, { action: 'change-cells', payload })?.model.cells[0] ?? {};
+    return textRuns?.map(({ start, end, ...style }) => ({ words: text.slice(start, end), ...style }));
+  };
+  const look = { fontWeight: 700, textColor: '#f00' };
+  expect(changed({ text: 'White oak floor 12 m²' })).toEqual([{ words: 'floor', ...look }]);
+  expect(changed({ text: 'Oak flooring 12 m²' })).toEqual([{ words: 'flooring', ...look }]);
+  expect(changed({ text: 'Oak 12 m²' })).toBeUndefined();
+  expect(changed({ textColor: '#00f' })).toEqual([{ words: 'floor', fontWeight: 700 }]);
 });
 
 it('enlarges the table for pasted cells and keeps existing ones in place', () => {

@@ -17,6 +17,7 @@ import {
   type TableSelection,
   visibleTableCells,
 } from './tableModel.ts';
+import { textRunsAfterChange } from './textRuns.ts';
 
 export type TableDirection = 'up' | 'down' | 'left' | 'right' | 'next' | 'previous';
 
@@ -301,7 +302,8 @@ function changeCells(model: TableModel, selection: TableRect, change: Partial<Ta
   const cells = [...model.cells];
   for (const { row, column, cell } of visibleTableCells(model)) {
     if (!contains(selection, { row, column, endRow: row, endColumn: column })) continue;
-    cells[cellIndex(model, row, column)] = normalizeCell({ ...cell, ...change });
+    const textRuns = textRunsAfterChange(cell, change);
+    cells[cellIndex(model, row, column)] = normalizeCell({ ...cell, ...change, textRuns });
   }
   return { ...model, cells };
 }
@@ -330,7 +332,8 @@ function pasteCells(
     for (const [across, cell] of line.entries()) {
       if (row + down > target.endRow || column + across > target.endColumn) continue;
       const index = cellIndex(grown, row + down, column + across);
-      cells[index] = normalizeCell({ ...(cells[index] ?? EMPTY_CELL), ...cell });
+      const before = cells[index] ?? EMPTY_CELL;
+      cells[index] = normalizeCell({ ...before, textRuns: textRunsAfterChange(before, cell), ...cell });
     }
   }
   const kept = isSingle ? grown.merges : grown.merges.filter((merge) => !overlaps(rectOf(merge), target));

@@ -4,6 +4,7 @@ import { codedError } from '../../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
 import { isFrozenCopy, isSameValue } from '../content/plainValues.ts';
 import type { Size } from '../model.ts';
+import { type TextRun, validTextRuns } from './textRuns.ts';
 
 export type TableCell = {
   text: string;
@@ -20,6 +21,8 @@ export type TableCell = {
   linethrough: boolean;
   /** Only in slides. A cell without them is drawn with the default grid, a side without a border has no line. */
   borders?: TableCellBorders;
+  /** Only in slides. */
+  textRuns?: TextRun[];
 };
 
 export type TableCellBorders = Partial<Record<TableSide, TableBorder>>;
@@ -84,7 +87,7 @@ export const EMPTY_CELL: Readonly<TableCell> = Object.freeze({
 
 export const TABLE_SIDES = ['top', 'right', 'bottom', 'left'] as const;
 
-const CELL_FIELDS = Object.keys(EMPTY_CELL) as Exclude<keyof TableCell, 'borders'>[];
+const CELL_FIELDS = Object.keys(EMPTY_CELL) as Exclude<keyof TableCell, 'borders' | 'textRuns'>[];
 const NATURAL_TRACK: Size = { width: 120, height: 40 };
 const SELECTION_MODES: readonly unknown[] = ['cell', 'editing', 'row', 'column', 'table'];
 
@@ -116,6 +119,8 @@ export function normalizeCell(value: unknown): TableCell {
   const cell: Record<string, unknown> = { ...EMPTY_CELL };
   for (const field of CELL_FIELDS) cell[field] = fieldOf(given[field], EMPTY_CELL[field]);
   if (isRecord(given.borders)) cell.borders = validBorders(given.borders);
+  const textRuns = validTextRuns(given.textRuns, String(cell.text));
+  if (textRuns.length > 0) cell.textRuns = textRuns;
   return cell as TableCell;
 }
 

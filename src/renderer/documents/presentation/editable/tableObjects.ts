@@ -7,9 +7,11 @@ import {
   type TableCellBorders,
   type TableMerge,
 } from '../../../../shared/board/table/tableModel.ts';
+import type { TextRun as PageTextRun, TextRunStyle } from '../../../../shared/board/table/textRuns.ts';
 import type { TextLink } from '../../../../shared/drawing/textLinks.ts';
 import type { Fill } from '../model/appearance.ts';
 import type { CellBorders, TableCell, TableElement } from '../model/table.ts';
+import type { TextParagraph, TextRun } from '../model/text.ts';
 import { opaqueColor, singleFillColor } from './fillColors.ts';
 import type { OverlayTable } from './overlayObjects.ts';
 import { pageLink } from './pageLinks.ts';
@@ -111,26 +113,51 @@ function findMerges(rows: readonly (readonly PlacedCell[])[]): TableMerge[] {
   );
 }
 
-/** Cells of a page have a single text style, so the first run decides. */
+/** The style of the first words is that of the cell. */
 function pageCell(cell: TableCell | undefined, ground: string, scale: number): PageCell {
   const paragraphs = cell?.text?.paragraphs ?? [];
   const runs = paragraphs.flatMap((paragraph) => paragraph.runs);
-  const run = runs.find(({ text }) => text.trim()) ?? runs[0];
+  const style = runStyle(runs.find(({ text }) => text.trim()) ?? runs[0], scale);
+  const textRuns = differentRuns(paragraphs, style, scale);
   return {
     ...EMPTY_CELL,
+    ...style,
     text: cellText(cell),
     textAlign: paragraphs[0]?.align ?? 'left',
     verticalAlign: cell?.text?.anchor ?? 'top',
-    textColor: run?.color ?? '#000000',
     backgroundColor: cellColor(cell?.fill, ground),
+    borders: cellBorders(cell?.borders, scale),
+    ...(textRuns.length > 0 && { textRuns }),
+  };
+}
+
+function runStyle(run: TextRun | undefined, scale: number): TextRunStyle {
+  return {
+    textColor: run?.color ?? '#000000',
     fontFamily: pageFontFamily(run?.fontFamily),
     fontSize: rounded((run?.fontSize ?? 18) * POINT * scale),
     fontWeight: run?.bold ? 700 : 400,
     fontStyle: run?.italic ? 'italic' : 'normal',
     underline: run?.underline ?? false,
     linethrough: run?.strike ?? false,
-    borders: cellBorders(cell?.borders, scale),
   };
+}
+
+function differentRuns(paragraphs: readonly TextParagraph[], usual: TextRunStyle, scale: number): PageTextRun[] {
+  const different: PageTextRun[] = [];
+  let start = 0;
+  for (const { runs } of paragraphs) {
+    for (const run of runs) {
+      const end = start + run.text.length;
+      const own = Object.entries(runStyle(run, scale)).filter(
+        ([name, value]) => value !== usual[name as keyof TextRunStyle],
+      );
+      if (run.text.trim() && own.length > 0) different.push({ start, end, ...Object.fromEntries(own) });
+      start = end;
+    }
+    start += 1; // The line break.
+  }
+  return different;
 }
 
 function cellBorders({ t, r, b, l }: CellBorders = {}, scale: number): TableCellBorders {

@@ -1,9 +1,10 @@
 /** Draws a table on a page from its model. It is drawn again whenever the model changes. */
-import { FixedLayout, Group, LayoutManager, Line, Rect, Textbox } from 'fabric';
+import { FixedLayout, Group, LayoutManager, Line, Rect, Textbox, util } from 'fabric';
 import {
   EMPTY_CELL,
   naturalTableSize,
   TABLE_SIDES,
+  type TableCell,
   type TableCellBorders,
   type TableModel,
   visibleTableCells,
@@ -53,6 +54,7 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
       fill: cell.textColor || TABLE_TEXT_COLOR,
       textAlign: cell.textAlign as 'left',
       splitByGrapheme: breaksBetweenCharacters(cell.text, inner, cell.fontSize),
+      styles: stylesOf(cell),
     });
     if (rowSpan === 1) heights[row] = Math.max(heights[row] ?? 0, text.height + padding);
     return { ...visible, left, width, text, padding };
@@ -91,6 +93,17 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
     sornTool: 'table',
     sornTable: { ...table, rowHeights: heights },
   });
+}
+
+function stylesOf({ text, textRuns = [] }: TableCell) {
+  // The canvas library counts whole characters, and no line breaks.
+  const place = (position: number) => [...text.slice(0, position).replaceAll('\n', '')].length;
+  const ranges = textRuns.map(({ start, end, textColor, fontStyle, ...style }) => ({
+    start: place(start),
+    end: place(end),
+    style: { ...style, ...(textColor && { fill: textColor }), ...(fontStyle && { fontStyle: fontStyle as 'normal' }) },
+  }));
+  return util.stylesFromArray(ranges, text);
 }
 
 function borderLines(borders: TableCellBorders, { left, top, width, height }: CellBox): Line[] {
