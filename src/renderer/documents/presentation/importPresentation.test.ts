@@ -5,7 +5,7 @@ import { codeOf } from '../../../shared/errors/codedError.ts';
 import { importPresentation } from './importPresentation.ts';
 import { deckBytes, deckParts, paragraphXml, shapeXml, zipParts } from './testDecks.ts';
 import { exerciseDeck, mutateDeck } from './testMutations.ts';
-import { PNG, richDeckParts } from './testRichDeck.ts';
+import { frameXml, PNG, richDeckParts, tableXml } from './testRichDeck.ts';
 
 test('converts a presentation to pages, pictures and a list of omissions', async () => {
   const onProgress = vi.fn();
@@ -58,6 +58,14 @@ test('lists a table that is too large for a page', async () => {
   const elements = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="2" name="Prices"/></p:nvGraphicFramePr><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/table">${table}</a:graphicData></a:graphic></p:graphicFrame>`;
   const { omissions } = await importPresentation(deckBytes({ slides: [{ elements }] }));
   expect(omissions).toEqual([{ slide: 1, kind: 'table', name: 'Prices' }]);
+});
+
+test('lists turned texts and picture bullets in tables', async () => {
+  const table = tableXml([['Oak'], ['']])
+    .replaceAll('<a:tcPr/>', '<a:tcPr vert="vert270"/>')
+    .replaceAll('<a:p>', '<a:p><a:pPr><a:buBlip><a:blip r:embed="rId9"/></a:buBlip></a:pPr>');
+  const { omissions } = await importPresentation(deckBytes({ slides: [{ elements: frameXml('table', table) }] }));
+  expect(omissions.map(({ kind }) => kind)).toEqual(['bulletImage', 'turnedText']);
 });
 
 test('lists a picture that is only linked', async () => {

@@ -47,7 +47,7 @@ const slideCards: English<typeof korean> = {
     addedBoth: '{{slides}} sets of slides and {{pages}} pages added',
     missingPictures_one: '{{count}} image is missing',
     missingPictures_other: '{{count}} images are missing',
-    flat: '“{{name}}” is in the older PPT format, so its slides were added as images. To edit them, save the file as PPTX first.',
+    flat: 'The slides of “{{name}}” were added as images. To edit their text and shapes, save the file as PPTX and import it again.',
     open: 'Open slides',
     omitted: 'Removed or simplified in “{{name}}”:',
     onSlides: 'Slide {{slides}}',
@@ -70,6 +70,8 @@ const slideCards: English<typeof korean> = {
     slideLink: 'Slide show links (“End Show”, “Last Slide Viewed”)',
     effect: 'Reflections and glow effects',
     notes: 'Speaker notes',
+    bulletImage: 'Picture bullets (replaced with “•”)',
+    turnedText: 'Rotated text in tables (now horizontal)',
   },
   errors: {
     office_file_damaged: 'This file is damaged and can’t be opened.',

@@ -42,7 +42,7 @@ const slideCards = {
     addedPages: '슬라이드에 페이지 {{pages}}개를 더했습니다',
     addedBoth: '슬라이드 {{slides}}개를 추가하고 페이지 {{pages}}개를 더했습니다',
     missingPictures_other: '이미지 {{count}}개는 넣지 못했습니다',
-    flat: '‘{{name}}’은 이전 PPT 형식이라 슬라이드를 이미지로 넣었어요. 글을 고치려면 PPTX로 저장해서 가져와 주세요.',
+    flat: '‘{{name}}’의 슬라이드를 이미지로 넣었어요. 글을 고치려면 파일을 PPTX로 저장해서 가져와 주세요.',
     open: '슬라이드 열기',
     omitted: '‘{{name}}’에서 다음은 빠지거나 단순해졌어요.',
     onSlides: '{{slides}}번 슬라이드',
@@ -65,6 +65,8 @@ const slideCards = {
     slideLink: '슬라이드 쇼 링크 (쇼 마침, 최근에 본 슬라이드)',
     effect: '반사 효과와 네온 효과',
     notes: '발표자 노트',
+    bulletImage: '그림 글머리 기호 (•로 바뀜)',
+    turnedText: '표 안의 회전된 글 (가로로 바뀜)',
   },
   errors: {
     office_file_damaged: '파일이 손상되어 읽을 수 없어요.',

@@ -2,6 +2,7 @@
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import type { Fill } from '../model/appearance.ts';
 import type { PptxSlideModel, SlideElement } from '../model/elements.ts';
+import type { TextBody } from '../model/text.ts';
 import { pageLink } from './pageLinks.ts';
 import { isTableTooLarge } from './tableObjects.ts';
 
@@ -18,6 +19,8 @@ export type OmissionKind =
       | 'slideLink'
       | 'effect'
       | 'notes'
+      | 'bulletImage'
+      | 'turnedText'
     );
 
 export interface Omission {
@@ -66,17 +69,28 @@ function addElement(element: SlideElement, add: Add): void {
     case 'shape':
       if (element.reflection || element.glow) add('effect');
       if (element.fill) addFill(element.fill, add, name);
-      for (const run of element.text?.paragraphs.flatMap(({ runs }) => runs) ?? []) {
-        if (isMissingLink(run.hyperlink)) add('slideLink');
-        if (run.reflection || run.glow) add('effect');
-      }
+      addText(element.text, add);
       return;
     case 'table':
       if (isTableTooLarge(element)) add('table', name);
+      for (const { text, isTurned } of element.rows.flat()) {
+        addText(text, add);
+        if (isTurned && text?.paragraphs.some(({ runs }) => runs.some((run) => run.text.trim()))) add('turnedText');
+      }
       return;
     case 'passthrough':
       if (element.previewPicture) addElement(element.previewPicture, add);
       else if (!element.previewShapes && !element.noChip) add(PASSTHROUGH_KINDS[element.kind], name);
+  }
+}
+
+function addText(text: TextBody | undefined, add: Add): void {
+  for (const { bullet, runs } of text?.paragraphs ?? []) {
+    if (bullet?.type === 'blip' && runs.some((run) => run.text)) add('bulletImage');
+    for (const run of runs) {
+      if (isMissingLink(run.hyperlink)) add('slideLink');
+      if (run.reflection || run.glow) add('effect');
+    }
   }
 }
 

@@ -25,6 +25,8 @@ export interface TableCell {
   borders?: CellBorders;
   gridSpan?: number;
   rowSpan?: number;
+  /** The text runs from top to bottom or from bottom to top. */
+  isTurned?: boolean;
   /** Covered by a cell to its left or above. */
   merged?: boolean;
 }

@@ -127,6 +127,7 @@ export function readTableCell(
     borders: readCellBorders(properties, context, borders),
     gridSpan: span('gridSpan'),
     rowSpan: span('rowSpan'),
+    isTurned: !/^(horz)?$/.test(attributeOf(properties, 'vert') ?? '') || undefined,
     merged: isSet(cell, 'hMerge') || isSet(cell, 'vMerge') || undefined,
   };
 }
