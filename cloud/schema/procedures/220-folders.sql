@@ -82,10 +82,11 @@ language sql stable set search_path = public as $$
     where p.id = p_folder_id and p.user_id = p_account)
 $$;
 
+-- Moving a project doesn't count as editing it. Otherwise, all projects of a deleted folder would be the last edited ones.
 create function internal.put_into_folder(p_board_ids text[], p_folder_id text) returns void
 language sql set search_path = public as $$
   update boards set project_id = p_folder_id, board_folder_id = p_folder_id, revision = revision + 1,
-    references_synced_revision = case when references_synced_revision = revision then revision + 1 end, updated_at = now()
+    references_synced_revision = case when references_synced_revision = revision then revision + 1 end
   where id = any (p_board_ids)
 $$;
 

@@ -205,8 +205,8 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
         const target = findTarget(folderId, targetProjectId);
         const now = isoNow();
         const moved = getDb().query('SELECT id FROM boards WHERE project_id = ?', [folderId]).length;
-        getDb().run('UPDATE boards SET project_id = ?, board_folder_id = ?, updated_at = ? WHERE project_id = ?', [
-          ...[target, target, now, folderId],
+        getDb().run('UPDATE boards SET project_id = ?, board_folder_id = ? WHERE project_id = ?', [
+          ...[target, target, folderId],
         ]);
         getDb().run('DELETE FROM projects WHERE id = ?', [folderId]);
         return {
