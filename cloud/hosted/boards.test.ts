@@ -236,6 +236,7 @@ test('moves the projects of a deleted folder, including those in the trash', asy
   expect((await drop('proj_default', 'proj_gone')).error?.message).toBe('project_delete_refused');
   const before = (await mina.client.from('boards').select('id').eq('project_id', 'proj_default').is('deleted_at', null))
     .data!.length;
+  const { updated_at: editedAt } = await readBoard('board_g1');
   expect((await drop('proj_gone', 'proj_default')).data).toEqual([
     {
       deleted_project_id: 'proj_gone',
@@ -246,6 +247,7 @@ test('moves the projects of a deleted folder, including those in the trash', asy
   ]);
   expect((await drop('proj_gone', 'proj_default')).error?.message).toBe('source_project_not_found');
   expect(await readBoard('board_g2')).toMatchObject({ project_id: 'proj_default', board_folder_id: 'proj_default' });
+  expect((await readBoard('board_g1')).updated_at, 'not an edit').toBe(editedAt);
 });
 
 test('keeps a project in the trash until it is purged or expires', async () => {
@@ -466,6 +468,35 @@ test('copies the content, accepts repeated requests, and rejects copies while pi
   expect(await copyCanvas('cv_copied000')).toMatchObject({ replay: true });
   const body = await mina.client.from('board_canvases').select('nodes_json').eq('id', 'cv_copied000').single();
   expect(body.data?.nodes_json).toEqual([node('n1')]);
+});
+
+test('gives the items of a copied board new ids, so that comments stay with the original', async () => {
+  const idOf = (word: string) => `${word}_${crypto.randomUUID()}`;
+  const [frame, text, note] = [idOf('frame'), idOf('text'), idOf('text')];
+  await createBoard('board_said', {
+    nodes_json: [
+      { id: frame },
+      { id: text, parentId: frame },
+      { id: note, data: { text: note.slice(5) } },
+      { id: 'n1' },
+    ],
+    edges_json: [{ id: idOf('edge'), source: text, target: note }],
+  });
+  const copy = {
+    p_source_board_id: 'board_said',
+    p_source_canvas_id: 'cv1_board_said',
+    p_target_board_id: 'board_said',
+    p_new_canvas_id: 'cv_copy_said',
+    p_name: 'Copy',
+  };
+  expect((await mina.client.rpc('rpc_board_canvas_copy', copy)).data).toMatchObject({ success: true });
+  const { data } = await mina.client.from('board_canvases').select().eq('id', 'cv_copy_said').single();
+  const [newFrame, newText, newNote, short] = data.nodes_json;
+  expect(new Set([frame, text, note, newFrame.id, newText.id, newNote.id]).size).toBe(6);
+  expect(newText).toEqual({ id: expect.stringMatching(/^text_/), parentId: newFrame.id });
+  expect(newNote.data).toEqual({ text: note.slice(5) });
+  expect(short).toEqual({ id: 'n1' });
+  expect(data.edges_json).toMatchObject([{ source: newText.id, target: newNote.id }]);
 });
 
 test('hides everything from other accounts, and returns share states in the requested order', async () => {

@@ -88,6 +88,17 @@ returns void language sql set search_path = public as $$
   from board_canvases, internal.without_placeholders(nodes_json) as nodes where id = p_canvas_id
 $$;
 
+-- Replaces the ids of nodes and edges, also where other records refer to them. Within a project, comments and AI results
+-- find their node by its id, so two boards (canvases) must not have the same ids. Short ids of older versions stay.
+create function internal.with_new_ids(p_records json, p_key text) returns json language sql stable as $$
+  select coalesce(json_agg(internal.readdressed(record, coalesce(new_ids, '{}')) order by place), '[]')
+  from json_array_elements(p_records) with ordinality as r(record, place), lateral (
+    select jsonb_object_agg(id, regexp_replace(id, uuid_at_end, md5(p_key || id)::uuid::text)) as new_ids
+    from (values ('[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$')) as pattern(uuid_at_end),
+      unnest(array[record ->> 'id', record ->> 'parentId', record ->> 'source', record ->> 'target', record #>> '{data,sourceNodeId}']) as id
+    where id ~ uuid_at_end) as renewed
+$$;
+
 -- Returns true if people have had access to the project who can't see the other projects of its owner or team.
 create function internal.has_had_guests(p_board_id text) returns boolean language sql stable set search_path = public as $$
   select exists (select from board_memberships where board_id = p_board_id)
@@ -198,6 +209,8 @@ begin
   end if;
   perform internal.copy_canvas(p_source_canvas_id, p_new_canvas_id, p_target.id, v_name,
     internal.next_canvas_position(p_target.id));
+  update board_canvases set nodes_json = internal.with_new_ids(nodes_json, id), edges_json = internal.with_new_ids(edges_json, id)
+  where id = p_new_canvas_id;
   select * into v_source from board_canvases where id = p_source_canvas_id;
   perform internal.own_documents(p_target, v_source.board_id, p_new_canvas_id);
   v_pictures := array(select internal.asset_ids_in(json_build_array(v_source.nodes_json, v_source.global_references_json,
