@@ -35,9 +35,14 @@ export function httpFetch(input: string | URL | Request, init: HttpRequestInit =
   return fetch(input, options);
 }
 
-/** Whether the request got no answer because of the network. Such errors have no code of their own. */
+/**
+ * Whether the request got no answer because of the network. Such errors have no code of their own. The client of the
+ * back end replaces them by errors of its own, whose message begins with the original name.
+ */
 export function isNetworkFailure(error: unknown): boolean {
-  return messageOf(error) === 'fetch failed' || (error as Error | null)?.name === 'TimeoutError';
+  const message = messageOf(error);
+  const isTimeout = (error as Error | null)?.name === 'TimeoutError' || message.startsWith('TimeoutError: ');
+  return isTimeout || message === 'fetch failed' || message === 'TypeError: fetch failed';
 }
 
 export function createConnectionPool(options: {

@@ -6,6 +6,7 @@ import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../shared/ids.ts';
 import { i18n } from '../locales/index.ts';
 import type { ShareCandidate, SharePerson, ShareTarget } from '../project/access/people.ts';
+import { offlineTextOr } from '../project/commands/changeFailure.ts';
 import { boardSharing, projects } from '../project/index.ts';
 import { removeWithoutNotice } from '../project/ownRemovals.ts';
 import { closeBoardTab } from '../project/tabs.ts';
@@ -97,7 +98,7 @@ async function attempt(task: () => Promise<void>, title?: string): Promise<boole
   } catch (error) {
     console.warn('[share] a change failed:', messageOf(error));
     const reason = REFUSALS.find((code) => code === codeOf(error)) ?? 'other';
-    const message = i18n.t(`share:refused.${reason}`);
+    const message = offlineTextOr(error, i18n.t(`share:refused.${reason}`));
     addToast({ type: 'error', ...(title && { title }), message, replaceKey: 'share-failed' });
     return false;
   }

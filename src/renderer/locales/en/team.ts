@@ -83,7 +83,6 @@ const team: English<typeof korean> = {
     name: 'Team names can have up to {{MAX_TEAM_NAME_LENGTH}} characters.',
     noAccount: 'Couldn’t find this account. Invite them by email address instead.',
     busy: 'Another change is still running. Try again in a moment.',
-    offline: 'Can’t reach the server. Check your internet connection and try again.',
     other: 'Something went wrong. If it keeps happening, contact support.',
   },
 };

@@ -113,6 +113,11 @@ export function changeFailureOf(error: unknown): ChangeFailure {
   return (known && FAILURES[known]) || 'unknown';
 }
 
+/** Returns the text about the connection if that is why the change failed. Otherwise, returns the given text. */
+export function offlineTextOr(error: unknown, text: string): string {
+  return changeFailureOf(error) === 'offline' ? i18n.t('common:changeFailures.offline') : text;
+}
+
 /** Retrying would fail again. */
 const FINAL: readonly ChangeFailure[] = ['notAllowed', 'updateNeeded'];
 

@@ -2,7 +2,9 @@ import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import type { InspectedLinkInvite } from '../../../shared/channels/linkInvite.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { offlineTextOr } from '../../project/commands/changeFailure.ts';
 import { syncSupabaseProjects, teams } from '../../project/index.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
 import { Button, Dialog, SkeletonRows } from '../../ui/index.ts';
@@ -20,6 +22,9 @@ export function InviteLinkDialog({ user, signOut }: InviteLinkDialogProps) {
   const token = useOpenedLink();
   return token && <OpenedInvite key={token} token={token} user={user} signOut={signOut} />;
 }
+
+/** With these codes, the state of the invitation is unknown. Reading it again would fail, too. */
+const UNANSWERED: readonly string[] = ['link_invite_request_failed', 'network_unavailable'];
 
 type Reading = { invite: InspectedLinkInvite } | { error: string } | null;
 
@@ -53,7 +58,7 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
     }
     setBusy(false);
     setRefusal(answer.error);
-    if (answer.error !== 'link_invite_request_failed') void inspect();
+    if (!UNANSWERED.includes(answer.error)) void inspect();
   }
 
   const invite = reading && 'invite' in reading ? reading.invite : null;
@@ -89,7 +94,9 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
       <span tabIndex={-1} data-autofocus />
       {reading ? <Explanation reading={reading} user={user} /> : <SkeletonRows count={1} />}
       {/* Otherwise, the text above already contains the reason. */}
-      {refusal && isOpen && <p role="alert">{t(refusalTextOf(refusal), { owner: invite.invitedBy })}</p>}
+      {refusal && isOpen && (
+        <p role="alert">{offlineTextOr(codedError(refusal), t(refusalTextOf(refusal), { owner: invite.invitedBy }))}</p>
+      )}
     </Dialog>
   );
 }

@@ -4,6 +4,7 @@ import type { TeamMember, TeamOrganization } from '../../../shared/channels/team
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
+import { offlineTextOr } from '../../project/commands/changeFailure.ts';
 import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
 import { removeWithoutNotice } from '../../project/ownRemovals.ts';
 import { addToast, confirm } from '../../ui/index.ts';
@@ -32,16 +33,13 @@ const REFUSALS: Readonly<Record<string, Refusal>> = {
   team_project_not_found: 'changed',
   team_board_stale: 'changed',
   team_request_reused: 'changed',
-  auth_session_unavailable: 'offline',
-  network_unavailable: 'offline',
-  paid_ai_server_timeout: 'offline',
 };
 
 /** Returns the message for a rejected change. Load the "team" texts first. */
 export function teamRefusalText(error: unknown): string {
   const code = codeOf(error) ?? messageOf(error);
-  const refusal = (Object.hasOwn(REFUSALS, code) && REFUSALS[code]) || 'other';
-  return i18n.t(`team:refused.${refusal}`);
+  const refusal = Object.hasOwn(REFUSALS, code) && REFUSALS[code];
+  return refusal ? i18n.t(`team:refused.${refusal}`) : offlineTextOr(error, i18n.t('team:refused.other'));
 }
 
 export function nameOfMember({ displayName, email }: Pick<TeamMember, 'displayName' | 'email'>): string {

@@ -3,12 +3,12 @@
  * lose the error code.
  */
 import { z } from 'zod';
-import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../shared/records/shapes.ts';
 import { organizationId } from '../../../../shared/teams/teamValues.ts';
 import { requestJson } from '../../ai/server/paidAiServerClient.ts';
-import { createTeamRequests, type TeamRequestOptions } from '../team/teamRequests.ts';
+import { createTeamRequests, refusalCodeOf, type TeamRequestOptions } from '../team/teamRequests.ts';
 
 export const ROUTES = Object.freeze({
   create: '/api/link-invites/create',
@@ -47,8 +47,7 @@ export function createLinkInviteClient(options: TeamRequestOptions) {
         if (answer.success !== true) throw codedError(REQUEST_FAILED);
         return { ...answer, success: true };
       } catch (error) {
-        const code = codeOf(error) ?? '';
-        return { success: false, error: /^[a-z0-9_]{1,80}$/.test(code) ? code : REQUEST_FAILED };
+        return { success: false, error: refusalCodeOf(error, REQUEST_FAILED) };
       }
     };
 

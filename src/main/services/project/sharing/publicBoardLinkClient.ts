@@ -9,10 +9,10 @@ import {
   PUBLIC_BOARD_LINK_PASSWORD,
   type PublicBoardLinkFailure,
 } from '../../../../shared/channels/publicBoardLink.ts';
-import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { requestJson } from '../../ai/server/paidAiServerClient.ts';
-import { createTeamRequests, type TeamRequestOptions } from '../team/teamRequests.ts';
+import { createTeamRequests, refusalCodeOf, type TeamRequestOptions } from '../team/teamRequests.ts';
 import {
   boardId,
   canvasId,
@@ -61,8 +61,7 @@ export function createPublicBoardLinkClient(options: TeamRequestOptions) {
         const body = () => bodyOf(input);
         return read(answer, await requests.send(input, ROUTES[name], { method: 'POST', body }), REQUEST_FAILED);
       } catch (error) {
-        const code = codeOf(error) ?? '';
-        return { success: false, error: /^[a-z0-9_]{1,80}$/.test(code) ? code : REQUEST_FAILED };
+        return { success: false, error: refusalCodeOf(error, REQUEST_FAILED) };
       }
     };
 

@@ -7,6 +7,7 @@ import { z } from 'zod';
 import { type CodedError, codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid, instant, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { isNetworkFailure } from '../../../utils/http.ts';
 
 type Area = 'board_share' | 'project_share' | 'board_review';
 /** The required fields of a row for every status. Fields that must be empty use `none`. */
@@ -59,6 +60,7 @@ export function createShareRules(
 
   /** Replaces error messages of the back end, except for codes that windows know. */
   function reduced(error: unknown): CodedError {
+    if (isNetworkFailure(error)) return codedError('network_unavailable');
     const message = messageOf(error).trim();
     const known = safeCodes.find(
       (safe) => message === safe || message.startsWith(`${safe}:`) || message.includes(` ${safe}`),
