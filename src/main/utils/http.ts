@@ -7,7 +7,7 @@
  */
 import { readFileSync } from 'node:fs';
 import { Agent, buildConnector, Dispatcher1Wrapper } from 'undici';
-import { messageOf } from '../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 
 /** Separate connections for certain requests, so that they don't wait for others. */
 export type ConnectionPool = Dispatcher1Wrapper;
@@ -43,6 +43,11 @@ export function isNetworkFailure(error: unknown): boolean {
   const message = messageOf(error);
   const isTimeout = (error as Error | null)?.name === 'TimeoutError' || message.startsWith('TimeoutError: ');
   return isTimeout || message === 'fetch failed' || message === 'TypeError: fetch failed';
+}
+
+/** Returns the code for an answer to a page. `otherwise` is for errors without a code. */
+export function failureCodeOf(error: unknown, otherwise: string): string {
+  return isNetworkFailure(error) ? 'network_unavailable' : (codeOf(error) ?? otherwise);
 }
 
 export function createConnectionPool(options: {

@@ -4,9 +4,9 @@
  */
 
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
-import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import { runWhileCurrent } from '../../supabase/auth/accountGuard.ts';
+import { failureCodeOf } from '../../utils/http.ts';
 import type { ProjectAccount, ProjectUserWriteContext } from './projectAccount.ts';
 import { ACCOUNT_CHANGED, refused } from './projectRefusals.ts';
 
@@ -28,7 +28,7 @@ export function createAccountFences(account: ProjectAccount) {
       try {
         return { success: true, ...(await operation(context.client, context.userId)) };
       } catch (error) {
-        return refused('remote-error', codeOf(error) ?? fallback);
+        return refused('remote-error', failureCodeOf(error, fallback));
       }
     };
     return runWhileCurrent(isStillCurrent, answerOrRefusal, () => ACCOUNT_CHANGED);

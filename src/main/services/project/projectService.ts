@@ -3,10 +3,10 @@
  */
 
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
-import { codeOf } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
+import { failureCodeOf } from '../../utils/http.ts';
 import {
   fenced,
   fencedAsSent,
@@ -124,6 +124,6 @@ function registerTrashChannels(channels: AppChannels): void {
 function trashChannel(area: string, failure: (code: string) => ProjectRefusal) {
   return <Answer>(operation: (input: LooseRecord) => Promise<Answer>) =>
     fenced(requiring(`${area}_expected_user_required`), (input) =>
-      operation(input).catch((error) => failure(codeOf(error) ?? `${area}_request_failed`)),
+      operation(input).catch((error) => failure(failureCodeOf(error, `${area}_request_failed`))),
     );
 }

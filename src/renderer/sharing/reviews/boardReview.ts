@@ -25,7 +25,8 @@ export interface ReviewState extends Pick<BoardReviewSnapshot, 'canWrite' | 'can
  * "absent", "lost": see `ReviewState`. "gone": the thread or comment was deleted. "moved-on": somebody else has changed the
  * thread, and the current version was loaded.
  */
-export type ReviewFailure = 'absent' | 'lost' | 'gone' | 'moved-on' | 'resolved' | 'read-only' | 'forbidden' | 'failed';
+export type ReviewFailure =
+  'absent' | 'lost' | 'gone' | 'moved-on' | 'resolved' | 'read-only' | 'forbidden' | 'offline' | 'failed';
 
 export interface NewReviewComment {
   /** Reuse the same ids when sending the same text again, so that a lost answer never creates a duplicate. */
@@ -145,7 +146,7 @@ export function createBoardReview({
       const answer = await invoke(channel, request as BoardReviewCalls[ChangeChannel]['argument'] as never).catch(
         (error) => console.warn('[board-review] request failed:', messageOf(error)),
       );
-      if (!answer?.success) return 'failed';
+      if (!answer?.success) return answer?.error === 'network_unavailable' ? 'offline' : 'failed';
       const { status, stateVersion } = answer;
       // A new comment doesn't conflict with those of others, so retry with the newest version.
       const mayFollow = channel === 'board-review:add-comment' && status === 'stale' && attempt < MOST_ATTEMPTS;

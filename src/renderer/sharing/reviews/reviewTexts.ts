@@ -10,6 +10,7 @@ const TEXTS = {
   resolved: 'tools:project.review.failure.resolved',
   'read-only': 'tools:project.review.failure.readOnly',
   forbidden: 'tools:project.review.failure.forbidden',
+  offline: 'common:changeFailures.offline',
   failed: 'tools:project.review.failure.failed',
 } as const satisfies Record<ReviewFailure, string>;
 

@@ -10,6 +10,7 @@ import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
+import { failureCodeOf } from '../../../utils/http.ts';
 import type { RandomBytes } from '../canvases/canvasAnswers.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectExtensions, projectExtensions, type TeamCopyRequest } from '../projectExtensions.ts';
@@ -88,7 +89,7 @@ export function createProjectCopyService({
       const isForeign = 'error' in outcome && outcome.error === 'project_copy_foreign_assets';
       return isForeign && (await copyForeignPictures(source)) ? await ask() : outcome;
     } catch (error) {
-      return refusedCopy(messageOf(error));
+      return refusedCopy(failureCodeOf(error, messageOf(error)));
     }
   }
 
@@ -113,7 +114,7 @@ export function createProjectCopyService({
       const code = codeOf(error);
       return error ? { ...refusedCopy(messageOf(error)), ...(code && { code }) } : readOutcome(data);
     } catch (error) {
-      return refusedCopy(messageOf(error));
+      return refusedCopy(failureCodeOf(error, messageOf(error)));
     }
   }
 
@@ -146,7 +147,7 @@ export function createProjectCopyService({
       const receipt = recordOf(answer.receipt);
       return Object.keys(receipt).length ? { receipt } : refusedCopy('project_copy_response_invalid');
     } catch (error) {
-      return refusedCopy(codeOf(error) ?? '');
+      return refusedCopy(failureCodeOf(error, ''));
     }
   }
 

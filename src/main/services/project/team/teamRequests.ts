@@ -1,10 +1,10 @@
 /** Sends requests to the API server's team routes, each for the account that the page names. */
 import { z } from 'zod';
-import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../shared/records/shapes.ts';
 import { type AccountSessions, createAccountGuard } from '../../../supabase/auth/accountGuard.ts';
-import { isNetworkFailure } from '../../../utils/http.ts';
+import { failureCodeOf } from '../../../utils/http.ts';
 import { type RequestJson, type RequestJsonOptions, requestJson } from '../../ai/server/paidAiServerClient.ts';
 
 export interface TeamRequestOptions {
@@ -59,7 +59,6 @@ export function createTeamRequests(area: string, { requestJson: request = reques
 
 /** Returns the code for an answer to a page. Errors that the page doesn't know get the code `otherwise`. */
 export function refusalCodeOf(error: unknown, otherwise: string): string {
-  if (isNetworkFailure(error)) return 'network_unavailable';
-  const code = codeOf(error) ?? '';
+  const code = failureCodeOf(error, otherwise);
   return /^[a-z0-9_]{1,80}$/.test(code) ? code : otherwise;
 }

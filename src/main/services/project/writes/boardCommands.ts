@@ -4,9 +4,10 @@ import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
 import { buildConfirmedBoardMetadataCacheInput } from '../../../../shared/board/saving/boardMetadataCas.ts';
 import type { FolderStats, ProjectCalls } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
-import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { FolderId, ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { failureCodeOf } from '../../../utils/http.ts';
 import { BOARD_NOT_FOUND } from '../local/cacheChanges.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
@@ -52,7 +53,7 @@ export function createBoardCommands(parts: BoardCommandParts = projectParts) {
       const projectId = idOrNull(recordOf(answer.receipt).projectId);
       return { ...answer, success: true, source: 'personal-trash', boardId, projectId };
     } catch (error) {
-      const code = codeOf(error) ?? 'personal_board_trash_request_failed';
+      const code = failureCodeOf(error, 'personal_board_trash_request_failed');
       return { ...refused('personal-trash', code), code };
     }
   }
