@@ -7,6 +7,7 @@ import { type ChangeFailure, changeFailureOf, FAILURES } from './changeFailure.t
 it.each<[unknown, ChangeFailure]>([
   [codedError('project_not_saved_online'), 'offline'],
   [codedError('board_canvas_offline'), 'offline'],
+  [codedError('account_write_lease_acquire_failed'), 'offline'],
   [new TypeError('fetch failed'), 'offline'],
   [codedError('board_trash_stale'), 'changedMeanwhile'],
   [codedError('board_read_only'), 'notAllowed'],

@@ -84,6 +84,11 @@ export const FAILURES: Readonly<Record<string, ChangeFailure>> = {
   PGRST301: 'signInAgain',
   'JWT expired': 'signInAgain',
   app_update_required: 'updateNeeded',
+  // Every change starts with a lease from the server.
+  account_write_lease_acquire_failed: 'offline',
+  account_write_lease_acquire_uncertain: 'offline',
+  account_write_lease_recovery_failed: 'offline',
+  account_write_lease_recovery_pending: 'offline',
   auth_session_unavailable: 'offline',
   board_canvas_offline: 'offline',
   board_save_unconfirmed: 'offline',
