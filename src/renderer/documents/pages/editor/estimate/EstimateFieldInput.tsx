@@ -12,7 +12,7 @@ import { addToast } from '../../../../ui/index.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
-import { editPriceText, FIELD_FORMATS, kindOfField } from './fieldText.ts';
+import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField } from './fieldText.ts';
 
 export interface FieldProps {
   model: EstimateSheetModel;
@@ -55,6 +55,8 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
   const isRefused = isEdited && typed.isRefused;
   const editedText = typed?.value === value ? typed.text : format.edit(value);
   const shown = isEdited ? editedText : format.show(value);
+  const refuse = (text: string) =>
+    addToast({ type: 'warning', message: t('refused', { text, label }), replaceKey: 'estimate-field' });
   const shared = {
     ref: field,
     className: styles.field,
@@ -71,8 +73,7 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       onFocus?.();
     },
     onBlur() {
-      if (isRefused)
-        addToast({ type: 'warning', message: t('refused', { text: shown, label }), replaceKey: 'estimate-field' });
+      if (isRefused) refuse(shown);
       model.endEdit();
     },
     onChange({ target, nativeEvent }: ChangeEvent<TextInput>) {
@@ -86,7 +87,11 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       model.writeField(name, next);
     },
     onPaste(event: ClipboardEvent<TextInput>) {
-      if (model.pasteCells(name, event.clipboardData.getData('text/plain'))) event.preventDefault();
+      const text = event.clipboardData.getData('text/plain');
+      const isTable = model.pasteCells(name, text);
+      const isUnclear = !isTable && kind === 'price' && hasDecimalComma(text);
+      if (isUnclear) refuse(text.trim());
+      if (isTable || isUnclear) event.preventDefault();
     },
     onKeyDown(event: KeyboardEvent<TextInput>) {
       if (event.key !== 'Enter' || multiline || event.nativeEvent.isComposing) return;

@@ -9,14 +9,16 @@ test('pastes cells of a spreadsheet into rows, and counts those that do not fit'
     ['Skirting', '18.00', 'm', '9,500', '171,000'],
     ['Discount', '', '', '△50,000'],
     ['Door', 'two', 'ea', '350000'],
+    ['Screw', '100', 'ea', '12,5'],
   ];
   const { data, skipped } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
   expect(data.items).toEqual([
     row('Skirting', '18.00', 'm', '9500'),
     row('Discount', '', '', '-50000'),
     row('Door', '', 'ea', '350000'),
+    row('Screw', '100', 'ea', ''),
   ]);
-  expect(skipped).toBe(1);
+  expect(skipped).toBe(2);
 
   const prices = Array.from({ length: 101 }, (_, index) => [String(index)]);
   const full = pasteEstimateCells(data, { row: 1, field: 'p' }, prices);

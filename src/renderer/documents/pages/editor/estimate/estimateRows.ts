@@ -6,7 +6,7 @@ import {
   type EstimateDocument,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
-import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
+import { FIELD_FORMATS, hasDecimalComma, kindOfField } from './fieldText.ts';
 
 export function insertEstimateRow(data: EstimateDocument, row: number): EstimateDocument {
   return { ...data, items: data.items.toSpliced(row, 0, createEmptyEstimateItem()) };
@@ -31,7 +31,8 @@ export function pasteEstimateCells(
       const text = line[place];
       if (text === undefined) continue;
       const key = `items.${row}.${field}`;
-      const value = row < ESTIMATE_ITEM_MAX ? FIELD_FORMATS[kindOfField(key)].read(text) : null;
+      const isReadable = row < ESTIMATE_ITEM_MAX && !(field === 'p' && hasDecimalComma(text));
+      const value = isReadable ? FIELD_FORMATS[kindOfField(key)].read(text) : null;
       if (value !== null) next = writeEstimateField(next, key, value);
       else if (text.trim()) skipped += 1;
     }

@@ -58,6 +58,11 @@ export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
   },
 };
 
+/** "12,5" is a decimal number in many countries. Without the comma, it would become 125. */
+export function hasDecimalComma(price: string): boolean {
+  return /,\d{1,2}\D*$/.test(price);
+}
+
 export function showDate(iso: string): string {
   return formatEstimateDate(iso, i18n.language === 'en' ? 'iso' : 'dot');
 }
