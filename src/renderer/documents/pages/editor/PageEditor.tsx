@@ -32,6 +32,7 @@ import { PageBoardId } from './officeLink/OfficeLinkBlock.tsx';
 import { collectOfficeLinkCandidates, loadBoardNodesForPage } from './officeLink/officeLinkItems.tsx';
 import { PageSideMenuController } from './PageSideMenu.tsx';
 import { type PageEditorCore, pageSchema } from './pageSchema.tsx';
+import { copyWithPictures } from './pictures/copyWithPictures.ts';
 import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.ts';
 import { savePicture } from './pictures/insertPictures.ts';
 import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pagePictures.ts';
@@ -95,6 +96,7 @@ export default function PageEditor(props: PageEditorProps) {
         rowResizing(),
         zoomedColumns(),
         dropWithPictures(),
+        copyWithPictures(),
         quickTyping(),
         keepForeignText(),
         redoShortcut(),

@@ -12,6 +12,10 @@ export const inlineImage = createReactInlineContentSpec(
   },
   {
     render: ({ inlineContent: { props } }) => <InlineImage {...props} />,
+    // The image is still loading when the copied content is created.
+    toExternalHTML: ({ inlineContent: { props } }) => (
+      <img src={props.url} alt={props.name} width={props.previewWidth} />
+    ),
   },
 );
 

@@ -1,0 +1,44 @@
+// @vitest-environment jsdom
+import { BlockNoteEditor } from '@blocknote/core';
+import { expect, test } from 'vitest';
+import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
+import { copyWithPictures } from './copyWithPictures.ts';
+
+const OAK = 'data:image/png;base64,oak';
+
+/** The browser's clipboard, which jsdom does not have. */
+function clipboard() {
+  const data = new Map<string, string>();
+  return {
+    get types() {
+      return [...data.keys()];
+    },
+    clearData: () => data.clear(),
+    getData: (type: string) => data.get(type) ?? '',
+    setData: (type: string, text: string) => void data.set(type, text),
+  };
+}
+
+test.each(['copy', 'cut'])('embeds the images for other programs on %s', async (type) => {
+  const blocks = [
+    { type: 'paragraph', content: 'Floor' },
+    { type: 'image', props: { url: 'tarvexbrd-asset:oak', name: 'oak.jpg' } },
+    { type: 'image', props: { url: 'tarvexbrd-asset:missing', name: 'missing.jpg' } },
+    { type: 'paragraph', content: 'Wall' },
+  ] as PagePartialBlock[];
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: blocks,
+    extensions: [copyWithPictures()],
+    resolveFileUrl: async (url) => (url.endsWith('oak') ? OAK : ''),
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  await expect.poll(() => editor.domElement?.innerHTML).toContain(OAK);
+  editor.setSelection(editor.document[0]!, editor.document[3]!);
+  const clipboardData = clipboard();
+  editor.domElement?.dispatchEvent(Object.assign(new Event(type, { cancelable: true }), { clipboardData }));
+  expect(clipboardData.getData('text/html')).toContain(`src="${OAK}"`);
+  expect(clipboardData.getData('text/html') + clipboardData.getData('text/plain')).not.toContain('tarvexbrd-asset');
+  // Pages in other projects need the stored image.
+  expect(clipboardData.getData('blocknote/html')).toContain('tarvexbrd-asset:oak');
+});

@@ -1,0 +1,58 @@
+/**
+ * Embeds the images of a page in the content that is copied to other programs. They can't read the addresses of stored
+ * images, and would show broken ones.
+ */
+import { createExtension } from '@blocknote/core';
+import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
+import { OWN_CONTENT } from './incomingContent.ts';
+import { MISSING_IMAGE } from './pagePictures.ts';
+
+export const copyWithPictures = createExtension(() => ({
+  key: 'copyWithPictures',
+  mount({ dom, signal }) {
+    let shown = new Map<string, string>();
+    for (const type of ['copy', 'cut', 'dragstart'] as const) {
+      // The editor removes cut images from the page before it writes the clipboard, so read them first.
+      const readShown = () => {
+        shown = shownImages(dom);
+      };
+      const embed = (event: Partial<ClipboardEvent & DragEvent>) => {
+        const data = event.clipboardData ?? event.dataTransfer;
+        if (!data?.types.includes(OWN_CONTENT)) return;
+        data.setData('text/html', embedImages(data.getData('text/html'), shown));
+        data.setData('text/plain', nameImages(data.getData('text/plain')));
+      };
+      dom.addEventListener(type, readShown, { capture: true, signal });
+      dom.addEventListener(type, embed, { signal });
+    }
+  },
+}));
+
+/** Maps the stored addresses to the loaded images. */
+function shownImages(dom: HTMLElement): Map<string, string> {
+  const images = [...dom.querySelectorAll<HTMLElement>('[data-url]')].flatMap((element): [string, string][] => {
+    const src = element.querySelector('img')?.src;
+    return src?.startsWith('data:') && src !== MISSING_IMAGE ? [[element.dataset.url ?? '', src]] : [];
+  });
+  return new Map(images);
+}
+
+function embedImages(html: string, shown: ReadonlyMap<string, string>): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const images = [...body.querySelectorAll('img')].filter((image) => parsePageAssetUrl(image.getAttribute('src')));
+  if (images.length === 0) return html;
+  for (const image of images) {
+    const address = shown.get(image.getAttribute('src') ?? '');
+    delete image.dataset.url;
+    if (address) image.src = address;
+    else image.replaceWith(image.alt);
+  }
+  return body.innerHTML;
+}
+
+/** In plain text, images are written as Markdown. */
+function nameImages(text: string): string {
+  return text.replace(/!\[([^\]]*)\]\(([^\s)]*)[^)]*\)/g, (image, name: string, url: string) =>
+    parsePageAssetUrl(url) ? name : image,
+  );
+}
