@@ -35,9 +35,15 @@ export function pasteWithPictures({ clipboardData }: ClipboardEvent, editor: Pag
 export const dropWithPictures = createExtension(({ editor }) => ({
   key: 'dropWithPictures',
   mount({ dom, signal }) {
+    /** The empty area around the text also belongs to the page. */
+    const isOnPage = ({ target }: DragEvent) =>
+      editor.isEditable && target instanceof Element && (dom.contains(target) || target.contains(dom));
+    const onDragOver = (event: DragEvent) => {
+      if (event.dataTransfer?.types.includes('Files') && isOnPage(event)) event.preventDefault();
+    };
     const onDrop = (event: DragEvent) => {
       const { dataTransfer, clientX: left, clientY: top } = event;
-      if (!dataTransfer || !editor.isEditable || dataTransfer.types.includes(OWN_CONTENT)) return;
+      if (!dataTransfer || !isOnPage(event) || dataTransfer.types.includes(OWN_CONTENT)) return;
       // Files that were dropped while the page was opening can lie below its text.
       const end = Selection.atEnd(editor.prosemirrorState.doc).from;
       const pos = editor.prosemirrorView?.posAtCoords({ left, top })?.pos ?? end;
@@ -47,7 +53,8 @@ export const dropWithPictures = createExtension(({ editor }) => ({
       event.stopPropagation();
     };
     // Capture the event before the editor's own listeners, which handle every drop.
-    dom.addEventListener('drop', onDrop, { capture: true, signal });
+    document.addEventListener('dragover', onDragOver, { signal });
+    document.addEventListener('drop', onDrop, { capture: true, signal });
   },
 }));
 
