@@ -33,6 +33,27 @@ function textsOf(editor: PageEditorCore): string[] {
   return texts;
 }
 
+test.each(['a', 'Process'])('the key "%s" leaves a selected image, so that the letters have a place', (key) => {
+  const image = { id: 'image', type: 'image' } as PagePartialBlock;
+  const below = { id: 'below', type: 'paragraph', content: 'Oak' } as PagePartialBlock;
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [image, below],
+    extensions: [keepCursor()],
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.setTextCursorPosition('image');
+  const press = () => editor.domElement?.dispatchEvent(new KeyboardEvent('keydown', { key, cancelable: true }));
+  expect(press()).toBe(true);
+  editor.insertInlineContent('!');
+  press();
+  expect(editor.document.map(({ type, content }) => [type, content])).toEqual([
+    ['image', undefined],
+    ['paragraph', [expect.objectContaining({ text: '!' })]],
+    ['paragraph', [expect.objectContaining({ text: 'Oak' })]],
+  ]);
+});
+
 test.each<[string, KeyboardEventInit, column: number, texts: string[]]>([
   ['Tab', {}, 1, ['a', 'b', 'c', 'd', '!', '']],
   ['ArrowDown', {}, 0, ['a', 'b', 'c', 'd', '!']],

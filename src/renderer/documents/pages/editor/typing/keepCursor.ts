@@ -1,7 +1,7 @@
 /** Keeps the cursor in the text, so that typing always has an effect and every place can be reached with the keyboard. */
 import { createExtension } from '@blocknote/core';
 import { SuggestionMenu } from '@blocknote/core/extensions';
-import { Selection } from 'prosemirror-state';
+import { NodeSelection, Selection, TextSelection } from 'prosemirror-state';
 import { addRowAfter, goToNextCell } from 'prosemirror-tables';
 import { moveCursorBelow } from '../currentBlock.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
@@ -40,9 +40,34 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
         moveCursorToEnd(editor);
       };
       document.addEventListener('mousedown', onMouseDown, { signal });
+      // The editor ignores letters while an image or estimate is selected. Input methods need the cursor in a text
+      // before they begin, so move it before the editor sees the key.
+      const onKeyDown = (event: KeyboardEvent) => {
+        if (event.target === dom && isTyping(event)) leaveSelectedNode(editor);
+      };
+      dom.addEventListener('keydown', onKeyDown, { capture: true, signal });
     },
   };
 });
+
+function isTyping({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return !ctrlKey && !metaKey && !altKey && (key.length === 1 || key === 'Process');
+}
+
+/** Moves the cursor behind a selected image within a line, or to an empty line below a selected block. */
+function leaveSelectedNode(editor: PageEditorCore): void {
+  const { selection } = editor.prosemirrorState;
+  if (!(selection instanceof NodeSelection) || !editor.isEditable) return;
+  if (selection.node.isInline) {
+    editor.transact((change) => change.setSelection(TextSelection.create(change.doc, selection.to)));
+    return;
+  }
+  const { block } = editor.getTextCursorPosition();
+  const next = editor.getNextBlock(block);
+  const isFree = next?.type === 'paragraph' && next.content.length === 0;
+  const [line] = isFree ? [next] : editor.insertBlocks([{ type: 'paragraph' }], block, 'after');
+  if (line) editor.setTextCursorPosition(line, 'start');
+}
 
 function isInLastRow(editor: PageEditorCore): boolean {
   const area = selectedCellRect(editor.prosemirrorState);
