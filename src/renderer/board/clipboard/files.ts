@@ -7,7 +7,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { addPictures, PICTURE_FILES } from './pictures.ts';
 
-const CHOSEN_FILES = `${PICTURE_FILES},.pdf,.ppt,.pptx,.dwg`;
+const CHOSEN_FILES = `${PICTURE_FILES},.pdf,.ppt,.pptx,.pptm,.pps,.ppsx,.ppsm,.odp,.dwg`;
 
 export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], at: Point): Promise<void> {
   const { list: features } = canvas.features;

@@ -6,7 +6,7 @@ import { addToast } from '../../ui/index.ts';
 const FORMATS: readonly (readonly [extensions: RegExp, format: string])[] = [
   [/\.(docm?|dot[xm]?|rtf|odt|pages|wps)$/i, 'DOCX'],
   [/\.(xlsb|xlt[xm]?|numbers)$/i, 'XLSX'],
-  [/\.(pps[xm]?|pptm|pot[xm]?|odp|key)$/i, 'PPTX'],
+  [/\.(pot[xm]?|key)$/i, 'PPTX'],
   [/\.(dxf|dwt|dgn)$/i, 'DWG'],
   [/\.(ai|eps|indd|pub|vsdx?|xps)$/i, 'PDF'],
 ];

@@ -32,7 +32,7 @@ interface PptTempSession {
 
 const PPT_TEMP_CHUNK_MAX_BYTES = 4 * 1024 * 1024;
 const PPT_TEMP_UPLOAD_MAX_BYTES = 2 * 1024 ** 3;
-const PRESENTATION_NAME = /\.pptx?$/i;
+const PRESENTATION_NAME = /\.(pp[ts][xm]?|odp)$/i;
 
 export function createPresentationTempFiles({
   root = privateTempFolder('sorn-ppt'),

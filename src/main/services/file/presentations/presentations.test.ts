@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { zipSync } from 'fflate';
+import { strToU8, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { rememberChosenFiles } from '../localFileAccess.ts';
 import { convertPresentationToPdf } from './presentationPdfConversion.ts';
@@ -56,6 +56,20 @@ it('tries again once after a crash, and reports a missing program', async () => 
   const conversion = { jobFolder: folder, filePath: at('Deck.pptx') };
   const nowhere = convertPresentationToPdf(conversion, { findLibreOffice: async () => null });
   await expect(nowhere).rejects.toMatchObject({ code: 'drawing_ppt_converter_unavailable' });
+});
+
+it('converts OpenDocument presentations, but no other documents with their name', async () => {
+  const convertAs = (kind: string) => {
+    const mimetype = strToU8(`application/vnd.oasis.opendocument.${kind}`);
+    writeFileSync(at('Deck.odp'), zipSync({ mimetype: [mimetype, { level: 0 }], 'content.xml': strToU8('<a/>') }));
+    const conversion = { jobFolder: folder, filePath: at('Deck.odp') };
+    return convertPresentationToPdf(conversion, {
+      findLibreOffice: officeProgram(WRITE_PDF.replace('$N', '1')),
+      stableMs: 10,
+    });
+  };
+  expect(await convertAs('presentation')).toMatchObject({ name: 'Deck.pdf' });
+  await expect(convertAs('text')).rejects.toMatchObject({ code: 'drawing_ppt_source_read_failed' });
 });
 
 it('ends all processes of the office program after a timeout', async () => {

@@ -4,6 +4,7 @@ import { removeExternalLinks } from '../../office/externalLinks.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 const COMPOUND_FILE = Buffer.from('d0cf11e0a1b11ae1', 'hex');
+const OPEN_DOCUMENT = 'application/vnd.oasis.opendocument.presentation';
 
 /**
  * Removes links to other files. Returns true if images or other content will be missing. The content decides whether the
@@ -26,5 +27,8 @@ async function isPresentation(filePath: string): Promise<boolean> {
   } finally {
     await handle.close();
   }
-  return files.withZipArchive(filePath, async (archive) => archive.entry('ppt/presentation.xml') !== null);
+  return files.withZipArchive(filePath, async (archive) => {
+    const type = await archive.entry('mimetype')?.start();
+    return archive.entry('ppt/presentation.xml') !== null || String(type && Buffer.from(type)) === OPEN_DOCUMENT;
+  });
 }

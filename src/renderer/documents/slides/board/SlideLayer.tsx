@@ -2,8 +2,10 @@ import { Plus } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { documentKindOf } from '../../../../shared/board/assets/boardDocuments.ts';
 import type { Point } from '../../../../shared/board/model.ts';
 import { OFFICE_DESKTOP_FLAG } from '../../../../shared/office/officeDesktopSwitch.ts';
+import { officeKindOfName } from '../../../../shared/office/officeFiles.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { addDocuments } from '../../../board/clipboard/files.ts';
 import { isFlagOn } from '../../../bridge/index.ts';
@@ -11,7 +13,6 @@ import { addToast, Button } from '../../../ui/index.ts';
 import { type CardTitles, useCardTitles } from '../../items/cards/useCardTitles.ts';
 import { addOfficeFiles } from '../../office/board/officeCards.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
-import { isEditableDeck } from '../deck/isDeck.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { OpenSlidesDialog } from '../list/OpenSlidesDialog.tsx';
 import { createBlankSlides, openSlides } from '../list/slideCommands.ts';
@@ -57,9 +58,9 @@ export function SlideLayer() {
       <DeckDialog
         files={files}
         boardId={boardId}
-        onKeep={() => addDocuments(canvas, files, at)}
+        onKeep={files.every(({ name }) => documentKindOf(name)) ? () => addDocuments(canvas, files, at) : undefined}
         onAddAsOffice={
-          isFlagOn(OFFICE_DESKTOP_FLAG) && files.every(isEditableDeck)
+          isFlagOn(OFFICE_DESKTOP_FLAG) && files.every(({ name }) => officeKindOfName(name))
             ? () => void addOfficeFiles(canvas, files, at)
             : undefined
         }

@@ -11,7 +11,7 @@ import { type DeckPlace, useDeckImport } from './useDeckImport.ts';
 export interface DeckDialogProps extends DeckPlace {
   files: readonly File[];
   /** Adds a button that keeps the files as they are. Without it, the import starts immediately. */
-  onKeep?: () => void;
+  onKeep?: (() => void) | undefined;
   /** Adds the files to the project as PowerPoint files, which other programs can edit. */
   onAddAsOffice?: (() => void) | undefined;
   onMade?: (made: DeckImport) => void;

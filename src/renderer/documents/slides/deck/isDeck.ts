@@ -1,8 +1,14 @@
+/** The formats of presentations that can become slides, for file dialogs. */
+export const DECK_FILES = '.pptx,.pptm,.ppsx,.ppsm,.ppt,.pps,.odp';
+
 export function isDeck({ name }: File): boolean {
-  return /\.pptx?$/i.test(name);
+  return /\.(pp[ts][xm]?|odp)$/i.test(name);
 }
 
-/** Files in the older PPT format can't be converted to editable objects, so their slides become images. */
+/**
+ * Slide shows and files with macros have the same content as PPTX files. The slides of other formats become images,
+ * because they can't be converted to editable objects.
+ */
 export function isEditableDeck({ name }: File): boolean {
-  return /\.pptx$/i.test(name);
+  return /\.pp[ts][xm]$/i.test(name);
 }

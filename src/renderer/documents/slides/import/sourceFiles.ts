@@ -9,6 +9,7 @@ import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { openPdf, type PdfPages, pictureOf, renderPage } from '../../../board/files/pdfRenderer.ts';
 import { processPPT } from '../../../board/files/presentationImport.ts';
 import { withStableAppearance } from '../../../project/pictures/prepareImage.ts';
+import { isDeck } from '../deck/isDeck.ts';
 
 export interface SourcePage {
   key: string;
@@ -40,8 +41,9 @@ export async function openSources(files: readonly File[]): Promise<OpenedSources
   const documents: PdfPages[] = [];
   const addresses: string[] = [];
   const pages: SourcePage[] = [];
-  for (const file of files.filter((one) => isImportable(one) || isPresentation(one))) {
-    if (isPresentation(file)) {
+  for (const file of files.filter((one) => isImportable(one) || isDeck(one))) {
+    // The main process converts presentations to PDF first.
+    if (isDeck(file)) {
       const { pdf } = await processPPT(file);
       documents.push(pdf);
       for (let number = 1; number <= pdf.numPages; number++) pages.push(await pdfPage(file, pdf, number));
@@ -68,11 +70,6 @@ export async function openSources(files: readonly File[]): Promise<OpenedSources
       for (const address of addresses) URL.revokeObjectURL(address);
     },
   };
-}
-
-/** The main process converts presentations to PDF first. */
-function isPresentation({ name }: File): boolean {
-  return /\.pptx?$/i.test(name);
 }
 
 /** Returns the page size of a new document. */

@@ -9,7 +9,7 @@ import { ActionMenu, addToast, Button, ListState, SegmentedControl, SkeletonTile
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { TrashButton } from '../../items/TrashButton.tsx';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
-import { isDeck } from '../deck/isDeck.ts';
+import { DECK_FILES, isDeck } from '../deck/isDeck.ts';
 import { AiDrafts } from '../drafts/AiDrafts.tsx';
 import { describeSlideError } from '../errorTexts.ts';
 import { DocumentPicker } from '../import/DocumentPicker.tsx';
@@ -50,7 +50,7 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
       addToast({ type: 'error', title: t('documents.createFailed'), message: describeSlideError(error) });
     });
   const choose = () => void chooseFiles('application/pdf,image/*').then((chosen) => chosen.length && setFiles(chosen));
-  const chooseDecks = () => void chooseFiles('.pptx,.ppt').then((chosen) => chosen.length && setDecks(chosen));
+  const chooseDecks = () => void chooseFiles(DECK_FILES).then((chosen) => chosen.length && setDecks(chosen));
   const restore = async (item: TrashedItem) => {
     try {
       await restoreSlides(item);

@@ -14,7 +14,7 @@ import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.t
 import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
 import { followWorkArea, workArea } from '../../../ui/workArea.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
-import { isDeck } from '../deck/isDeck.ts';
+import { DECK_FILES, isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
@@ -163,7 +163,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
                     {
                       label: t('documentPicker.fromComputer'),
                       icon: FileInput,
-                      run: () => void chooseFiles('application/pdf,image/*,.pptx,.ppt').then(takePages),
+                      run: () => void chooseFiles(`application/pdf,image/*,${DECK_FILES}`).then(takePages),
                     },
                     { label: t('documentPicker.open'), icon: FileText, run: () => setDialog('documents') },
                   ],
