@@ -76,6 +76,8 @@ const markup: English<typeof korean> = {
     conflictCopy: 'These slides were edited in two places at once. Your version is saved as “{{title}}”.',
     openCopy: 'Open copy',
     mediaIssue: 'Some images haven’t finished uploading. They may be missing on other computers.',
+    mediaAdding_one: 'Adding {{count}} image',
+    mediaAdding_other: 'Adding {{count}} images',
     mediaDownloading_one: 'Downloading {{count}} image',
     mediaDownloading_other: 'Downloading {{count}} images',
     mediaMissing_one: '{{count}} image couldn’t be loaded. A placeholder marks its position.',

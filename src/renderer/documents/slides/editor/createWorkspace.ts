@@ -102,7 +102,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       const objects = surface.storedObjects();
       const page = surface.page();
       return {
-        overlayJson: overlayOf(isMasterOpen ? objects.map(unboundText) : objects, document?.pageSetup),
+        overlayJson: overlayOf(
+          isMasterOpen ? objects.map(unboundText) : objects,
+          document?.pageSetup,
+          (isMasterOpen ? document?.masterPage : document?.page)?.overlayJson,
+        ),
         measure: page?.measure ?? { mmPerPx: null, unit: 'mm', calibratedAt: null },
         viewport: surface.view.get(),
       };
@@ -155,8 +159,12 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
    */
   const insertPictures = (files: readonly File[], middle = middleOfView()) => trackInsert(placePictures(files, middle));
 
+  let waitingImages = 0;
+
   async function placePictures(files: readonly File[], middle: XY): Promise<void> {
     const added: FabricObject[] = [];
+    let left = files.length;
+    waitingImages += left;
     try {
       for (const file of files) {
         const image = await withStableAppearance(file);
@@ -172,10 +180,13 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
         if (!object) continue;
         surface.add(object);
         added.push(object);
+        left -= 1;
+        waitingImages -= 1;
       }
     } catch (error) {
       ports.onFailure(error);
     } finally {
+      waitingImages -= left;
       if (added.length > 0) {
         surface.select(added);
         surface.commit();
@@ -210,6 +221,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     words: ports.words,
     showPage,
     insertPictures,
+    /** The number of images that are still being added. Large photos take seconds. */
+    waitingImages: () => waitingImages,
     insertText,
     setMeasure: (measure: DrawingPageMeasure) => surface.setMeasure(measure),
     async dispose(): Promise<boolean> {

@@ -12,19 +12,21 @@ import styles from './Workspace.module.css';
 /** Shows why the slides can't be edited, saved or sent, with a button that helps. */
 export function Notices({ boardId }: { boardId: ProjectId }) {
   const { t } = useTranslation('markup');
-  const { session, media } = useWorkspace();
+  const { session, media, waitingImages } = useWorkspace();
   const { access, server, saveState, error, isMasterOpen } = useSlides((state) => state);
   const [closed, setClosed] = useState<string | null>(null);
   const [missing, setMissing] = useState(0);
   const [isDownloading, setDownloading] = useState(true);
+  const [adding, setAdding] = useState(0);
   // Images are loaded while the page is being shown, so check repeatedly for missing ones.
   useEffect(() => {
     const timer = setInterval(() => {
       setMissing(media.missing.size);
       setDownloading(media.isDownloading());
+      setAdding(waitingImages());
     }, 1_000);
     return () => clearInterval(timer);
-  }, [media]);
+  }, [media, waitingImages]);
 
   const ownEmail = accountOf(useSession())?.email;
   const holder = server?.holder?.displayName ?? server?.holder?.email;
@@ -100,6 +102,7 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
           </Button>
         </Notice>
       )}
+      {adding > 0 && <Notice text={t('notice.mediaAdding', { count: adding })} />}
       {missing > 0 && isDownloading && <Notice text={t('notice.mediaDownloading', { count: missing })} />}
       {missing > 0 && !isDownloading && (
         <Notice text={t('notice.mediaMissing', { count: missing })}>
