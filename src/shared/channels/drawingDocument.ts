@@ -9,7 +9,7 @@ import type {
 import type { DrawingBackground, DrawingEditorState } from '../drawing/drawingDocumentRepository.ts';
 import type { DrawingOverlayMediaEntry } from '../drawing/overlayMedia.ts';
 import type { DrawingChromeOverrides, DrawingPageChrome } from '../drawing/pageChrome.ts';
-import type { DrawingPageSetup, NamedPagePreset } from '../drawing/pageSetup.ts';
+import type { DrawingPageSetup, PagePreset } from '../drawing/pageSetup.ts';
 import type { DrawingPageMeasure, DrawingViewport } from '../drawing/pageView.ts';
 import type { DrawingServerStatus } from '../drawing/serverStatus.ts';
 import type { MarkupAiDraftSummary } from '../drawing/slideDraft/draftSummary.ts';
@@ -127,7 +127,7 @@ export type DrawingChange =
       unsaved?: false;
     } & DocumentFields)
   | ({ operation: 'change-document-background'; documentBackground: DrawingBackground } & OnActivePage)
-  | ({ operation: 'change-page-setup'; pageSetup: { preset: NamedPagePreset } } & OnActivePage)
+  | ({ operation: 'change-page-setup'; pageSetup: { preset: PagePreset } } & OnActivePage)
   | ({
       operation: 'create-page';
       /** Set by imports, whose pages link to each other before all of them exist. */

@@ -15,7 +15,7 @@ export const PAGE_PRESETS = Object.freeze({
 } as const);
 
 export type NamedPagePreset = keyof typeof PAGE_PRESETS;
-/** "legacy" is any size that doesn't match a preset. Users can't choose it. */
+/** "legacy" is any size that doesn't match a preset. Users can only choose it to return to it. */
 export type PagePreset = NamedPagePreset | 'legacy';
 
 export interface DrawingPageSetup {

@@ -1,12 +1,15 @@
 /**
  * Adjusts the content of a page when the page size changes. The old page is scaled to fit the new one and centered on
  * it. The functions don't modify their arguments.
+ *
+ * An overlay that was resized has a `contentSize`: the page size for which it was made. Later changes start from there.
+ * Without it, each page size that a user tries would shrink the content further.
  */
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
 import { clampNumber } from '../records/numbers.ts';
 import type { DrawingPageChrome } from './pageChrome.ts';
-import { createPageCoordinateFrame, type DrawingPageSetup } from './pageSetup.ts';
+import { createPageCoordinateFrame, type DrawingPageSetup, inferPagePreset } from './pageSetup.ts';
 import type { DrawingPageMeasure } from './pageView.ts';
 
 type PageSize = Pick<DrawingPageSetup, 'width' | 'height'>;
@@ -41,10 +44,60 @@ export function samePageSetup(first: DrawingPageSetup, second: DrawingPageSetup)
   return first.preset === second.preset && first.width === second.width && first.height === second.height;
 }
 
-export function drawingPageSetupContainPlan(fromSetup: PageSize, toSetup: PageSize): ContainPlan {
+/**
+ * Returns the page size for which the objects of an overlay were made. Returns null if the page was never resized, or if
+ * it has objects in the margins that the last change has added: on a page of the old size, they would be cut off.
+ */
+export function contentSizeOf(overlay: unknown, pageSetup: PageSize): PageSize | null {
+  const { contentSize, objects } = recordOf(overlay);
+  const { width, height } = recordOf(contentSize);
+  const size = { width: finiteNumberOf(width) ?? 0, height: finiteNumberOf(height) ?? 0 };
+  if (!(size.width > 0 && size.height > 0)) return null;
+  const scale = fitScale(size, pageSetup);
+  const isInMargin = (object: unknown) => {
+    const { x, y } = centerOf(recordOf(object));
+    const [fromMiddleX, fromMiddleY] = [Math.abs(x - pageSetup.width / 2), Math.abs(y - pageSetup.height / 2)];
+    const isOnPage = fromMiddleX <= pageSetup.width / 2 && fromMiddleY <= pageSetup.height / 2;
+    return isOnPage && (fromMiddleX > (size.width * scale) / 2 + 1 || fromMiddleY > (size.height * scale) / 2 + 1);
+  };
+  return Array.isArray(objects) && objects.some(isInMargin) ? null : size;
+}
+
+/** Returns the size of the pages before they were resized, if it is not one of the sizes that users can choose. */
+export function customSizeOf(masterOverlay: unknown, pageSetup: PageSize): PageSize | null {
+  const size = contentSizeOf(masterOverlay, pageSetup);
+  return size && inferPagePreset(size.width, size.height) === 'legacy' ? size : null;
+}
+
+/** Remembers the page size for which the objects were made. `overlay` is the overlay before the change. */
+export function withContentSize(
+  { contentSize: _old, ...changed }: LooseRecord,
+  overlay: unknown,
+  fromSetup: PageSize,
+  toSetup: PageSize,
+): LooseRecord {
+  const { width, height } = contentSizeOf(overlay, fromSetup) ?? fromSetup;
+  const isOriginal = width === toSetup.width && height === toSetup.height;
+  return isOriginal ? changed : { ...changed, contentSize: { width, height } };
+}
+
+/** Returns the factor by which content of one page size is scaled to fit another one. */
+function fitScale(content: PageSize, page: PageSize): number {
+  return Math.min(page.width / content.width, page.height / content.height);
+}
+
+export function drawingPageSetupContainPlan(
+  fromSetup: PageSize,
+  toSetup: PageSize,
+  contentSize: PageSize | null = null,
+): ContainPlan {
   const [fromWidth, fromHeight] = [positiveOr1(fromSetup.width), positiveOr1(fromSetup.height)];
   const [toWidth, toHeight] = [positiveOr1(toSetup.width), positiveOr1(toSetup.height)];
-  const scale = Math.min(toWidth / fromWidth, toHeight / fromHeight);
+  const [from, to] = [
+    { width: fromWidth, height: fromHeight },
+    { width: toWidth, height: toHeight },
+  ];
+  const scale = contentSize ? fitScale(contentSize, to) / fitScale(contentSize, from) : fitScale(from, to);
   return {
     fromWidth,
     fromHeight,
@@ -61,7 +114,7 @@ export function drawingOverlayContainPlan(
   fromSetup: PageSize,
   toSetup: PageSize,
 ): OverlayContainPlan {
-  const plan = drawingPageSetupContainPlan(fromSetup, toSetup);
+  const plan = drawingPageSetupContainPlan(fromSetup, toSetup, contentSizeOf(overlay, fromSetup));
   const frame = drawingOverlayFrame(overlay, plan);
   return {
     ...plan,
@@ -104,8 +157,9 @@ export function transformDrawingPageChromeForPageSetup(
   chrome: DrawingPageChrome,
   fromSetup: PageSize,
   toSetup: PageSize,
+  contentSize: PageSize | null = null,
 ): DrawingPageChrome {
-  const { scale, offsetX, offsetY } = drawingPageSetupContainPlan(fromSetup, toSetup);
+  const { scale, offsetX, offsetY } = drawingPageSetupContainPlan(fromSetup, toSetup, contentSize);
   const transformed = <Section extends DrawingPageChrome['title' | 'pageNumber']>(section: Section): Section => ({
     ...section,
     fontSize: section.fontSize * scale,
@@ -113,6 +167,17 @@ export function transformDrawingPageChromeForPageSetup(
     marginY: Math.max(0, section.marginY) * scale + offsetY,
   });
   return { title: transformed(chrome.title), pageNumber: transformed(chrome.pageNumber) };
+}
+
+/** Returns the center of an object, without its rotation. */
+function centerOf({ left, top, width, height, scaleX, scaleY, originX, originY }: LooseRecord) {
+  const middle = (start: unknown, length: unknown, scale: unknown, origin: unknown) => {
+    const half = ((finiteNumberOf(length) ?? 0) * Math.abs(finiteNumberOf(scale) ?? 1)) / 2;
+    const isStart = origin === 'left' || origin === 'top';
+    const isEnd = origin === 'right' || origin === 'bottom';
+    return (finiteNumberOf(start) ?? 0) + (isStart ? half : isEnd ? -half : 0);
+  };
+  return { x: middle(left, width, scaleX, originX), y: middle(top, height, scaleY, originY) };
 }
 
 function drawingOverlayFrame(overlay: unknown, { fromWidth, fromHeight }: ContainPlan) {

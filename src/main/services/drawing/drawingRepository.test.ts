@@ -158,6 +158,35 @@ describe('pages', () => {
       'drawing_document_page_setup_invalid',
     );
   });
+
+  test('does not shrink the pages with each paper size that is tried', async () => {
+    const placeOf = ({ overlayJson }: typeof document) => {
+      const { left, top, scaleX = 1 } = recordOf((overlayJson.objects as unknown[])[0]);
+      return [Number(left), Number(top), Number(scaleX)].map((number) => number.toFixed(3));
+    };
+    const change = async (preset: string) => {
+      document = await repository.changePageSetup({ ...latest(document), pageSetup: { preset } });
+      return placeOf(document);
+    };
+    const original = placeOf(document);
+    const portrait = await change('a4-portrait');
+    await change('widescreen');
+    expect(await change('a4-portrait')).toEqual(portrait);
+    expect(await change('a4-landscape')).toEqual(original);
+
+    // A size that is no preset, as of many imported presentations, can be chosen again as "Custom size".
+    await expect(change('legacy')).rejects.toThrow('drawing_document_page_setup_invalid');
+    const custom = await repository.create({ pageSetup: { width: 960, height: 720 } });
+    const widescreen = await repository.changePageSetup({ ...latest(custom), pageSetup: { preset: 'widescreen' } });
+    const again = await repository.changePageSetup({ ...latest(widescreen), pageSetup: { preset: 'legacy' } });
+    expect(again.pageSetup).toEqual({ preset: 'legacy', width: 960, height: 720 });
+
+    // Text in the new margins would be cut off on the old paper.
+    await change('a4-portrait');
+    const overlayJson = { ...document.overlayJson, objects: [{ type: 'i-text', text: 'below', left: 595, top: 1600 }] };
+    document = await repository.save({ ...latest(document), pageId: document.activePageId, overlayJson });
+    expect(await change('a4-landscape')).toEqual(['842.000', '1130.641', '0.707']);
+  });
 });
 
 describe('images', () => {

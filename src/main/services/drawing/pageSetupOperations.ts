@@ -9,12 +9,16 @@ import {
 import { type DrawingPage, normalizeMasterPage, normalizePage } from '../../../shared/drawing/drawingPages.ts';
 import { type DrawingPageSetup, resolvePageSetupPreset } from '../../../shared/drawing/pageSetup.ts';
 import {
+  contentSizeOf,
+  customSizeOf,
   samePageSetup,
   transformDrawingOverlayForPageSetup,
   transformDrawingPageChromeForPageSetup,
   transformDrawingPageMeasureForPageSetup,
+  withContentSize,
 } from '../../../shared/drawing/pageSetupTransform.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import type { DocumentHead, PageSetupTransaction } from './pageSetupTransaction.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
 import { assertRevisions, checkDrawnContent, mapPages, nextManifest, type RepositoryKit } from './repositoryKit.ts';
@@ -29,7 +33,7 @@ export function createDrawingMultiPagePageSetupOperations(
         const opened = await open(documentId, input.activePageId);
         const { manifest } = opened;
         assertRevisions(['document', input.expectedRevision, manifest.revision]);
-        const pageSetup = resolvePageSetupPreset(input.pageSetup);
+        const pageSetup = originalPageSetup(opened, input.pageSetup) ?? resolvePageSetupPreset(input.pageSetup);
         if (samePageSetup(pageSetup, manifest.pageSetup)) return publicDocument(opened);
         const now = new Date().toISOString();
         await transaction.start(documentId);
@@ -61,6 +65,13 @@ export function createDrawingMultiPagePageSetupOperations(
   }
 }
 
+/** Returns the size that the document had before it was changed, if the user wants it back and it is no preset. */
+function originalPageSetup({ manifest, masterPage }: DocumentHead, wanted: unknown): DrawingPageSetup | null {
+  if (recordOf(wanted).preset !== 'legacy') return null;
+  const original = customSizeOf(masterPage.overlayJson, manifest.pageSetup);
+  return original && { preset: 'legacy', ...original };
+}
+
 interface NewPaper {
   pageSetup: DrawingPageSetup;
   now: string;
@@ -71,7 +82,7 @@ async function pageOnNewPaper(
   { pageSetup: from, overlayMedia }: DrawingManifest,
   { pageSetup, now }: NewPaper,
 ): Promise<DrawingPage> {
-  const overlayJson = transformDrawingOverlayForPageSetup(page.overlayJson, from, pageSetup);
+  const overlayJson = overlayOnNewPaper(page.overlayJson, from, pageSetup);
   await checkDrawnContent({ overlayJson });
   assertOverlayMediaReferences(overlayJson, overlayMedia);
   const measure = transformDrawingPageMeasureForPageSetup(page.measure, page.overlayJson, from, pageSetup);
@@ -86,15 +97,24 @@ function headOnNewPaper(
   { pageSetup, now }: NewPaper,
 ): DocumentHead {
   const from = manifest.pageSetup;
-  const overlayJson = transformDrawingOverlayForPageSetup(previous.overlayJson, from, pageSetup);
+  const overlayJson = overlayOnNewPaper(previous.overlayJson, from, pageSetup);
   assertOverlayMediaReferences(overlayJson, manifest.overlayMedia);
   const masterPage = normalizeMasterPage({ overlayJson }, { previous, incrementRevision: true, pageSetup, now });
   const head = {
     pageSetup,
-    pageChrome: transformDrawingPageChromeForPageSetup(manifest.pageChrome, from, pageSetup),
+    pageChrome: transformDrawingPageChromeForPageSetup(
+      manifest.pageChrome,
+      from,
+      pageSetup,
+      contentSizeOf(previous.overlayJson, from),
+    ),
     pages,
     masterPage: masterSummary(masterPage),
     lastOpenedAt: now,
   };
   return { manifest: nextManifest(manifest, head, now), masterPage };
+}
+
+function overlayOnNewPaper(overlay: LooseRecord, from: DrawingPageSetup, to: DrawingPageSetup): LooseRecord {
+  return withContentSize(transformDrawingOverlayForPageSetup(overlay, from, to), overlay, from, to);
 }

@@ -160,7 +160,14 @@ function effectiveFrame(value: unknown): Frame | null {
   return frame.width > 0 && frame.height > 0 ? frame : null;
 }
 
-export function overlayOf(objects: readonly LooseRecord[], pageSetup: unknown): LooseRecord {
+/** `stored` is the previous overlay of the page. It can contain the page size before a change (`contentSizeOf`). */
+export function overlayOf(objects: readonly LooseRecord[], pageSetup: unknown, stored?: unknown): LooseRecord {
   const background = createPageCoordinateFrame(pageSetup);
-  return { schemaVersion: 1, objects: objects.map((object) => withNormalizedPlace(object, background)), background };
+  const { contentSize } = recordOf(stored);
+  return {
+    schemaVersion: 1,
+    objects: objects.map((object) => withNormalizedPlace(object, background)),
+    background,
+    ...(isRecord(contentSize) && { contentSize }),
+  };
 }

@@ -1,7 +1,13 @@
 import { useTranslation } from 'react-i18next';
 import type { MasterBinding } from '../../../../shared/drawing/defaultMasterPage.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
-import { type DrawingPageSetup, type NamedPagePreset, PAGE_PRESETS } from '../../../../shared/drawing/pageSetup.ts';
+import {
+  type DrawingPageSetup,
+  type NamedPagePreset,
+  PAGE_PRESETS,
+  type PagePreset,
+} from '../../../../shared/drawing/pageSetup.ts';
+import { customSizeOf } from '../../../../shared/drawing/pageSetupTransform.ts';
 import { addToast, Button, Select, Switch } from '../../../ui/index.ts';
 import { isShownOnEveryPage, withBinding } from '../canvas/titleBlock.ts';
 import { describeSlideError } from '../errorTexts.ts';
@@ -35,7 +41,8 @@ export function PageSetupPanel() {
     if (session.changeBackground(next)) surface.setBackground(next);
   };
   const presets = Object.keys(PAGE_PRESETS) as NamedPagePreset[];
-  const sizes = pageSetup.preset === 'legacy' ? [...presets, 'legacy' as const] : presets;
+  const isCustom = pageSetup.preset === 'legacy' || customSizeOf(document.masterPage.overlayJson, pageSetup) !== null;
+  const sizes = isCustom ? [...presets, 'legacy' as const] : presets;
   const ratio = measure.mmPerPx !== null && paperRatio(pageSetup, measure.mmPerPx);
   const scaleText =
     measure.mmPerPx === null
@@ -50,16 +57,14 @@ export function PageSetupPanel() {
       <h2>{t('page.title')}</h2>
       <Select
         label={t('page.size')}
-        data={sizes.map((value) => ({ value, label: t(`page.sizes.${value}`), disabled: value === 'legacy' }))}
+        data={sizes.map((value) => ({ value, label: t(`page.sizes.${value}`) }))}
         value={pageSetup.preset}
         allowDeselect={false}
         disabled={!canEdit}
         onChange={(preset) =>
           preset &&
           preset !== pageSetup.preset &&
-          attempt(
-            session.changePages({ operation: 'change-page-setup', pageSetup: { preset: preset as NamedPagePreset } }),
-          )
+          attempt(session.changePages({ operation: 'change-page-setup', pageSetup: { preset: preset as PagePreset } }))
         }
       />
       {!isMasterOpen && (
