@@ -159,18 +159,22 @@ begin
     || (select coalesce(jsonb_object_agg(id, id), '{}') from internal.documents() where id = any(p_document_ids) and board_id = v_target.id));
 end $$;
 
--- Returns whether a card shows the document, apart from those that were cut. Also searches the other projects of its
--- owner, its team and this account, because older versions pasted cards there without copying their documents.
-create function internal.has_other_card(p_document_id text, p_board_id text, p_cut_node_ids text[]) returns boolean
-language sql stable cost 100000 set search_path = public as $$
-  select exists (select from boards source
-    join boards b on b.id = source.id or (b.deleted_at is null and (b.user_id in (source.user_id, auth.uid())
-      or b.real_project_id in (select id from projects_v2 where org_id = internal.owning_organization(source.id))))
-    join board_canvases c on c.board_id = b.id and c.deleted_at is null
-      and position(to_json(p_document_id)::text in c.nodes_json::text) > 0
+-- Returns the documents that a card still shows, apart from cards that were cut. Also searches the other projects of their
+-- owner, their team and this account, because older versions pasted cards there without copying their documents. Reads each
+-- board (canvas) only once, because large ones would block the server for seconds.
+create function internal.documents_with_card(p_document_ids text[], p_cut_node_ids text[]) returns setof text
+language sql stable set search_path = public as $$
+  with documents as materialized (select id, board_id from internal.documents() where id = any(p_document_ids)),
+    pattern as (select string_agg(regexp_replace(id, '([^\w-])', '\\\1', 'g'), '|') as any_id from documents),
+    canvases as materialized (select distinct c.id from boards source
+      join boards b on b.id = source.id or (b.deleted_at is null and (b.user_id in (source.user_id, auth.uid())
+        or b.real_project_id in (select id from projects_v2 where org_id = internal.owning_organization(source.id))))
+      join board_canvases c on c.board_id = b.id and c.deleted_at is null
+      where source.id in (select board_id from documents) and c.nodes_json::text ~ (select any_id from pattern))
+  select distinct d.id from canvases join board_canvases c on c.id = canvases.id
     cross join json_array_elements(c.nodes_json) as node
-    where source.id = p_board_id and position(to_json(p_document_id)::text in node::text) > 0
-      and node ->> 'id' <> all(p_cut_node_ids))
+    join documents d on position(to_json(d.id)::text in node::text) > 0
+  where node ->> 'id' <> all(p_cut_node_ids)
 $$;
 
 -- Moves the originals to the trash after their cards were cut and pasted in another project. Documents stay if another
@@ -183,6 +187,7 @@ declare
   v_document record;
   v_page pages;
   v_slides text[] := '{}';
+  v_shown text[] := array(select internal.documents_with_card(p_document_ids, p_cut_node_ids));
   v_is_page boolean;
 begin
   -- Pages come first, because files stay as long as a page links to them.
@@ -196,7 +201,7 @@ begin
         and (d.kind not in ('office', 'file') or d.board_id = p_source_board_id)
         and (internal.board_for_copy(d.board_id, p_target_board_id)).id is not null
         and (internal.live_edit_lease(d.id)).item_id is null
-        and not internal.has_other_card(d.id, d.board_id, p_cut_node_ids)
+        and d.id <> all(v_shown)
         and (v_is_page or not exists (select from pages p where p.board_id = d.board_id and p.deleted_at is null
           and position(to_json(d.id)::text in p.content::text) > 0))
     loop
