@@ -41,7 +41,7 @@ export function copiedObjects(html: string): CopiedObjects | null {
   return mark === null || html.includes(mark) ? copied : null;
 }
 
-/** Call it after a paste, so that the next copy is placed next to the last one. */
+/** Call it after a paste, so that the next one uses the images that are now in the open slides. */
 export function moveCopied(next: CopiedObjects): void {
   copied = next;
 }

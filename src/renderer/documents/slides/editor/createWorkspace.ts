@@ -25,6 +25,7 @@ import { createLinkOpening } from './linkOpening.ts';
 import { createObjectCommands } from './objectCommands.ts';
 import { createPageTrash } from './pageTrash.ts';
 import { watchTyping } from './typingPause.ts';
+import { createWaitingInput } from './waitingInput.ts';
 
 const PREVIEW_WIDTH = 512;
 const PICTURES = 'image/png,image/jpeg,image/webp';
@@ -86,6 +87,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   });
 
   const links = createLinkOpening(surface, session, ports.onFailure);
+  const waitingInput = createWaitingInput(session, surface);
 
   const typing = watchTyping();
   session.connect({
@@ -135,6 +137,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       isReadOnly: access !== 'editing',
       key: canvasVersion,
     });
+    waitingInput.continue();
   }
 
   /** Returns the center of the visible area, but never a place outside of the page. New objects are placed there. */
@@ -220,6 +223,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     thumbnails,
     words: ports.words,
     showPage,
+    /** For input that must not be lost while a page is loading. */
+    whenLoaded: waitingInput.run,
     insertPictures,
     /** The number of images that are still being added. Large photos take seconds. */
     waitingImages: () => waitingImages,
@@ -229,6 +234,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       const isSaved = await session.close();
       session.connect(null);
       typing.stop();
+      waitingInput.stop();
       await surface.dispose();
       await media.dispose();
       return isSaved;

@@ -47,6 +47,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
   async function place({ objects, ...source }: CopiedObjects): Promise<void> {
     const copies: LooseRecord[] = [];
     let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
+    const distance = distanceToCopies(objects);
     for (const object of objects) {
       const adopted = source.documentId === ports.source.documentId ? object : await adoptPictures(object, source);
       const review = isRecord(object.sornReview) && { ...object.sornReview, ...idAndNumber(number++) };
@@ -55,8 +56,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
         ...(review && { sornReview: review }),
         id: newObjectId(),
         sornLocked: false,
-        left: Number(object.left) + PASTE_OFFSET * surface.markScale(),
-        top: Number(object.top) + PASTE_OFFSET * surface.markScale(),
+        left: Number(object.left) + distance,
+        top: Number(object.top) + distance,
       });
     }
     const created = await createStoredObjects(copies, ports.mediaAddress);
@@ -68,6 +69,17 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     const ids = new Set<unknown>(copies.map(({ id }) => id));
     select(surface.ownObjects().filter(({ id }) => ids.has(id)));
     commit();
+  }
+
+  /** Copies keep their place, such as a logo on several pages, unless they would cover the same objects. */
+  function distanceToCopies([first]: readonly LooseRecord[]): number {
+    const placeOf = ({ type, left, top }: LooseRecord, distance = 0) =>
+      [type, Math.round(Number(left) + distance), Math.round(Number(top) + distance)].join();
+    const taken = new Set(surface.storedObjects().map((object) => placeOf(object)));
+    const step = PASTE_OFFSET * surface.markScale();
+    let distance = 0;
+    while (first && taken.has(placeOf(first, distance))) distance += step;
+    return distance;
   }
 
   const idAndNumber = (number: number) => ({ id: newReviewMark(number, '').id, number });

@@ -1,5 +1,6 @@
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { useFreshList } from '../../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { byLastUse, recentItems } from '../../items/recentItems.ts';
 import { waitForClosingSlides } from '../session/closingSlides.ts';
@@ -7,7 +8,7 @@ import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 /** "all" includes the account's slides in other projects, and those that are in no project. */
 export function useSlideList(boardId: ProjectId, view: 'current' | 'all') {
-  return useLoaded(async () => {
+  const list = useLoaded(async () => {
     await waitForClosingSlides();
     const documentSpace = drawingSpaceOf(boardId);
     const { documents } = await callDrawings('drawing-document:list-summaries', { documentSpace, boardId });
@@ -17,6 +18,8 @@ export function useSlideList(boardId: ProjectId, view: 'current' | 'all') {
       recentItems(),
     );
   });
+  useFreshList(...list, `${boardId} ${view}`);
+  return list;
 }
 
 /** Sorts by the last opening or change, with the latest first. */

@@ -189,10 +189,10 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           }}
           onDragOver={(event) => event.preventDefault()}
           onDrop={(event) => {
-            // While the first page is loading, the drop is kept for later.
-            if (!workspace || !canEdit(workspace)) return;
+            if (!workspace) return; // The drop is kept until the slides are open.
             event.preventDefault();
-            take([...event.dataTransfer.files], event.nativeEvent);
+            const files = [...event.dataTransfer.files];
+            workspace.whenLoaded(() => canEdit(workspace) && take(files, event.nativeEvent));
           }}
         >
           {workspace && <Notices boardId={boardId} />}

@@ -5,7 +5,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { setCopiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
-import { keyNameOf, pasteOnSlide, useShortcuts } from './useShortcuts.ts';
+import { keyNameOf, readPaste, useShortcuts } from './useShortcuts.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -30,7 +30,7 @@ test('pastes the content that was copied last', async () => {
   const paste = (transfer: { files?: File[]; html?: string; text?: string }) => {
     const { files = [], html = '', text = '' } = transfer;
     const texts: Record<string, string> = { 'text/html': html, 'text/plain': text };
-    pasteOnSlide(workspace, { files: files as unknown as FileList, getData: (type) => texts[type] ?? '' });
+    readPaste({ files: files as unknown as FileList, getData: (type) => texts[type] ?? '' })(workspace);
   };
   const copied = { documentSpace: { kind: 'personal' as const }, documentId: 'drawing_1', objects: [{ text: 'wall' }] };
   setCopiedObjects(copied);

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
+import { isPageLoading } from '../editor/waitingInput.ts';
 import { toolForKey } from '../tools/toolList.ts';
 
 const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
@@ -27,9 +28,11 @@ export function useShortcuts(workspace: Workspace | null): void {
     // The window receives no keyup event if the key is released in another one.
     const onBlur = () => editor.holdSpace(false);
     const onPaste = (event: ClipboardEvent) => {
-      if (event.defaultPrevented || isElsewhere(event.target) || !canEdit(workspace)) return;
+      if (event.defaultPrevented || isElsewhere(event.target)) return;
       event.preventDefault();
-      pasteOnSlide(workspace, event.clipboardData);
+      // The browser clears the data after the event.
+      const paste = readPaste(event.clipboardData);
+      workspace.whenLoaded(() => canEdit(workspace) && paste(workspace));
     };
     addEventListener('keydown', onKeyDown);
     addEventListener('keyup', onKeyUp);
@@ -57,23 +60,22 @@ function isElsewhere(target: EventTarget | null, key = ''): boolean {
 
 /** Returns false for users who may only view the slides, while another user edits them, and while a page is loading. */
 export function canEdit({ surface, session }: Workspace): boolean {
-  const { isChanging, canvasVersion } = session.store.getState();
-  const page = surface.page();
-  // Until the images of the new page are loaded, the canvas shows the previous one.
-  return page?.isReadOnly === false && page.key === canvasVersion && !isChanging;
+  return surface.page()?.isReadOnly === false && !isPageLoading(session, surface);
 }
 
-/** Pastes the content that was copied last: objects of slides, or images and texts from boards and other programs. */
-export function pasteOnSlide(
-  { commands, insertPictures, insertText }: PasteTarget,
-  transfer: Pick<DataTransfer, 'files' | 'getData'> | null,
-): void {
+/**
+ * Returns a function that pastes the content that was copied last: objects of slides, or images and texts from boards and
+ * other programs.
+ */
+export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | null): (workspace: PasteTarget) => void {
   const copied = copiedObjects(transfer?.getData('text/html') ?? '');
   const pictures = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
   const text = transfer?.getData('text/plain').trim();
-  if (copied) void commands.paste(copied);
-  else if (pictures.length) void insertPictures(pictures);
-  else if (text) insertText(text);
+  return ({ commands, insertPictures, insertText }) => {
+    if (copied) void commands.paste(copied);
+    else if (pictures.length) void insertPictures(pictures);
+    else if (text) insertText(text);
+  };
 }
 
 /**
@@ -86,11 +88,13 @@ export function keyNameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): s
   return bracket ?? (isForeign ? /^Key([A-Z])$/.exec(code)?.[1] : undefined) ?? key;
 }
 
-function turnPage({ session }: Workspace, step: 1 | -1): void {
-  const { document } = session.store.getState();
-  const open = document?.pages.findIndex(({ id }) => id === document.activePageId) ?? 0;
-  const next = document?.pages[open + step];
-  if (next) void session.openPage(next.id);
+function turnPage({ session, whenLoaded }: Workspace, step: 1 | -1): void {
+  whenLoaded(() => {
+    const { document } = session.store.getState();
+    const open = document?.pages.findIndex(({ id }) => id === document.activePageId) ?? 0;
+    const next = document?.pages[open + step];
+    if (next) void session.openPage(next.id);
+  });
 }
 
 /** Returns whether the key is a shortcut. */
