@@ -94,7 +94,6 @@ async function savePictures(
     }
     const ids = new Set(together.map(({ item }) => item.id));
     canvas.state.setState(({ arriving }) => ({ arriving: arriving.filter(({ item }) => !ids.has(item.id)) }));
-    for (const { pictureUrl } of together) if (pictureUrl) URL.revokeObjectURL(pictureUrl);
   }
 }
 
@@ -160,27 +159,34 @@ function placeImages(read: readonly ReadPicture[], about: Point, below?: number)
       const id = `ref_src_${crypto.randomUUID()}`;
       const item = { id, x, y: Math.round(middle - height / 2), width, height, frame: false };
       x += width + GAP;
-      const pictureUrl = read.length > MAX_PREVIEWS ? null : URL.createObjectURL(picture.image);
-      return { ...picture, item, pictureUrl };
+      return { ...picture, item, preview: read.length > MAX_PREVIEWS ? null : drawPreview(picture.image, width) };
     });
   });
+}
+
+/**
+ * Don't show the file itself in an `<img>`: the browser would keep its decoded pixels in memory, about 100 MB for a
+ * photo, even after the preview has disappeared.
+ */
+function drawPreview(image: Blob, width: number): Promise<ImageBitmap | null> {
+  return createImageBitmap(image, { resizeWidth: Math.max(width, 1), resizeQuality: 'medium' }).catch(() => null);
 }
 
 /** Returns the new node, or an error code if the image could not be saved. */
 async function savedNode(
   { assets, pictures }: BoardCanvasCore,
-  { image, natural, fileName, item, pictureUrl }: PlacedImage,
+  { image, natural, fileName, item, preview }: PlacedImage,
 ): Promise<BoardNode | string> {
   try {
     const saved = await assets.saveImage(image, item);
-    // Reuse the local preview, so that the node is not empty until the stored image is loaded.
-    const look = { resizeWidth: Math.max(item.width, 1), resizeQuality: 'medium' } as const;
-    const shown = pictureUrl && (await createImageBitmap(image, look).catch(() => null));
+    // Reuse the preview, so that the node is not empty until the stored image is loaded.
+    const shown = await preview;
     if (shown) pictures.put(saved.assetId, shown);
     return newPicture({ id: item.id, rect: item, saved, natural, fileName });
   } catch (error) {
     const code = codeOf(error) ?? messageOf(error);
     console.warn('[board] a picture could not be saved:', code);
+    void preview?.then((shown) => shown?.close());
     return code;
   }
 }
