@@ -6,6 +6,7 @@ import type { NavigationGate, NavigationRequest } from './navigationGate.ts';
 import { createPageLoads, type PageLoads } from './pageLoads.ts';
 import { NOTICE_BINDING, type PageNotice, WATCH_WORLD, watchScript } from './pageWatch.ts';
 import type { TopFrame } from './topFrame.ts';
+import { freeUnusedImages } from './unusedImages.ts';
 
 export interface PagePreparation {
   events: Events<PageEvents>;
@@ -50,6 +51,7 @@ export function preparePage(session: Session, targetId: string, parts: PagePrepa
       dismiss(session.send('Runtime.releaseObjectGroup', { objectGroup: 'console' }));
     }
   });
+  freeUnusedImages(session);
   dismiss(session.send('Runtime.addBinding', { name: NOTICE_BINDING, executionContextName: WATCH_WORLD }));
   const watch = { source: watchScript(), worldName: WATCH_WORLD };
   dismiss(session.send('Page.addScriptToEvaluateOnNewDocument', watch));
