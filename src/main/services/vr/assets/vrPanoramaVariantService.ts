@@ -109,8 +109,6 @@ async function openImage(input: PanoramaInput): Promise<Sharp> {
   const sharp = await loadImageLibrary().catch((cause: unknown) => {
     throw codedError('vr_image_processor_unavailable', { cause });
   });
-  // On Windows, a file can't be moved while the library's cache has it open.
-  sharp.cache({ files: 0 });
   return sharp(input, OPEN_OPTIONS);
 }
 

@@ -22,6 +22,16 @@ export const imageWork = createPermits(2);
 let loading: Promise<ImageLibrary> | null = null;
 
 export function loadImageLibrary(): Promise<ImageLibrary> {
-  loading ??= import('sharp').then((module) => module.default);
+  loading ??= importLibrary();
   return loading;
+}
+
+/**
+ * Turns off the library's own cache. The program hardly ever repeats an operation on the same file, so the cache would
+ * only fill 50 MB. It also keeps files open, which can't be moved on Windows then.
+ */
+async function importLibrary(): Promise<ImageLibrary> {
+  const { default: sharp } = await import('sharp');
+  sharp.cache(false);
+  return sharp;
 }
