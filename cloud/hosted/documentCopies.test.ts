@@ -149,6 +149,10 @@ const ACTIONS: Record<string, (source: Source, target: string) => Promise<string
     await sql('update board_canvases set nodes_json = $2 where board_id = $1', [target, JSON.stringify(old)]);
     return nodes.map(({ data }) => Object.values(data)[0] ?? '');
   },
+  async 'paste after the source was moved to the trash'(source, target) {
+    await call(source.user, 'delete_board', source.user.id, source.boardId);
+    return paste(source, target);
+  },
   async 'copy a board'({ user, boardId }, target) {
     await sql('delete from board_canvases where board_id = $1', [target]);
     await call(user, 'rpc_board_canvas_copy', boardId, `cv1_${boardId}`, target, `cv_copy_of_${boardId}`, 'Board');
@@ -217,6 +221,22 @@ test('keeps cut documents that another project still shows, and lists the others
   expect(await call(user, 'rpc_board_documents_trash_cut', ...cut)).toMatchObject({ success: true });
   const { items } = await call(user, 'rpc_board_item_trash_list', [boardId]);
   expect((items as { kind: string }[]).map(({ kind }) => kind).sort()).toEqual(['office', 'page']);
+});
+
+test('copies nothing from a project that its owner has moved to the trash for a colleague', async () => {
+  const { user, boardId, ids } = await makeSource();
+  await sql(`insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $2)`, [
+    boardId,
+    colleague.id,
+  ]);
+  await sql(`insert into board_share_settings (board_id, sharing_mode) values ($1, 'shared')`, [boardId]);
+  const copied = async (key: string) => {
+    const { newIds } = await call(colleague, 'rpc_board_documents_copy', ids, 'board_shared', key);
+    return Object.keys(newIds as object).length;
+  };
+  expect(await copied('before')).toBe(5);
+  await call(user, 'delete_board', user.id, boardId);
+  expect(await copied('after')).toBe(0);
 });
 
 test("doesn't copy private documents into a shared project where a member has added cards with their ids", async () => {

@@ -23,6 +23,17 @@ language sql set search_path = public as $$
   on conflict do nothing
 $$;
 
+-- Returns whether the account may copy a document. Cards can be pasted after their project was moved to the trash; only
+-- those who could restore the project get copies then. `p_with_trash` also allows deleted documents.
+create function internal.may_copy_document(p_board_id text, p_deleted_at timestamptz, p_with_trash boolean) returns boolean
+language sql stable set search_path = public as $$
+  select case when b.deleted_at is not null then
+      p_with_trash and internal.may_manage_trash(b, auth.uid()) and coalesce(p_deleted_at > now() - interval '30 days', true)
+    else auth.uid() in (select internal.board_people(b.id))
+      and (p_deleted_at is null or (p_with_trash and internal.is_restorable(b.id, p_deleted_at))) end
+  from boards b where b.id = p_board_id
+$$;
+
 -- Copies the documents that the account can read, with their pictures and the office files that their pages link to.
 -- Returns the new ids by old id. A repeated request with the same key makes no second copy. `p_with_trash` is true for cards
 -- that were cut: the first paste has moved their documents to the trash, but they can be pasted again.
@@ -36,8 +47,7 @@ begin
   for v_document in
     select d.* from internal.documents() d
     where d.id = any(p_ids || internal.office_files_linked_in(p_ids)) and d.board_id <> p_target.id
-      and auth.uid() in (select internal.board_people(d.board_id))
-      and (d.deleted_at is null or (p_with_trash and internal.is_restorable(d.board_id, d.deleted_at)))
+      and internal.may_copy_document(d.board_id, d.deleted_at, p_with_trash)
     -- Office files come before the pages that link to them.
     order by d.kind, d.place, d.id
   loop

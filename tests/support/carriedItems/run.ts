@@ -28,6 +28,7 @@ type Afterwards =
   | 'stays'
   | 'is purged'
   | 'is closed to her'
+  | 'was moved to the trash before the paste'
   | 'gets its items back'
   | 'is the same board'
   | 'is a deleted board of the same project';
@@ -54,6 +55,10 @@ function allRows(): Row[] {
     for (const action of ['copy', 'cut'] as const) {
       rows.push({ ...within, action, afterwards: 'is a deleted board of the same project' });
       for (const target of PLACES) {
+        // Only owners can copy from the trash.
+        if (source === 'own') {
+          rows.push({ source, action, target, afterwards: 'was moved to the trash before the paste', mina: 'stays' });
+        }
         for (const one of action === 'cut' ? [...afterwards, 'gets its items back' as const] : afterwards) {
           rows.push({ source, action, target, afterwards: one, mina: 'stays' });
         }
@@ -359,6 +364,7 @@ async function carry(
   await page.keyboard.press('Control+a');
   await page.keyboard.press(action === 'cut' ? 'Control+x' : 'Control+c');
   if (action === 'cut') await hasCount(nodes, 0);
+  if (afterwards === 'was moved to the trash before the paste') await moveToTrash(mina, sourceId);
   if (targetId !== sourceId || isWithin) {
     await openBoard(mina, targetId, isWithin ? { canvasId: await addBoard(mina, targetId) } : {});
     await hasCount(nodes, 0);
@@ -368,6 +374,11 @@ async function carry(
   await page.getByText('저장됨', { exact: true }).first().waitFor();
   if (isWithin) await cloud.sql('delete from board_canvases where id = $1', [`cv1_${sourceId}`]);
   return targetId;
+}
+
+async function moveToTrash({ program, userId: expectedUserId }: Reader, boardId: string): Promise<void> {
+  const answer = await program.invoke('project:delete-board', { expectedUserId, boardId });
+  if (!answer.success) throw new Error(`The project could not be deleted: ${JSON.stringify(answer)}`);
 }
 
 /** Adds a board to the project. */
