@@ -97,6 +97,17 @@ test('keeps the columns of cells next to merged cells', () => {
   ]);
 });
 
+test('writes white text on the dark cells of an imported table', () => {
+  const cell = (backgroundColor: string) => ({ type: 'tableCell', props: { backgroundColor }, content: [text('a')] });
+  const rows = [{ cells: [cell('#1f3864'), cell('blue'), cell('#ffffff')] }];
+  const [table] = pageFlow([{ type: 'table', content: { rows } }]) as FlowTable[];
+  expect(table?.rows[0]?.map(({ background, color }) => [background, color])).toEqual([
+    ['1F3864', 'FFFFFF'],
+    ['DDEBF1', null],
+    [null, null],
+  ]);
+});
+
 test('fills short table rows up to the widest row', () => {
   const cell = (words: string) => ({ type: 'tableCell', props: { textAlignment: 'right' }, content: [text(words)] });
   const rows = [{ cells: [cell('a'), [text('b')]] }, { cells: [cell('c')] }, {}];

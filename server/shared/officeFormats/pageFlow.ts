@@ -12,6 +12,7 @@ import {
   cellBordersOf,
   parseBorderGrid,
 } from '../../../src/shared/pages/pageCellBorders.ts';
+import { darkCellFill } from '../../../src/shared/pages/pageCellFills.ts';
 import { cellFormatOf, PAGE_CELL_FORMAT_PROP, parseCellFormats } from '../../../src/shared/pages/pageCellFormats.ts';
 import { PAGE_ROW_HEIGHTS_PROP, parseRowHeights, type RowHeights } from '../../../src/shared/pages/pageRowHeights.ts';
 import {
@@ -119,6 +120,7 @@ export const BACKGROUND_COLORS: Readonly<Record<string, string>> = Object.freeze
 });
 
 const LINK_COLOR = '0563C1';
+const WHITE = 'FFFFFF';
 const ALIGNMENTS = ['left', 'center', 'right', 'justify'] as const;
 const CALLOUT_BACKGROUND = new Map<unknown, string | undefined>([
   ['info', BACKGROUND_COLORS.blue],
@@ -236,7 +238,9 @@ function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord, props
 /** Expects a record: callers convert cells that are plain lists. */
 function tableCell(cell: unknown): FlowTableCell {
   const { props, content } = recordOf(cell);
-  return cellOf(props, content);
+  const looks = cellOf(props, content);
+  const fill = darkCellFill(recordOf(props).backgroundColor);
+  return fill ? { ...looks, background: fill.slice(1).toUpperCase(), color: looks.color ?? WHITE } : looks;
 }
 
 function pictureItems(picture: VettedPicture, { previewWidth, caption }: LooseRecord): FlowItem[] {

@@ -189,7 +189,7 @@ test('keeps the colors that a table style gives to rows and columns', async () =
   );
   const rows = listOf(recordOf(blocks[0]?.content).rows).map((row) => listOf(recordOf(row).cells).map(recordOf));
   expect(rows.map((cells) => cells.map(({ props }) => recordOf(props).backgroundColor ?? ''))).toEqual([
-    ['blue', 'blue'],
+    ['#1f3864', '#1f3864'],
     ['yellow', ''],
     ['', ''],
   ]);

@@ -1,4 +1,5 @@
 /** Maps colors to the ten named colors of the page editor. */
+import { darkCellFill } from '../../../../shared/pages/pageCellFills.ts';
 
 const HUES = [
   ['red', 16],
@@ -30,4 +31,9 @@ export function pageColorName(color: string | undefined): string | null {
   const hue = sextant * 60;
   if (hue >= 10 && hue < 42 && lightness < 0.35) return 'brown';
   return HUES.find(([, end]) => hue < end)?.[0] ?? null;
+}
+
+/** The color for the background of a table cell. */
+export function cellColor(color: string | undefined): string | null {
+  return darkCellFill(color) ?? pageColorName(color);
 }

@@ -2,6 +2,7 @@
 
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import { CELL_BORDERS_PROP, type CellGrid, parseBorderGrid } from '../../../../../shared/pages/pageCellBorders.ts';
+import { darkCellFill } from '../../../../../shared/pages/pageCellFills.ts';
 import {
   cellFormatStyleText,
   PAGE_CELL_FORMAT_PROP,
@@ -55,10 +56,20 @@ function rulesOf(block: PageBlock, isEditor: boolean): string[] {
     ...parseRowHeights(props[PAGE_ROW_HEIGHTS_PROP]).flatMap((height, row) =>
       height === null ? [] : rule(`${content} tr:nth-child(${row + 1})`, `height: ${height}px`),
     ),
+    ...darkFillsOf(block).map(
+      (fill) => `${content} [data-background-color="${fill}" i] { background: ${fill}; color: #fff }`,
+    ),
     ...cells(parseCellFormats(props[PAGE_CELL_FORMAT_PROP]), cellFormatStyleText),
     ...cells(parseBorderGrid(props[CELL_BORDERS_PROP]), (entry) => cellBorderStyleText(entry, isEditor)),
     ...(block.children ?? []).flatMap((child) => rulesOf(child, isEditor)),
   ];
+}
+
+function darkFillsOf({ type, content }: PageBlock): string[] {
+  if (type !== 'table') return [];
+  const cells = listOf(recordOf(content).rows).flatMap((row) => listOf(recordOf(row).cells));
+  const fills = cells.map((cell) => darkCellFill(recordOf(recordOf(cell).props).backgroundColor));
+  return [...new Set(fills.filter((fill) => fill !== null))];
 }
 
 /**

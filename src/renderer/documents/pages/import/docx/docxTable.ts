@@ -1,7 +1,7 @@
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type CellWidth, columnWidthsOf } from '../columnWidths.ts';
 import type { ImportedEntry } from '../documentPieces.ts';
-import { pageColorName } from '../pageColors.ts';
+import { cellColor } from '../pageColors.ts';
 import { type CellText, type ImportedCell, tableEntry } from '../tableBlock.ts';
 import { attributeNamed, childNamed, childrenNamed, localName, numberNamed } from '../xmlNames.ts';
 import { docxBorders } from './docxBorders.ts';
@@ -72,7 +72,7 @@ export function docxTable(table: XmlElement, { readText, stylesOf }: TableContex
           colspan,
           rowspan: 1,
           verticalAlignment: VERTICAL[vertical] ?? 'top',
-          backgroundColor: pageColorName(attributeNamed(firstWith(fills, 'shd'), 'fill')),
+          backgroundColor: cellColor(attributeNamed(firstWith(fills, 'shd'), 'fill')),
           borders: '',
         };
         properties.set(cell, looks);

@@ -1,7 +1,7 @@
 /** Reads the paragraph and character formats of a Hangul file. Paragraphs refer to them by id. */
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import type { TextStyles } from '../documentPieces.ts';
-import { pageColorName } from '../pageColors.ts';
+import { cellColor, pageColorName } from '../pageColors.ts';
 import { attributeNamed, childNamed, elementNamed, elementsNamed, localName, numberNamed } from '../xmlNames.ts';
 
 /** In points, except for `line`, which is a multiple of the font size. */
@@ -142,7 +142,7 @@ export function readHwpxBorderLooks(header: XmlElement | undefined): ReadonlyMap
     elementsNamed(header, 'borderFill').map((fill) => [
       attributeNamed(fill, 'id'),
       {
-        backgroundColor: pageColorName(attributeNamed(elementNamed(fill, 'winBrush'), 'faceColor')),
+        backgroundColor: cellColor(attributeNamed(elementNamed(fill, 'winBrush'), 'faceColor')),
         borders: ['top', 'right', 'bottom', 'left']
           .map((side) => lineLetter(childNamed(fill, `${side}Border`)))
           .join(''),
