@@ -222,6 +222,10 @@ const common: English<typeof korean> = {
     stillSaving: 'The board is still being saved. Try again in a moment.',
     slidesUnsent:
       'Some slides in this project have changes that couldn’t be uploaded. Open the slides to see why, then try again.',
+    slidesElsewhere:
+      'Slides that are also in another project can’t be uploaded. Open them, save them under a new name and delete the old ones. Then try again.',
+    tooManySlides:
+      'This project has too many slides, so some couldn’t be uploaded. Delete slides you no longer need, then try again.',
     signInAgain: 'Your session has expired. Sign in again, then try once more.',
     updateNeeded: 'This needs a newer version of Tarvexbrd. Update the app, then try again.',
     offline: 'Can’t reach the server. Check your internet connection and try again.',

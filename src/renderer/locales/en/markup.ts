@@ -332,6 +332,10 @@ const markup: English<typeof korean> = {
     drawing_document_source_signature_invalid: 'Only PNG, JPG and WebP images can be added.',
     drawing_document_open_elsewhere: 'These slides are being edited in another window.',
     markup_edit_locked: 'These slides are being edited on another computer. Try again later.',
+    markup_edit_forbidden: 'You don’t have permission to edit this project. Ask its owner.',
+    markup_document_exists:
+      'These slides are also in another project, so they can’t be uploaded. Save them under a new name, then delete these.',
+    markup_board_document_limit: 'This project has too many slides. Delete slides you no longer need, then try again.',
     drawing_document_overlay_too_large: 'This page is too full. Move some objects to another page.',
     drawing_document_page_too_large: 'This page is too full. Move some objects to another page.',
     drawing_document_overlay_unsafe: 'Texts can’t start with “data:” or “blob:”.',

@@ -326,6 +326,11 @@ const markup = {
     drawing_document_source_signature_invalid: 'PNG, JPG, WebP 이미지만 넣을 수 있어요.',
     drawing_document_open_elsewhere: '이 슬라이드를 다른 창에서 편집하고 있어요.',
     markup_edit_locked: '다른 컴퓨터에서 편집하고 있는 슬라이드예요. 편집이 끝난 뒤 다시 시도해 주세요.',
+    markup_edit_forbidden: '편집 권한이 없어서 업로드할 수 없어요. 프로젝트 소유자에게 문의해 주세요.',
+    markup_document_exists:
+      '다른 프로젝트에도 있는 슬라이드라서 업로드할 수 없어요. 다른 이름으로 저장한 뒤 이 슬라이드를 삭제해 주세요.',
+    markup_board_document_limit:
+      '프로젝트에 슬라이드가 너무 많아요. 쓰지 않는 슬라이드를 삭제한 뒤 다시 시도해 주세요.',
     drawing_document_overlay_too_large: '한 쪽에 그린 것이 너무 많아요. 일부를 다른 쪽으로 옮겨 주세요.',
     drawing_document_page_too_large: '한 쪽에 그린 것이 너무 많아요. 일부를 다른 쪽으로 옮겨 주세요.',
     drawing_document_overlay_unsafe: '텍스트는 “data:”나 “blob:”으로 시작할 수 없어요.',

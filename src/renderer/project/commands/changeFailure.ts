@@ -10,6 +10,8 @@ export type ChangeFailure =
   | 'storageFull'
   | 'stillSaving'
   | 'slidesUnsent'
+  | 'slidesElsewhere'
+  | 'tooManySlides'
   | 'signInAgain'
   | 'updateNeeded'
   | 'offline'
@@ -56,7 +58,8 @@ export const FAILURES: Readonly<Record<string, ChangeFailure>> = {
   board_move_body_not_saved: 'stillSaving',
   project_copy_sync_pending: 'stillSaving',
   solo_sync_pending: 'stillSaving',
-  markup_board_document_limit: 'slidesUnsent',
+  markup_board_document_limit: 'tooManySlides',
+  markup_document_exists: 'slidesElsewhere',
   markup_document_not_found: 'slidesUnsent',
   markup_edit_forbidden: 'slidesUnsent',
   markup_edit_lease_lost: 'slidesUnsent',
