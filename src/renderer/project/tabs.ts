@@ -29,8 +29,6 @@ export function leaveBoard(boardId: ProjectId): void {
 export function showBoardTab(boardId: ProjectId): void {
   const state = projects.store.getState();
   const place = findBoard(state.projects, boardId);
-  // The user may have been invited again.
-  if (place) dismissToast(lostAccessKey(boardId));
   if (!place || (state.currentBoardId === boardId && state.openTabs.some((tab) => tab.boardId === boardId))) return;
   const front = { currentProjectId: place.project.id, currentBoardId: boardId };
   projects.commitProjectState(
@@ -76,6 +74,7 @@ export function followTabs(): () => void {
   const release = projects.store.subscribe((state, before) => {
     if (state.openTabs !== before.openTabs || state.projects !== before.projects) show(state);
     if (state.projects === before.projects) return;
+    dismissOutdatedNotices(state);
     const lost = lostTeamBoards(before, state);
     for (const place of lost) void closeLostBoard(place, state);
     if (!lost.some(({ board }) => board.id === placeOf(location.hash).params.id)) leaveLostDocuments(before, state);
@@ -116,9 +115,22 @@ function showLostAccessNotice({ board, project }: PlacedBoard, { projects: left 
     ? i18n.t('common:board.teamEnded', { team: teamNameOf(project) })
     : i18n.t('common:board.accessEnded');
   addToast({ type: 'warning', title: board.name, message, duration: 0, replaceKey: lostAccessKey(board.id) });
+  reportedAsLost.add(board.id);
 }
 
+/** The projects whose notice about lost access may still be visible. */
+const reportedAsLost = new Set<ProjectId>();
+
 const lostAccessKey = (boardId: ProjectId) => `lost-access:${boardId}`;
+
+/** The project may have been restored, or the user invited again. */
+function dismissOutdatedNotices({ projects: listed }: Pick<ProjectsState, 'projects'>): void {
+  for (const boardId of reportedAsLost) {
+    if (!findBoard(listed, boardId)) continue;
+    dismissToast(lostAccessKey(boardId));
+    reportedAsLost.delete(boardId);
+  }
+}
 
 function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBarTab[] {
   const place = findBoard(folders, boardId);
