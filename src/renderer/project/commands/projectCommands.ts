@@ -62,18 +62,19 @@ async function nameFirstBoard(boardId: ProjectId): Promise<void> {
 export async function renameProject(boardId: ProjectId, name: string): Promise<void> {
   const wanted = name.trim();
   const before = findBoard(projects.store.getState().projects, boardId)?.board.name;
-  if (wanted && wanted !== before) await change(() => projectActions.renameProject(boardId, wanted));
+  if (wanted && wanted !== before)
+    await change(() => projectActions.renameProject(boardId, wanted), `rename-${boardId}`);
 }
 
 export async function toggleStar(boardId: ProjectId, starred: boolean): Promise<void> {
-  await change(() => projectActions.starProject(boardId, !starred));
+  await change(() => projectActions.starProject(boardId, !starred), `star-${boardId}`);
 }
 
 export async function moveProject(boardId: ProjectId, folder: { id: string; name: string }): Promise<void> {
   await change(async () => {
     await projectActions.moveProject(boardId, folder.id);
     addToast({ type: 'success', message: i18n.t('common:boardList.moved', { folder: folder.name }) });
-  });
+  }, `move-${boardId}`);
 }
 
 /** The folder is created where the project is: in the account's own space or in its team. */
@@ -114,7 +115,7 @@ export async function trashProject(boardId: ProjectId): Promise<void> {
     // The page of the project would only say that it no longer exists.
     const { route, params } = placeOf(location.hash);
     if (route === 'project' && params.id === boardId) openPage('home');
-  });
+  }, `trash-${boardId}`);
 }
 
 async function restoreFromTrash(boardId: ProjectId, organizationId: string | null = null): Promise<void> {
@@ -124,21 +125,27 @@ async function restoreFromTrash(boardId: ProjectId, organizationId: string | nul
   });
 }
 
-/** Returns false if the change failed, after showing the reason. */
-export function change(task: () => Promise<unknown>): Promise<boolean> {
-  return tellFailure(i18n.t('common:boardList.changeFailed'), task);
+/**
+ * Returns false if the change failed, after showing the reason. Pass the same `failureKey` for the same change of the
+ * same project: the notice of an earlier attempt then disappears. Its button would repeat that attempt, and could for
+ * example delete a project again that was restored meanwhile.
+ */
+export function change(task: () => Promise<unknown>, failureKey?: string): Promise<boolean> {
+  return tellFailure(i18n.t('common:boardList.changeFailed'), task, failureKey);
 }
 
-async function tellFailure(title: string, task: () => Promise<unknown>): Promise<boolean> {
+async function tellFailure(title: string, task: () => Promise<unknown>, failureKey?: string): Promise<boolean> {
   try {
     await task();
+    if (failureKey) dismissToast(failureKey);
     return true;
   } catch (error) {
     const code = codeOf(error) ?? '';
     // The account has changed, so the new user must not see the failure.
     if (code === 'project_write_account_changed') return false;
     console.warn('[projects] a change failed:', error);
-    await showChangeFailure(title, error, { retry: () => tellFailure(title, task) });
+    const retry = () => tellFailure(title, task, failureKey);
+    await showChangeFailure(title, error, { retry, ...(failureKey && { replaceKey: failureKey }) });
     return false;
   }
 }
