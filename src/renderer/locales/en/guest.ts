@@ -8,7 +8,10 @@ const guest: English<typeof korean> = {
     detail: 'Check your internet connection and try again.',
   },
   closed: {
-    missing: { title: 'Board not found', detail: 'Check that the link is complete.' },
+    missing: {
+      title: 'Board not found',
+      detail: 'It may have been deleted, or the link is incomplete. Ask the person who sent it.',
+    },
     expired: { title: 'This link has expired', detail: 'Ask the person who sent it to extend it.' },
     revoked: { title: 'This link was revoked', detail: 'Ask the person who sent it for a new one.' },
     paused: { title: 'This board isn’t available right now', detail: 'Sharing is turned off. Try again later.' },
