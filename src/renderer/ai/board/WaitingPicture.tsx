@@ -59,6 +59,18 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
       </Card>
     );
   }
+  if (view.kind === 'lateOthers') {
+    return (
+      <Card assets={place.assets} assetId={waiting.generation.source?.assetId} state="unconfirmed">
+        <Notice icon={CircleHelp} title={t('late')} detail={t('lateDetail')} />
+        {isEditable && (
+          <div className={styles.actions}>
+            <CardButton icon={Trash2} label={t('remove')} onClick={remove} />
+          </div>
+        )}
+      </Card>
+    );
+  }
   const { prompt } = waiting.generation.settings;
   const percent = view.kind === 'running' ? view.percent : null;
   return (

@@ -20,11 +20,24 @@ const { useWaitingView } = await import('./useWaitingView.ts');
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 let kind = '';
-function Placeholder() {
+function Placeholder({ ownerUserId = 'u', startedAt = '' }) {
   const generation = { tool: 'video', settings: {}, source: null };
-  ({ kind } = useWaitingView({ jobId: 'job', tempTaskId: 'task_1', ownerUserId: 'u', generation, failure: null }));
+  const ids = { jobId: 'job', tempTaskId: 'task_1', ownerUserId };
+  ({ kind } = useWaitingView({ ...ids, generation, failure: null, startedAt }));
   return null;
 }
+
+test('stops showing progress if the result of somebody else is late', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const root = createRoot(document.createElement('div'));
+  act(() => root.render(<Placeholder ownerUserId="removed" startedAt={new Date().toISOString()} />));
+  await act(() => vi.advanceTimersByTimeAsync(10 * 60_000));
+  expect(kind).toBe('others');
+  await act(() => vi.advanceTimersByTimeAsync(10 * 60_000));
+  expect(kind).toBe('lateOthers');
+  act(() => root.unmount());
+});
 
 test('shows the progress of a job that was started on another computer', async () => {
   vi.useFakeTimers();

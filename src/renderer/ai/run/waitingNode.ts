@@ -41,6 +41,8 @@ export interface Waiting extends JobIds {
   generation: Generation;
   /** The error of a failed job. */
   failure: string | null;
+  /** An ISO date; empty for placeholders of older versions. */
+  startedAt: string;
 }
 
 export interface NewWaiting extends JobIds {
@@ -65,6 +67,7 @@ export function newWaitingNode(waiting: NewWaiting): BoardNode {
       taskId: tempTaskId,
       jobId,
       ownerUserId,
+      startedAt: new Date().toISOString(),
       generation: { tool, settings },
       ...(fileName && { fileName }),
       ...(source && { sourceNodeId: source.nodeId, sourceAssetId: source.assetId }),
@@ -84,6 +87,7 @@ export function readWaiting({ type, data }: BoardNode): Waiting | null {
     ownerUserId: textOf(data.ownerUserId),
     generation,
     failure: textOf(data.failure) || null,
+    startedAt: textOf(data.startedAt),
   };
 }
 
@@ -100,7 +104,7 @@ export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size |
   const asked = readWaiting(waiting);
   const assetId = job.resultAssetId ?? job.assetId;
   if (!asked || !assetId) return null;
-  const { taskId: _, failure: __, ...data } = waiting.data;
+  const { taskId: _, failure: __, startedAt: ___, ...data } = waiting.data;
   const { label, historyId, historyType, feature, resultMime, mimeType, modelId, assetType, thumbnailAssetId } = job;
   const { jobId, tempTaskId } = asked;
   return {

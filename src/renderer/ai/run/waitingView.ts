@@ -13,15 +13,17 @@ export type WaitingView =
   | { kind: 'unconfirmed'; reason: string | null }
   | { kind: 'failed'; reason: string }
   /** Another user has started the job. Only their computer knows its progress. */
-  | { kind: 'others' };
+  | { kind: 'others' }
+  /** Their result is late. They may have lost access to the board, or closed the program. */
+  | { kind: 'lateOthers' };
 
 export function waitingViewOf(
   { ownerUserId, failure }: Pick<Waiting, 'ownerUserId' | 'failure'>,
   job: RendererJob | null,
-  { userId, isMissing }: { userId: string | null; isMissing: boolean },
+  { userId, isMissing, isLate = false }: { userId: string | null; isMissing: boolean; isLate?: boolean },
 ): WaitingView {
   if (failure) return { kind: 'failed', reason: failure };
-  if (ownerUserId !== userId) return { kind: 'others' };
+  if (ownerUserId !== userId) return { kind: isLate ? 'lateOthers' : 'others' };
   if (job?.meta.isUnconfirmed === true) return { kind: 'unconfirmed', reason: job.error };
   if (!job && isMissing) return { kind: 'unconfirmed', reason: NEVER_SENT };
   const isAccepted = generationStageOf(job) !== 'preparing';

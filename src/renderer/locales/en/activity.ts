@@ -23,6 +23,8 @@ const activity: English<typeof korean> = {
     preparing: 'Preparing to print…',
   },
   others: 'Someone else is generating this',
+  late: 'No result yet',
+  lateDetail: 'The result will be added when the person who started it opens this board again.',
   unconfirmed: 'Not generated yet',
   unconfirmedDetail: 'We couldn’t confirm that the request arrived. Try again; the same request never runs twice.',
   failed: 'Generation failed',
