@@ -18,7 +18,8 @@ let copied: CopiedObjects | null = null;
 /** The marker on the system clipboard. Null while it is still being written, and if writing failed. */
 let mark: string | null = null;
 
-export function setCopiedObjects(next: CopiedObjects): void {
+/** `image` is a single copied image, for boards, pages and other programs. */
+export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | null = null): void {
   copied = next;
   mark = null;
   const written = crypto.randomUUID();
@@ -28,12 +29,17 @@ export function setCopiedObjects(next: CopiedObjects): void {
     .join('\n');
   const html = `<span data-slide-objects="${written}">${escapeHtml(text)}</span>`;
   const formats = { 'text/html': html, 'text/plain': text };
-  navigator.clipboard.write([new ClipboardItem(formats)]).then(
-    () => {
-      if (copied === next) mark = written;
-    },
-    (error) => console.warn('[slides] the system clipboard keeps its content:', messageOf(error)),
-  );
+  const write = async (content: Record<string, string | Blob>) => {
+    await navigator.clipboard.write([new ClipboardItem(content)]);
+    if (copied === next) mark = written;
+  };
+  const writeAll = async () => {
+    await write(formats);
+    // Converting a large photo takes seconds, in which the user may copy something else.
+    const png = await image;
+    if (png && copied === next) await write({ ...formats, 'image/png': png });
+  };
+  writeAll().catch((error) => console.warn('[slides] the system clipboard keeps its content:', messageOf(error)));
 }
 
 /** `html` is the content of the system clipboard. Returns null if something else was copied after the objects. */

@@ -1,5 +1,5 @@
 /** Commands for all kinds of objects: copy, order, group, lock and move. */
-import { type FabricObject, Group } from 'fabric';
+import { FabricImage, type FabricObject, Group } from 'fabric';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isLocked } from '../canvas/controls.ts';
@@ -34,6 +34,17 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
   function storedSelection(): LooseRecord[] {
     const ids = new Set(surface.selected().map(({ id }) => id));
     return surface.storedObjects().filter(({ id }) => ids.has(id as string));
+  }
+
+  /** Returns the visible part of the selected image in its original size. */
+  function selectedImage(): Promise<Blob> | null {
+    const [image, ...others] = surface.selected();
+    if (!(image instanceof FabricImage) || others.length > 0) return null;
+    const multiplier = 1 / Math.max(Math.abs(image.scaleX), Math.abs(image.scaleY));
+    const drawn = image.toCanvasElement({ multiplier, withoutShadow: true });
+    return new Promise((resolve, reject) => {
+      drawn.toBlob((png) => (png ? resolve(png) : reject(new Error('The browser has no memory for an image.'))));
+    });
   }
 
   function remove(): void {
@@ -98,12 +109,12 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     remove,
     copy(): void {
       const objects = storedSelection();
-      if (objects.length) setCopiedObjects({ ...ports.source, objects });
+      if (objects.length) setCopiedObjects({ ...ports.source, objects }, selectedImage());
     },
     cut(): void {
       const objects = storedSelection();
       if (!objects.length) return;
-      setCopiedObjects({ ...ports.source, objects });
+      setCopiedObjects({ ...ports.source, objects }, selectedImage());
       remove();
     },
     async paste(copied: CopiedObjects): Promise<void> {

@@ -33,12 +33,15 @@ test('pastes the content that was copied last', async () => {
     readPaste({ files: files as unknown as FileList, getData: (type) => texts[type] ?? '' })(workspace);
   };
   const copied = { documentSpace: { kind: 'personal' as const }, documentId: 'drawing_1', objects: [{ text: 'wall' }] };
-  setCopiedObjects(copied);
+  setCopiedObjects(copied, Promise.resolve(new Blob()));
   // Right after copying, the system clipboard may still have the previous content.
   paste({ text: 'older' });
   await Promise.resolve();
   paste({ html: written[0]?.['text/html'], text: 'wall' });
   expect(workspace.commands.paste.mock.calls).toEqual([[copied], [copied]]);
+
+  // Boards and other programs receive a copied image.
+  await vi.waitFor(() => expect(written[1]).toMatchObject({ ...written[0], 'image/png': expect.any(Blob) }));
 
   const picture = new File([], 'room.png', { type: 'image/png' });
   paste({ files: [picture] });
