@@ -3,7 +3,7 @@
  * increases when the row is starred, when another of its boards is edited, or when we saved and the response was lost.
  */
 
-import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { type RowEdits, withRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
@@ -20,7 +20,7 @@ const MOST_ANCESTORS = 24;
 export type Reconciled =
   /** The server has no changes by others, so this content may overwrite it. */
   | { kind: 'own' }
-  /** Each side changed a different part; `content` has both changes. */
+  /** Each side changed different things; `content` has both changes. */
   | { kind: 'joined'; content: BoardContent }
   | { kind: 'conflict' };
 
@@ -70,8 +70,10 @@ export function reconcileBody(input: {
   mine: BoardContent;
   theirs: BoardContent;
   ancestors: readonly BodyFingerprint[];
+  /** The server's last known content, if this computer still has it. */
+  base: BoardContent | null;
 }): Reconciled {
-  const { boardId, mine, theirs, ancestors } = input;
+  const { boardId, mine, theirs, ancestors, base } = input;
   const [my, their] = [fingerprintOf(boardId, mine), fingerprintOf(boardId, theirs)];
   const isForeign = (part: keyof BodyFingerprint) =>
     their[part] !== my[part] && !ancestors.some((ancestor) => ancestor[part] === their[part]);
@@ -79,8 +81,37 @@ export function reconcileBody(input: {
 
   const foreign = (['canvas', 'planning'] as const).filter(isForeign);
   if (foreign.length === 0) return { kind: 'own' };
-  if (!foreign.every(isUntouched)) return { kind: 'conflict' };
+  if (!foreign.every(isUntouched)) {
+    const content = base && joinIndependentEdits(boardId, { base, mine, theirs });
+    return content ? { kind: 'joined', content } : { kind: 'conflict' };
+  }
   const canvas = foreign.includes('canvas') ? theirs : mine;
   const { planning } = foreign.includes('planning') ? theirs : mine;
   return { kind: 'joined', content: Object.freeze({ ...canvas, planning }) };
+}
+
+/**
+ * Merges the edits of both sides. Returns null if both changed the same thing: then the result would depend on whose edits
+ * are applied last.
+ */
+function joinIndependentEdits(
+  boardId: ProjectId,
+  { base, mine, theirs }: Record<'base' | 'mine' | 'theirs', BoardContent>,
+): BoardContent | null {
+  const joined = withRowEdits(theirs, { base, mine });
+  const reversed = withRowEdits(mine, { base, mine: theirs });
+  const [one, other] = [joined, reversed].map((content) => fingerprintOf(boardId, inFixedOrder(content)));
+  return one && isSameFingerprint(one, other) ? Object.freeze(joined) : null;
+}
+
+/** New items are on top of the others, so their order depends on whose edits are applied last. */
+function inFixedOrder(content: BoardContent): BoardContent {
+  const sorted = <Item extends { id: string }>(items: readonly Item[]) =>
+    items.toSorted((a, b) => (a.id < b.id ? -1 : Number(a.id > b.id)));
+  return {
+    ...content,
+    nodes: sorted(content.nodes),
+    edges: sorted(content.edges),
+    flowStrokes: sorted(content.flowStrokes),
+  };
 }

@@ -1,5 +1,6 @@
 import * as fc from 'fast-check';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { BoardNode } from '../../../shared/board/model.ts';
 import { BOARD_ID } from '../../../shared/board/testBoards.ts';
 import type { LocalBodies } from './localBodies.ts';
 import { createTestLocalBodies, createTestRow, type Line, labelsOf, openTestBody, textBoard } from './testRow.ts';
@@ -202,12 +203,18 @@ describe('saving', () => {
 });
 
 describe('a conflict', () => {
+  /** The text "start" was changed, and others were added. */
+  const relabeled = (label: string, ...added: string[]) => {
+    const [start, ...others] = textBoard('start', ...added).nodes;
+    return { ...textBoard(), nodes: [{ ...start, data: { label } } as BoardNode, ...others] };
+  };
+
   async function conflict() {
     const row = createTestRow();
     const localBodies = createTestLocalBodies();
     const opened = await openTestBody(row, localBodies);
-    row.writeElsewhere(textBoard('theirs'));
-    opened.body.change(textBoard('mine'));
+    row.writeElsewhere(relabeled('theirs'));
+    opened.body.change(relabeled('mine'));
     await soon();
     return { row, localBodies, ...opened };
   }
@@ -216,7 +223,7 @@ describe('a conflict', () => {
     const { row, localBodies, body, rows } = await conflict();
     expect(body.state.getState()).toEqual({ status: 'newer-elsewhere' });
     expect(rows.latchOf(BOARD_ID)).toEqual({ code: 'board_save_stale', serverRevision: 2 });
-    body.change(textBoard('mine', 'too'));
+    body.change(relabeled('mine', 'too'));
     await soon();
     expect(labelsOf(row.held.content)).toEqual(['theirs']);
     expect([...localBodies.held.values()].map(({ copy, content }) => [copy.unsaved, labelsOf(content)])).toEqual([
@@ -241,7 +248,7 @@ describe('a conflict', () => {
   it('does not report the local version as safe if it could not be saved', async () => {
     const { localBodies, body } = await conflict();
     const makeRoom = fillUp(localBodies);
-    body.change(textBoard('mine', 'too'));
+    body.change(relabeled('mine', 'too'));
     await soon();
     expect(body.state.getState()).toEqual({ status: 'newer-elsewhere', hasNoRoom: true });
     makeRoom();
@@ -273,7 +280,7 @@ describe('a conflict', () => {
 
   it('loads the server version if the user chooses it', async () => {
     const { row, body } = await conflict();
-    row.writeElsewhere(textBoard('theirs', 'later'));
+    row.writeElsewhere(relabeled('theirs', 'later'));
     await body.resolveConflict('theirs');
     await soon();
     expect([labelsOf(body.content), body.state.getState().status]).toEqual([['theirs', 'later'], 'saved']);
@@ -298,6 +305,36 @@ describe('a conflict', () => {
     body.change(textBoard('mine'));
     await soon();
     expect([labelsOf(row.held.content), row.held.content.planning]).toEqual([['mine'], { tasks: ['theirs'] }]);
+  });
+
+  it('is merged if each side changed other items, several times and after a restart', async () => {
+    const row = createTestRow(textBoard('sofa', 'lamp'));
+    const localBodies = createTestLocalBodies();
+    const { body } = await openTestBody(row, localBodies);
+    row.writeElsewhere(textBoard('sofa', 'rug'));
+    body.change(textBoard('sofa', 'lamp', 'oak'));
+    await soon();
+    row.writeElsewhere(textBoard('rug', 'oak'));
+    body.change(textBoard('sofa', 'rug', 'oak', 'ash'));
+    await body.saveLocally();
+    body.close();
+    const again = await openTestBody(row, localBodies);
+    await again.body.save();
+    expect([labelsOf(row.held.content), labelsOf(again.body.content)]).toEqual(Array(2).fill(['rug', 'oak', 'ash']));
+  });
+
+  it('does not bring back an item that was deleted after a save without a response', async () => {
+    const row = createTestRow(textBoard('sofa'));
+    const { body } = await openTestBody(row, createTestLocalBodies());
+    row.line = 'lost';
+    body.change(textBoard('sofa', 'oak'));
+    await soon();
+    row.line = 'up';
+    await soon();
+    row.writeElsewhere(textBoard('sofa', 'oak', 'rug'));
+    body.change(textBoard('sofa'));
+    await soon();
+    expect(labelsOf(row.held.content)).toEqual(['sofa', 'rug']);
   });
 });
 

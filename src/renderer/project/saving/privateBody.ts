@@ -95,8 +95,10 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   let { content, lifecycleVersion, ancestors } = options.opened;
   let localContent: BoardContent | null = null;
   let savedContent: BoardContent | null = null;
+  /** The last known content of the server. Edits of both sides since then can be merged. */
+  let serverContent = options.opened.base ?? null;
   /** The server's content that is stored with the unsynced edits. */
-  let localBase: BoardContent | null = null;
+  let localBase = serverContent;
   /** True if the server has the first ancestor. False after a save without a response, which may have succeeded. */
   let isServerKnown = !options.opened.unsaved;
   let foreign: ServerBody | null = null;
@@ -134,7 +136,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     const wanted = content;
     if (wanted !== localContent) {
       const isUnsaved = wanted !== savedContent;
-      const base = isUnsaved ? savedContent : null;
+      const base = isUnsaved ? serverContent : null;
       try {
         await localBodies.save(describeCopy(isUnsaved), wanted, base === localBase ? null : base);
         localBase = base;
@@ -209,6 +211,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     retries = 0;
     endListTimer();
     savedContent = held;
+    serverContent = held;
     if (content !== held) {
       savingRemotely.schedule();
       return false;
@@ -263,7 +266,13 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     if (read.kind === 'unreachable') return retryLater();
     if (read.kind === 'gone') return stop({ status: 'deleted-elsewhere' }, ROW_GONE);
     const { body } = read;
-    const reconciled = reconcileBody({ boardId, mine: content, theirs: body.content, ancestors });
+    const reconciled = reconcileBody({
+      boardId,
+      mine: content,
+      theirs: body.content,
+      ancestors,
+      base: serverContent,
+    });
     if (reconciled.kind === 'conflict' || body.isNewerFormat) {
       foreign = body;
       const latch = { code: 'board_save_stale', serverRevision: body.revision };
@@ -279,6 +288,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     const inFlight = body.revision === base.revision ? ancestors.slice(1) : [];
     ancestors = [fingerprintOf(boardId, body.content), ...inFlight];
     base.revision = body.revision;
+    // Otherwise, the next merge would take edits that the server already has for new ones.
+    serverContent = body.content;
     lifecycleVersion = body.lifecycleVersion;
     isServerKnown = true;
     rows.noteRevision(boardId, body.revision);
@@ -379,6 +390,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     ancestors = withAncestor(ancestors, fingerprintOf(boardId, content));
   } else {
     savedContent = content;
+    serverContent = content;
     savingLocally.schedule();
   }
 
@@ -391,7 +403,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     /** Returns null if the server has all edits. */
     unsavedEdits(): RowEdits | null {
       if (content === savedContent) return null;
-      return unsyncedEditsOf(boardId, { content, base: savedContent ?? options.opened.base ?? null, ancestors });
+      return unsyncedEditsOf(boardId, { content, base: serverContent, ancestors });
     },
     /** Call it after every edit. Returns at once, with promises for both saves. */
     change(next: BoardContent): CommitReceipt {

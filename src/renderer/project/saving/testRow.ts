@@ -72,7 +72,7 @@ const PLACE = { userId: 'user_1', boardId: BOARD_ID, canvasId: `cv1_${BOARD_ID}`
 export async function openTestBody(row: TestRow, localBodies: LocalBodies, options: Partial<PrivateBodyOptions> = {}) {
   const unsynced = await localBodies.read(PLACE);
   const opened = unsynced?.copy.unsaved
-    ? { ...unsynced.copy, content: unsynced.content }
+    ? { ...unsynced.copy, content: unsynced.content, base: unsynced.base }
     : { ...row.held, ancestors: [fingerprintOf(BOARD_ID, row.held.content)], unsaved: false };
   const shown: BoardContent[] = [];
   const rows = createBoardRows();
