@@ -6,6 +6,7 @@ import { UniverSheetsCorePreset, WorkbookEditablePermission } from '@univerjs/pr
 import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
 import {
   createUniver,
+  type FUniver,
   IPermissionService,
   IUniverInstanceService,
   type IWorkbookData,
@@ -150,7 +151,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   });
 
   return {
+    /** A newer version of the same workbook appears at the place where the user was reading. */
     show(workbook: WorkbookSnapshot): void {
+      const place = hasWorkbook ? placeIn(api.getActiveWorkbook()) : null;
       // Otherwise, the editor considers the new workbook focused already and ignores the keyboard.
       units.focusUnit(null);
       api.disposeUnit(UNIT);
@@ -161,6 +164,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       if (!hasWorkbook) keepLeadingZeros(univer.__getInjector());
       hasWorkbook = true;
       units.focusUnit(UNIT);
+      if (place) returnTo(place, api.getActiveWorkbook());
     },
 
     setEditable(editable: boolean): void {
@@ -203,6 +207,34 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       univer.dispose();
     },
   };
+}
+
+type ShownWorkbook = ReturnType<FUniver['getActiveWorkbook']>;
+
+function placeIn(workbook: ShownWorkbook) {
+  const sheet = workbook?.getActiveSheet();
+  if (!sheet) return null;
+  const { sheetViewStartRow: row, sheetViewStartColumn: column } = sheet.getScrollState();
+  return {
+    sheetId: sheet.getSheetId(),
+    selected: sheet.getActiveRange()?.getRange(),
+    zoom: sheet.getZoom(),
+    row,
+    column,
+  };
+}
+
+function returnTo(
+  { sheetId, selected, zoom, row, column }: NonNullable<ReturnType<typeof placeIn>>,
+  workbook: ShownWorkbook,
+): void {
+  const sheet = workbook?.getSheetBySheetId(sheetId);
+  if (!workbook || !sheet) return;
+  workbook.setActiveSheet(sheet);
+  sheet.zoom(zoom);
+  const isInside = selected && selected.endRow < sheet.getMaxRows() && selected.endColumn < sheet.getMaxColumns();
+  if (isInside) sheet.getRange(selected).activate();
+  sheet.scrollToCell(row, column);
 }
 
 /**
