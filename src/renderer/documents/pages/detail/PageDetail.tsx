@@ -13,6 +13,7 @@ import { pages } from '../state/index.ts';
 import { waitForInserts } from '../state/pictureInserts.ts';
 import { PageRuler } from '../view/PageRuler.tsx';
 import { usePageView } from '../view/usePageView.ts';
+import { KeptScroll } from './KeptScroll.tsx';
 import { PageBanners } from './PageBanners.tsx';
 import styles from './PageDetail.module.css';
 import { PageBar, PageHeader } from './PageHeader.tsx';
@@ -77,7 +78,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   }
   const isEditable = canEdit && EDITABLE.includes(editLeaseStatus);
   return (
-    <>
+    <KeptScroll surface={surface} isEditable={isEditable}>
       <PageBar>
         {isEditable && view.hasRibbon && <div className={styles.ribbon} ref={setRibbon} />}
         <FindBar surface={surface} />
@@ -114,7 +115,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
           />
         )}
       </article>
-    </>
+    </KeptScroll>
   );
 }
 
