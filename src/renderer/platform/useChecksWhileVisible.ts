@@ -1,4 +1,7 @@
 import { useEffect, useRef } from 'react';
+import type { Loaded } from './useLoaded.ts';
+
+const LIST_REFRESH_MS = 20_000;
 
 /**
  * Calls `check` now, regularly while the window is visible, and when the user returns to it. For screens that show what
@@ -20,4 +23,9 @@ export function useChecksWhileVisible(check: () => unknown, subject: unknown, in
       removeEventListener('focus', run);
     };
   }, [subject, intervalMs]);
+}
+
+/** Reloads a list while it is shown. Otherwise, documents that a colleague adds, renames or deletes would look unchanged. */
+export function useFreshList(loaded: Loaded<unknown>, reload: () => Promise<void>, subject: unknown): void {
+  useChecksWhileVisible(() => loaded.status === 'ready' && reload(), subject, LIST_REFRESH_MS);
 }

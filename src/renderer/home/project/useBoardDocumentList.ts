@@ -5,6 +5,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import type { LeaseHolder } from '../../documents/items/pageEditLeases.ts';
 import { pages } from '../../documents/pages/state/index.ts';
+import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 
 const NO_ROWS: readonly PageRecord[] = [];
@@ -16,6 +17,7 @@ export function useBoardDocumentList(boardId: ProjectId) {
     await pages.lists.loadPages(boardId);
     if (!pages.store.getState().pagesByBoard[boardId]) throw codedError('pages_list_failed');
   });
+  useFreshList(loaded, retry, boardId);
   return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;
 }
 

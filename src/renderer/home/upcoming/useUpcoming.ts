@@ -1,6 +1,7 @@
 import type { ProjectId } from '../../../shared/ids.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
+import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
@@ -25,5 +26,6 @@ export function useUpcoming(boardId: ProjectId | null = null): readonly Upcoming
     return upcomingItems(data ?? [], dateKeyOf(new Date()));
   });
   useReloadWithProjects(reload);
+  useFreshList(loaded, reload, boardId);
   return loaded.status === 'ready' ? loaded.value : null;
 }

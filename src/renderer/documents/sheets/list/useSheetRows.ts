@@ -2,6 +2,7 @@ import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../../shared/channels/sheets.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { useFreshList } from '../../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { sheets } from '../state/index.ts';
 
@@ -14,5 +15,6 @@ export function useSheetRows(boardId: ProjectId) {
     if (!(await sheets.lists.load(boardId)) && !sheets.lists.store.getState().rowsByBoard[boardId])
       throw codedError('sheet_list_failed');
   });
+  useFreshList(loaded, retry, boardId);
   return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;
 }
