@@ -1,8 +1,8 @@
 /** Cards that are cut and pasted in another project take their documents along, and undo brings them back. */
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { signUp } from './support/program.ts';
-import { openCloud, openProgram } from './support/screens.ts';
+import { signIn, signUp } from './support/program.ts';
+import { button, openCloud, openProgram } from './support/screens.ts';
 
 const SOON = { timeout: 120_000, interval: 500 };
 
@@ -15,7 +15,8 @@ async function openBoard(page: Page, id: string): Promise<void> {
 test('moves documents to the other project with their cut cards, until the cut is undone', async () => {
   const cloud = await openCloud();
   const [program, page] = await openProgram({ cloud });
-  const { userId } = await signUp(program, { email: 'cards@example.com', password: 'correct horse 1' });
+  const account = { email: 'cards@example.com', password: 'correct horse 1' };
+  const { userId } = await signUp(program, account);
   await program.invoke('project:create-catalog', { expectedUserId: userId, projectId: 'proj_cards', name: 'Cards' });
   const create = async (id: string, nodes: object[] = []) => {
     const board = { id, name: id, nodes } as never;
@@ -70,4 +71,14 @@ test('moves documents to the other project with their cut cards, until the cut i
   await cards.waitFor();
   await expect.poll(pages, SOON).toEqual(moved.map((one) => ({ ...one, deleted: false })));
   expect(await page.getByText('삭제한 페이지예요').count()).toBe(0);
+
+  // The sign-out clears the clipboard, so the card has to return to its board.
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+x');
+  await expect.poll(() => cards.count(), SOON).toBe(0);
+  await button(page, /^계정: /).click();
+  await page.getByRole('menuitem', { name: '로그아웃' }).click();
+  await signIn(program, account);
+  await openBoard(page, 'board_old');
+  await cards.waitFor();
 });

@@ -36,6 +36,7 @@ test.each<[string, Case, string[]]>([
       }
       return { ok: true };
     }) as never,
+    returnCutItems: async () => void done.push('return cut items'),
     flush: async () => {
       if (!saves) throw codedError('close_local_write_failed');
     },
@@ -49,6 +50,8 @@ test.each<[string, Case, string[]]>([
     },
   });
   await signOut();
+  // Only before a sign-out that saves: the returned items must be saved, too.
+  if (!hasUnsentImages || agrees) expect(done.shift()).toBe('return cut items');
   expect(done).toEqual(steps);
   expect(questions).toHaveLength(saves && others !== 'unsaved' && !hasUnsentImages ? 0 : 1);
   if (unconfirmed) expect(questions[0]).toMatch(/팀 보드|Team board/);

@@ -13,6 +13,12 @@ import { accountOf, type Session, session } from '../../platform/session/session
 import { confirm } from '../../ui/index.ts';
 import { showSignInError } from './signInLinks.ts';
 
+/** Loaded on demand, because the sign-in screen doesn't need the board. */
+async function returnItemsOnClipboard(): Promise<void> {
+  const clipboard = await import('../../board/clipboard/boardClipboard.ts');
+  await clipboard.returnItemsOnClipboard();
+}
+
 /** In these situations, the latest changes exist only in this window. */
 const LOST_WITH_THE_WINDOW: readonly CloseBlockedSituation[] = ['localWriteFailed', 'unsavableChanges'];
 
@@ -21,6 +27,8 @@ const SIGN_OUT_CANCELED = 'sign_out_canceled';
 
 export interface SignOutParts {
   invoke?: InvokeMain;
+  /** Otherwise, items that were cut and not pasted yet would be lost. */
+  returnCutItems?: () => Promise<void>;
   /** Saves all changes in the window. */
   flush?: () => Promise<void>;
   ask?: typeof confirm;
@@ -29,6 +37,7 @@ export interface SignOutParts {
 
 export function createSignOut({
   invoke = invokeMain,
+  returnCutItems = returnItemsOnClipboard,
   flush = windowClose.flush,
   ask = confirm,
   current = session,
@@ -63,6 +72,7 @@ export function createSignOut({
 
   /** The other windows close without asking when the user signs out. */
   async function saveAllWindows(): Promise<void> {
+    await returnCutItems();
     await flush();
     const { outcome } = await invoke('window:save-others');
     if (outcome === 'canceled') throw codedError(SIGN_OUT_CANCELED);

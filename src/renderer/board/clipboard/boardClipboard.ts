@@ -58,6 +58,14 @@ async function clearCopiedBoard(): Promise<void> {
   if (clipFromHtml(transfer?.getData('text/html') ?? '')) await navigator.clipboard.writeText('');
 }
 
+/** Puts cut items back on their board. Call it before a sign-out, which clears the clipboard and the undo steps. */
+export async function returnItemsOnClipboard(): Promise<void> {
+  await untilCut();
+  const transfer = await readSystemClipboard().catch(() => null);
+  const clip = clipFromHtml(transfer?.getData('text/html') ?? '');
+  if (clip) returnCutItems(clip);
+}
+
 export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   /** The last pointer position in the window. A paste is inserted there, even if the board has moved since. */
   let pointer: Point | null = null;
