@@ -70,6 +70,9 @@ import type { ErrorLogging } from './errorLogging.ts';
 import { PROGRAM } from './programFacts.ts';
 import { registerServices } from './serviceRegistration.ts';
 
+/** SQL statements have to wait for parts of a save, so the first one must not delay the first screen. */
+const FIRST_SAVE_MS = 10_000;
+
 export type ProgramServices = ReturnType<typeof createProgramServices>;
 
 export interface ProgramServicesOptions {
@@ -129,6 +132,7 @@ export function createProgramServices({
     async openDatabase(): Promise<void> {
       try {
         await openLocalDatabase(desktop);
+        setTimeout(saveAfterStart, FIRST_SAVE_MS).unref();
         process.once('exit', finishDatabaseSaves);
       } catch (error) {
         // SQLite uses one code for all file errors. Keep the message instead, because it says what is wrong.
@@ -208,6 +212,13 @@ export function createProgramServices({
     project: projectService,
     library: libraryService,
   };
+}
+
+/** Saves at every start, also if nothing has changed, so that a disk that can't be written is noticed early. */
+function saveAfterStart(): void {
+  getDb()
+    .save()
+    .catch((error: unknown) => console.error('[main] the first database save has failed:', messageOf(error)));
 }
 
 /** The process exits as soon as this returns, so it must not throw: other listeners still have to run. */

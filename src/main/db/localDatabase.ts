@@ -1,6 +1,6 @@
 /** The local database. It is held in memory while the program runs; each save writes all of it to one file. */
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
-import { codedError, messageOf } from '../../shared/errors/codedError.ts';
+import { codedError } from '../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
 import { backupPathOf, DATABASE_DAMAGED, loadImage, loadInBackground } from './damagedFile.ts';
 import { createImageWriter } from './imageWriter.ts';
@@ -10,9 +10,7 @@ export type SqlValue = string | number | bigint | null | Uint8Array;
 export type SqlRow = Record<string, SqlValue>;
 
 export interface LocalDatabase {
-  /**
-   * Updates the tables to the current schema and saves. The save runs in the background if the schema didn't change.
-   */
+  /** Updates the tables to the current schema, and saves if that changed anything. */
   init(): void;
   /** Runs one statement. `params` are the values for its "?" placeholders. */
   run(sql: string, params?: readonly SqlValue[]): void;
@@ -86,10 +84,7 @@ function operationsOn(
     init() {
       const before = layoutVersion();
       migrateSchema(self);
-      // Saving a large file takes seconds. The program doesn't need to wait for that at start if the schema is
-      // unchanged.
-      if (isStored && layoutVersion() === before) save().catch(reportUnsaved);
-      else saveDb();
+      if (!isStored || layoutVersion() !== before) saveDb();
     },
     run(sql, params = []) {
       prepare(sql).run(...params.map(bindable));
@@ -119,10 +114,6 @@ function operationsOn(
     finishSaves,
   };
   return self;
-}
-
-function reportUnsaved(error: unknown): void {
-  console.error('[localDatabase] the first save has failed:', messageOf(error));
 }
 
 function emptyImage(): Uint8Array {

@@ -99,8 +99,8 @@ export function createErrorLogService({
   function pruneOld() {
     const cutoff = new Date(now() - MAX_AGE_DAYS * 24 * 60 * 60 * 1000).toISOString();
     try {
+      // The next save includes it. Saving here would delay the first screen.
       repository.pruneLocal(cutoff, MAX_ROWS);
-      repository.save().catch(reportFailure);
       return { ok: true as const, days: MAX_AGE_DAYS, cutoff, source: 'local' as const };
     } catch (error) {
       console.warn('[errorLogService.pruneOld] failed:', messageOf(error));
