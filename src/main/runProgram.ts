@@ -94,8 +94,9 @@ export async function runProgram({
   deepLinks.registerEarlyHandlers();
   installAppWindowLifecycle(application, getMainWindow);
 
+  // Node loads its HTTP client at the first use, which blocks this process. Do it while the browser starts.
+  Reflect.get(globalThis, 'Headers');
   await started;
-  void deepLinks.registerProtocolClient();
   initializer.showSplashWindow();
   const installing =
     findDeepLinkArg(application.argv) === undefined &&
@@ -107,6 +108,8 @@ export async function runProgram({
   initializer.setSplashStatus(null);
   openBridge(desktop, navigation);
   await initializer.initialize();
+  // Not earlier, because it starts other programs, which takes time.
+  void deepLinks.registerProtocolClient();
   updates.startInBackground(channels);
   setTimeout(reportImageLibrary, IMAGE_LIBRARY_DELAY_MS).unref();
 }
