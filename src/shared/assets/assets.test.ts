@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { extToMime, isAssetExtMimeAllowed, mimeToExt } from './assetMimeUtils.ts';
 import { isContentAddressed, parseAssetReadPhysicalKey } from './assetReadPhysicalKey.ts';
+import { hasBlobUnstableAppearance } from './imageAppearance.ts';
 import { hasImageMagicForMime, imageTypeOf } from './imageSignatures.ts';
 
 const USER = '3f2c8a52-8d5e-4b1a-9c3d-0123456789ab';
@@ -91,4 +92,14 @@ it('trusts the content of an image more than its declared type', () => {
     'image/heic',
     'image/png',
   ]);
+});
+
+it.each([
+  ['a PNG file', '89504e470d0a1a0a', '49454e44ae426082'],
+  ['a JPEG file with data of a phone at its end', 'ffd8ffdb', `ffd9${'01'.repeat(40)}`],
+])('finds out whether %s is truncated', async (_, start, end) => {
+  const [head, tail] = [start, end].map((hex) => Uint8Array.from(Buffer.from(hex, 'hex')));
+  const pixels = new Uint8Array(100_000);
+  expect(await hasBlobUnstableAppearance(new Blob([head!, pixels, tail!]))).toBe(false);
+  expect(await hasBlobUnstableAppearance(new Blob([head!, pixels]))).toBe(true);
 });

@@ -14,6 +14,12 @@ const LITTLE_ENDIAN = 0x4949;
 /** An icon starts with two zeros and its kind, a bitmap with "BM", its size and four zeros. */
 const ICON_START = 0x00000100;
 const BITMAP_START = 0x424d;
+const PNG_START = 0x89504e47;
+const JPEG_START = 0xffd8ff;
+/** The letters "IEND". */
+const PNG_END = [0x49, 0x45, 0x4e, 0x44];
+const JPEG_END = [0xff, 0xd9];
+const TAIL_BYTES = 64 * 1024;
 const EXIF_FLAG = 0x08;
 const ANIMATION_FLAG = 0x02;
 const ORIENTATION_TAG = 0x0112;
@@ -39,8 +45,20 @@ export async function hasUnstableAppearance(read: ReadBytes): Promise<boolean> {
   return (await readWebpOrientation(read)) > UPRIGHT;
 }
 
-export function hasBlobUnstableAppearance(file: Blob): Promise<boolean> {
-  return hasUnstableAppearance(async (start, end) => new Uint8Array(await file.slice(start, end).arrayBuffer()));
+/** Also returns true for truncated files: browsers show the part that exists, but the AI providers reject them. */
+export async function hasBlobUnstableAppearance(file: Blob): Promise<boolean> {
+  const read = async (start: number, end: number) => new Uint8Array(await file.slice(start, end).arrayBuffer());
+  return (await hasUnstableAppearance(read)) || isTruncated(await read(0, 4), await read(tailStart(file), file.size));
+}
+
+const tailStart = ({ size }: Blob) => Math.max(0, size - TAIL_BYTES);
+
+/** Checks PNG and JPEG files. Some programs add data after the end marker, so it needn't be at the very end. */
+function isTruncated(head: Uint8Array, tail: Uint8Array): boolean {
+  if (head.length < 4) return false;
+  const start = viewOf(head).getUint32(0);
+  const end = start === PNG_START ? PNG_END : start >>> 8 === JPEG_START ? JPEG_END : null;
+  return end !== null && !tail.some((_, offset) => end.every((byte, index) => tail[offset + index] === byte));
 }
 
 async function countJpegChannels(read: ReadBytes): Promise<number> {
