@@ -52,27 +52,26 @@ const beginWith = (request: object, answer: unknown) => () =>
   validateHttpExchange.begin({ ...begin, ...request }, answer, { trustedHostnames: [HOST] });
 
 describe('requests and responses of the server', () => {
+  const pageImage = { refType: 'page_image', refId: `page:p:image:${ASSET}`, pageId: 'p' };
   it.each([
     ['a prepared upload', {}, prepared],
     ['a verified upload', {}, verified],
     ['a finalized upload', {}, ended(finalized)],
     ['an abandoned upload with another authority', { expectedAuthorityKind: 'external_editor' }, ended(abandoned)],
+    [
+      'a page image of an external editor',
+      { reference: pageImage, expectedAuthorityKind: 'external_editor' },
+      { ...prepared, authorityKind: 'external_editor' },
+    ],
     ['an error', {}, { success: false, protocolVersion: 2, error: { code: 'x', requestId: 'y', stage: 'auth' } }],
   ])('accepts %s and returns the response unchanged', (_case, request, answer) => {
     expect(beginWith(request, answer)()).toBe(answer);
   });
 
-  const pageImage = { refType: 'page_image', refId: `page:p:image:${ASSET}`, pageId: 'p' };
   it.each([
     ['http_request_invalid', 'an unknown key', { extra: 1 }, prepared],
     ['http_request_invalid', 'a board id with a tab', { boardId: 'a\tb' }, prepared],
     ['http_request_invalid', 'a UUID in upper case', { operationId: ID.toUpperCase() }, prepared],
-    [
-      'http_request_invalid',
-      'a page image of an external editor',
-      { reference: pageImage, expectedAuthorityKind: 'external_editor' },
-      prepared,
-    ],
     ['size_invalid', 'an image over 20 MiB', { sizeBytes: 20_971_521 }, prepared],
     ['size_invalid', 'a size as a string', { sizeBytes: '10' }, prepared],
     ['media_invalid', 'an extension that does not match the type', { fileExt: 'jpg' }, prepared],

@@ -45,8 +45,7 @@ export const validateHttpRequest: { [Route in TeamAssetUploadV2Route]: (body: un
       code,
     );
     const { boardId, checksumSha256 } = request;
-    const { refType } = validateReference(request.reference, { boardId, assetId: checksumSha256 });
-    if (refType === 'page_image' && request.expectedAuthorityKind !== 'team_member') refuse(code);
+    validateReference(request.reference, { boardId, assetId: checksumSha256 });
     return request;
   },
   verify: (body) =>

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { PageFailure, PageRecord, PublicEditLease } from '../../../shared/channels/pages.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
+import type { TeamAssetAuthorityKind } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import { EXT_BY_MIME, isImageSize, isTeamImageMimeType } from '../../../shared/teamAssets/uploadV2Values.ts';
 import { createAccountGuard } from '../../supabase/auth/accountGuard.ts';
 import { bytesOf } from '../../utils/byteSlices.ts';
@@ -50,28 +51,32 @@ export async function uploadTeamPageImage(
   if (!renewed.success) throw codedError(renewed.error || 'page_edit_lease_lost');
 
   const assetId = await sha256Of(bytes);
-  const upload: TeamAssetUploadV2Input = {
-    pageId,
-    boardId: page.boardId,
-    assetId,
-    sizeBytes: bytes.length,
-    mimeType,
-    fileExt: EXT_BY_MIME[mimeType],
-    operationId: randomUUID(),
-    finalizeRequestId: randomUUID(),
-    expectedAuthorityKind: 'team_member',
-    expectedAccountScope: account.scope,
-  };
-  const begun = await client.beginV2(upload);
-  account.assertCurrent();
-  let answer: Awaited<ReturnType<typeof client.beginV2 | typeof client.verifyV2>> = begun;
-  if (begun.success && begun.state === 'prepared') {
+  const sendAs = async (expectedAuthorityKind: TeamAssetAuthorityKind) => {
+    const upload: TeamAssetUploadV2Input = {
+      pageId,
+      boardId: page.boardId,
+      assetId,
+      sizeBytes: bytes.length,
+      mimeType,
+      fileExt: EXT_BY_MIME[mimeType],
+      operationId: randomUUID(),
+      finalizeRequestId: randomUUID(),
+      expectedAuthorityKind,
+      expectedAccountScope: account.scope,
+    };
+    const begun = await client.beginV2(upload);
+    account.assertCurrent();
+    if (!begun.success || begun.state !== 'prepared') return begun;
     const { uploadId, organizationId, action } = begun;
     if (action.kind !== 'skip_put') await client.putV2({ ...upload, uploadId, organizationId, action, bytes });
     account.assertCurrent();
-    answer = await client.verifyV2({ ...upload, uploadId });
+    const verified = await client.verifyV2({ ...upload, uploadId });
     account.assertCurrent();
-  }
+    return verified;
+  };
+  let answer = await sendAs('team_member');
+  // The server ends the upload of people who were invited to this project, but don't belong to the team.
+  if (answer.success && answer.state === 'abandoned') answer = await sendAs('external_editor');
   const isVerified = answer.success && (answer.state === 'verified_pending_snapshot' || answer.state === 'finalized');
   if (!isVerified) throw codedError('team_page_upload_verification_failed');
   return { success: true, assetId };
