@@ -125,27 +125,31 @@ async function restoreFromTrash(boardId: ProjectId, organizationId: string | nul
   });
 }
 
+const FAILURE_TOAST = 'project-change';
+/** The name of the change whose failure was shown last. */
+let failedChange: string | undefined;
+
 /**
- * Returns false if the change failed, after showing the reason. Pass the same `failureKey` for the same change of the
- * same project: the notice of an earlier attempt then disappears. Its button would repeat that attempt, and could for
- * example delete a project again that was restored meanwhile.
+ * Returns false if the change failed, after showing the reason. `name` identifies the change and its project: when it
+ * succeeds later, the notice of the failed attempt disappears. The button of that notice would repeat the attempt, and
+ * could for example delete a project again that was restored meanwhile.
  */
-export function change(task: () => Promise<unknown>, failureKey?: string): Promise<boolean> {
-  return tellFailure(i18n.t('common:boardList.changeFailed'), task, failureKey);
+export function change(task: () => Promise<unknown>, name?: string): Promise<boolean> {
+  return tellFailure(i18n.t('common:boardList.changeFailed'), task, name);
 }
 
-async function tellFailure(title: string, task: () => Promise<unknown>, failureKey?: string): Promise<boolean> {
+async function tellFailure(title: string, task: () => Promise<unknown>, name?: string): Promise<boolean> {
   try {
     await task();
-    if (failureKey) dismissToast(failureKey);
+    if (name && name === failedChange) dismissToast(FAILURE_TOAST);
     return true;
   } catch (error) {
     const code = codeOf(error) ?? '';
     // The account has changed, so the new user must not see the failure.
     if (code === 'project_write_account_changed') return false;
     console.warn('[projects] a change failed:', error);
-    const retry = () => tellFailure(title, task, failureKey);
-    await showChangeFailure(title, error, { retry, ...(failureKey && { replaceKey: failureKey }) });
+    failedChange = name;
+    await showChangeFailure(title, error, { replaceKey: FAILURE_TOAST, retry: () => tellFailure(title, task, name) });
     return false;
   }
 }

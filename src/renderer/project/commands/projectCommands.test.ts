@@ -1,0 +1,21 @@
+import { expect, it, vi } from 'vitest';
+import { projectActions } from '../index.ts';
+import { toggleStar, trashProject } from './projectCommands.ts';
+
+const { addToast, dismissToast } = vi.hoisted(() => ({ addToast: vi.fn(), dismissToast: vi.fn() }));
+vi.mock('../../ui/index.ts', () => ({ addToast, dismissToast }));
+
+it('removes the notice of a failed deletion only after the project was deleted', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.stubGlobal('location', { hash: '' });
+  vi.spyOn(projectActions, 'starProject').mockResolvedValue(undefined as never);
+  const trash = vi.spyOn(projectActions, 'trashProject').mockRejectedValueOnce(new Error('fetch failed'));
+  trash.mockResolvedValue(undefined as never);
+  await trashProject('lobby');
+  const { replaceKey } = addToast.mock.lastCall?.[0] ?? {};
+  await toggleStar('lobby', false);
+  await trashProject('office');
+  expect(dismissToast).not.toHaveBeenCalled();
+  await trashProject('lobby');
+  expect(dismissToast).toHaveBeenCalledExactlyOnceWith(replaceKey);
+});
