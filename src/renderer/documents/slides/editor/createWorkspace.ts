@@ -1,5 +1,6 @@
 /** Connects the open document with the canvas: shows its pages there, and saves what the user draws. */
 import type { FabricObject, XY } from 'fabric';
+import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
@@ -17,7 +18,7 @@ import { callDrawings } from '../session/drawingCalls.ts';
 import { createDocumentMedia } from '../session/media.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { createThumbnails } from '../session/thumbnails.ts';
-import { createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
+import { createPastedTable, createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
 import type { CopiedObjects } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
@@ -157,6 +158,17 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     surface.commit();
   }
 
+  function insertTable(table: TableModel): void {
+    const page = surface.page();
+    if (!page) return;
+    const object = createPastedTable(table, { page, scale: surface.markScale() });
+    const { x: left, y: top } = middleOfView();
+    object.set({ left, top });
+    surface.add(object);
+    surface.select([object]);
+    surface.commit();
+  }
+
   /**
    * `middle` is the place where the files were dropped. Several images are placed side by side, and undone in one step.
    */
@@ -229,6 +241,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     /** The number of images that are still being added. Large photos take seconds. */
     waitingImages: () => waitingImages,
     insertText,
+    insertTable,
     setMeasure: (measure: DrawingPageMeasure) => surface.setMeasure(measure),
     async dispose(): Promise<boolean> {
       const isSaved = await session.close();

@@ -23,7 +23,9 @@ test.each([
 });
 
 test('pastes the content that was copied last', async () => {
-  const workspace = { commands: { paste: vi.fn() }, insertPictures: vi.fn(), insertText: vi.fn() };
+  const editor = { store: createStore(() => ({ cells: null as object | null })), changeTable: vi.fn() };
+  const inserts = { insertPictures: vi.fn(), insertText: vi.fn(), insertTable: vi.fn() };
+  const workspace = { commands: { paste: vi.fn() }, editor: editor as unknown as Workspace['editor'], ...inserts };
   const written: Record<string, string>[] = [];
   vi.stubGlobal('ClipboardItem', Object);
   vi.stubGlobal('navigator', { clipboard: { write: async ([item]: never[]) => void (item && written.push(item)) } });
@@ -48,6 +50,14 @@ test('pastes the content that was copied last', async () => {
   expect(workspace.insertPictures).toHaveBeenCalledWith([picture]);
   paste({ html: '<b>oak</b>', text: 'oak\n' });
   expect(workspace.insertText).toHaveBeenCalledWith('oak');
+
+  const cells = { html: '<table><tr><td>oak</td><td>12</td></tr></table>', text: 'oak\t12', files: [picture] };
+  paste(cells);
+  expect(workspace.insertTable).toHaveBeenCalledWith(expect.objectContaining({ rows: 1, columns: 2 }));
+  editor.store.setState({ cells: { row: 0, column: 0 } });
+  paste(cells);
+  const payload = { cells: [[expect.objectContaining({ text: 'oak' }), expect.objectContaining({ text: '12' })]] };
+  expect(editor.changeTable).toHaveBeenCalledWith({ action: 'paste-cells', payload: expect.objectContaining(payload) });
   expect(workspace.commands.paste).toHaveBeenCalledTimes(2);
 });
 

@@ -1,4 +1,6 @@
 import { useEffect } from 'react';
+import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
+import { readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { isPageLoading } from '../editor/waitingInput.ts';
@@ -11,7 +13,8 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowDown: [0, 1],
 };
 
-type PasteTarget = Pick<Workspace, 'insertPictures' | 'insertText'> & {
+type PasteTarget = Pick<Workspace, 'insertPictures' | 'insertText' | 'insertTable'> & {
+  editor: Pick<Workspace['editor'], 'store' | 'changeTable'>;
   commands: Pick<Workspace['commands'], 'paste'>;
 };
 
@@ -64,15 +67,23 @@ export function canEdit({ surface, session }: Workspace): boolean {
 }
 
 /**
- * Returns a function that pastes the content that was copied last: objects of slides, or images and texts from boards and
- * other programs.
+ * Returns a function that pastes the content that was copied last: objects of slides, or tables, images and texts from
+ * boards and other programs.
  */
 export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | null): (workspace: PasteTarget) => void {
   const copied = copiedObjects(transfer?.getData('text/html') ?? '');
   const pictures = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
   const text = transfer?.getData('text/plain').trim();
-  return ({ commands, insertPictures, insertText }) => {
+  const other = copied ? null : transfer;
+  const cells = other && readCells(other);
+  // Check for a table before images: spreadsheets also put an image of the cells on the clipboard.
+  const table = other && readWholeTable(other);
+  return ({ commands, editor, insertPictures, insertText, insertTable }) => {
+    const { cells: selected } = editor.store.getState();
     if (copied) void commands.paste(copied);
+    else if (cells && selected && fitsTable(cells, selected)) {
+      editor.changeTable({ action: 'paste-cells', payload: cells });
+    } else if (table?.isWhole) insertTable(table.table);
     else if (pictures.length) void insertPictures(pictures);
     else if (text) insertText(text);
   };

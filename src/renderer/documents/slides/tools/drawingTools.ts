@@ -1,6 +1,11 @@
 /** Tools that draw an object between two points, or at a single one. */
 import { type FabricObject, Point, Textbox, type XY } from 'fabric';
-import { createTable } from '../../../../shared/board/table/tableModel.ts';
+import {
+  createTable,
+  EMPTY_CELL,
+  naturalTableSize,
+  type TableModel,
+} from '../../../../shared/board/table/tableModel.ts';
 import { createBubble } from '../objects/bubble.ts';
 import { createStampImage } from '../objects/figureStamps.ts';
 import { constrainedBox, constrainedLine, distance } from '../objects/geometry.ts';
@@ -27,6 +32,8 @@ import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 /** In screen pixels. A shorter drag counts as a click. */
 const SMALLEST_DRAG = 5;
 const TABLE_TEXT = 22;
+/** As a part of the page width. */
+const MAX_PASTED_WIDTH = 0.9;
 export const TEXT_WIDTH = 420;
 const DEFAULT_BOX = { width: 240, height: 160 };
 
@@ -140,6 +147,15 @@ export function textTool(context: ToolContext): ToolRun {
     // The text box and its text are one undo step. Otherwise, an undo could leave an empty, invisible text on the page.
     { placed: context.edit, commitsWhenPlaced: false },
   );
+}
+
+/** Creates a table from pasted cells, with texts of the usual size. */
+export function createPastedTable(table: TableModel, { page, scale }: { page: { width: number }; scale: number }) {
+  const fontSize = Math.round(TABLE_TEXT * scale);
+  const cells = table.cells.map((cell) => ({ ...(cell ?? EMPTY_CELL), fontSize }));
+  const { width } = naturalTableSize(table);
+  const fitting = Math.min((width * fontSize) / EMPTY_CELL.fontSize, page.width * MAX_PASTED_WIDTH);
+  return createTableObject({ ...table, cells }, { width: fitting });
 }
 
 export function tableTool(context: ToolContext): ToolRun {
