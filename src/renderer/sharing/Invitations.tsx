@@ -57,6 +57,7 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
 
   async function accept(invitation: Invitation): Promise<void> {
     const { hash } = location;
+    const before = sharedProjectCount();
     const answer = await invitations.respond(invitation, true);
     if (answer !== 'accepted') {
       addToast({ type: 'warning', message: t(`inbox.answers.${answer === 'expired' ? 'expired' : 'gone'}`) });
@@ -64,6 +65,8 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
     }
     onAccepted();
     await syncSupabaseProjects();
+    // A folder contains only the projects with sharing turned on, so the list may look unchanged.
+    if (invitation.kind === 'folder' && sharedProjectCount() === before) addToast({ message: t('inbox.emptyFolder') });
     // The user may have gone to another page in the meantime.
     if (location.hash === hash) openSharedItem(invitation);
   }
@@ -87,6 +90,10 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
       </ListState>
     </>
   );
+}
+
+function sharedProjectCount(): number {
+  return projects.store.getState().projects.find(({ id }) => id === SHARED_PROJECT_ID)?.boards.length ?? 0;
 }
 
 export function openSharedItem({

@@ -196,6 +196,7 @@ const share: English<typeof korean> = {
       gone: 'This invite was canceled.',
     },
     answerFailed: 'Couldn’t send your response.',
+    emptyFolder: 'You joined the folder. None of its projects are shared yet.',
   },
 };
 
