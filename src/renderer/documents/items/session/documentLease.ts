@@ -95,13 +95,20 @@ export function createDocumentLease<Content>({
       return false;
     },
 
-    /** Returns whether somebody else has the lease, or null if the server did not answer. */
-    async lookForHolder(doc: OpenDocument<Content>): Promise<boolean | 'deleted' | null> {
+    /**
+     * Returns whether somebody else has the lease, or null if the server did not answer. `beforeUnlock` loads what the
+     * last holder has saved: the first letters that the user types into an older version would be lost.
+     */
+    async lookForHolder(
+      doc: OpenDocument<Content>,
+      beforeUnlock?: () => Promise<void>,
+    ): Promise<boolean | 'deleted' | null> {
       const status = await kind.readLease(doc.id);
       if (!status.success) return kind.errors.final.includes(status.error) ? 'deleted' : null;
       if (doc.holdsLease || doc.takingLease) return false;
       const isLeftover = status.locked && status.heldByCurrentUser && (await leases.releaseLeftover(doc.id));
       const locked = status.locked && !isLeftover;
+      if (!locked) await beforeUnlock?.();
       if (!doc.holdsLease && !doc.takingLease) showLock(doc, { ...status, locked });
       return locked;
     },

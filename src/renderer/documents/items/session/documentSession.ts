@@ -171,11 +171,17 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       return;
     }
     if (doc.saving || doc.takingLease) return;
-    const isLocked = await lease.lookForHolder(doc);
+    const isLocked = await lease.lookForHolder(doc, () => loadNewer(doc));
     if (open !== doc || isLocked === null) return;
     if (hasUnsentChanges(doc)) {
       if (!isLocked && doc.conflict === kind.errors.locked) void save(doc);
-    } else if (isLocked === 'deleted' || (await kind.hasNewerRevision(doc.id, doc.revision))) await load(doc);
+    } else if (isLocked === 'deleted') await load(doc);
+    else if (isLocked) await loadNewer(doc);
+  }
+
+  async function loadNewer(doc: Doc): Promise<void> {
+    if (open !== doc || hasUnsentChanges(doc)) return;
+    if ((await kind.hasNewerRevision(doc.id, doc.revision)) && open === doc) await load(doc);
   }
 
   let checkedAt = 0;

@@ -111,6 +111,22 @@ test('takes the lease with the first edit, and shows a reader what the editor sa
   expect(owner.detail.blocks()).toEqual(text('from the reader'));
 });
 
+test("unlocks a page only when it shows the colleague's last words", async () => {
+  const server = createServer();
+  const [owner, reader] = [server.openWindow('a1'), server.openWindow('b1')];
+  await Promise.all([owner.detail.openPage('p'), reader.detail.openPage('p')]);
+  owner.detail.change(() => text('first'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  const shownWhenUnlocked: unknown[] = [];
+  reader.store.subscribe(({ editLeaseStatus }, before) => {
+    if (editLeaseStatus !== before.editLeaseStatus) shownWhenUnlocked.push(reader.detail.blocks());
+  });
+  owner.detail.change(() => text('last'));
+  await owner.detail.finishEditing();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(shownWhenUnlocked).toEqual([text('last')]);
+});
+
 test.each(['lose-request', 'lose-answer'] as const)('continues without a question after a crash (%s)', async (next) => {
   const server = createServer();
   const killed = server.openWindow('a1');
