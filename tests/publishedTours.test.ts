@@ -105,7 +105,8 @@ test('publishes no private data', async () => {
 
 test("publishes a team's tour, whose page then belongs to the team", async () => {
   const computer = createPublishingComputer(cloud);
-  const { id: projectId } = await computer.createTour('Showroom', ['#00aa88'], TEAM);
+  const project = await computer.createTour('Showroom', ['#00aa88'], TEAM);
+  const projectId = project.id;
   const request = { projectId, slug: 'showroom', months: 1 } as const;
   for (const mode of ['new', 'republish'] as const) {
     expect(await computer.ask('vr-builder:publish-v2-start', { ...request, mode })).toMatchObject({ success: true });
@@ -116,6 +117,12 @@ test("publishes a team's tour, whose page then belongs to the team", async () =>
   expect(await list(null)).not.toMatchObject({ items: expect.arrayContaining([{ slug: 'showroom' }]) });
   const check = { projectId, checkOnly: true };
   expect(await computer.run((tours) => tours.remove(check))).toEqual({ published: true });
+
+  const other = createPublishingComputer(cloud);
+  const target = { projectId: project.teamSource?.projectId ?? '', organizationId: TEAM };
+  expect(await other.run((tours) => tours.load(target))).toMatchObject({ readOnly: true });
+  const refused = { success: false, code: 'vr_publish_team_source_read_only' };
+  expect(await other.ask('vr-builder:publish-v2-start', { ...request, mode: 'republish' })).toEqual(refused);
 });
 
 test('leaves the page unchanged when an upload is canceled', async () => {

@@ -5,7 +5,11 @@ import type { TourId } from '../../../shared/ids.ts';
 import type { VrTeamSource } from '../../../shared/vr/publishing/publishShapes.ts';
 import { isActivePublishRow } from '../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
 import { objectOf, stringOf } from '../../../shared/vr/values.ts';
-import { createVrPublishV2DesktopBridge, type TeamReadContext } from './publishing/vrPublishV2DesktopBridge.ts';
+import {
+  createVrPublishV2DesktopBridge,
+  publishFailure,
+  type TeamReadContext,
+} from './publishing/vrPublishV2DesktopBridge.ts';
 import type { OpenedSource, VrSourceCoordinator } from './sources/vrSourceCoordinator.ts';
 import { type SourceTarget, TEAM_PROJECT_PREFIX } from './sources/vrSourceFamilies.ts';
 import type { SaveOptions } from './sources/vrSourceSaving.ts';
@@ -72,7 +76,9 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
       'vr-builder:publish-v2-capability': (_sent: unknown, event: ChannelEvent) => bridge.capability(event),
       async 'vr-builder:publish-v2-start'(sent: unknown, event: ChannelEvent) {
         const projectId = stringOf(objectOf(sent).projectId);
-        if (projectId.startsWith(TEAM_PROJECT_PREFIX)) return bridge.start(event, sent, await teamSourceOf(projectId));
+        if (projectId.startsWith(TEAM_PROJECT_PREFIX)) {
+          return teamSourceOf(projectId).then((source) => bridge.start(event, sent, source), publishFailure);
+        }
         if (personal.has(projectId)) return bridge.start(event, sent, null);
         return personal.keepSession({ projectId }, async () => {
           const result = await bridge.start(event, sent, null);

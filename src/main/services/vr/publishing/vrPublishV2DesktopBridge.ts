@@ -102,7 +102,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
       assertCurrent(scope);
       return { success: true, ...payload };
     } catch (error) {
-      return safeError(error);
+      return publishFailure(error);
     }
   }
 
@@ -155,7 +155,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
       try {
         assertSender(event);
       } catch (error) {
-        return safeError(error);
+        return publishFailure(error);
       }
       const [isOperation, isIngress] = [operation.enabled(), incremental.ingressEnabled()];
       const enabled = isOperation || isIngress || incremental.recoveryEnabled();
@@ -337,7 +337,8 @@ function readInput<Schema extends z.ZodType>(schema: Schema, sent: unknown): z.o
   return readExact(schema, sent, () => codedError('vr_publish_input_invalid'));
 }
 
-function safeError(error: unknown): Failure {
+/** The answer of a failed request, with a code for which the window has a message. */
+export function publishFailure(error: unknown): Failure {
   const own = codeOf(error) ?? messageOf(error);
   // A source code means that the tour could not be saved to its cloud copy, usually because it is open or newer on
   // another computer.
