@@ -172,12 +172,13 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   }
 
   /**
-   * Returns whether the tour has edits that can't be sent to the team any more. They are then copied from the local
-   * tour to a personal one.
+   * Returns whether the team's copy was deleted, or lacks edits that can't be sent any more. The local tour is then
+   * copied to a personal one.
    */
   function isStranded(id: string): boolean {
-    const { readOnly, dirty } = team.has(id) ? team.status(id) : { readOnly: false, dirty: false };
-    return readOnly && dirty;
+    if (!team.has(id)) return false;
+    const { readOnly, dirty, error } = team.status(id);
+    return readOnly && (dirty || error === 'vr_team_source_not_found');
   }
 
   async function ensureWritable(tourId: TourId): Promise<void> {

@@ -116,6 +116,7 @@ const vrPublishing = {
     missingFile: '투어에 쓰인 파일 하나가 이 컴퓨터에 없어요.',
     wrongCode: '접속 코드가 맞지 않아요.',
     unsaved: '먼저 투어의 수정 내용을 저장해야 해요.',
+    notMember: '더 이상 이 팀의 멤버가 아니에요.',
     pageGone: '페이지가 삭제되었거나 더 이상 그 팀의 멤버가 아니에요.',
     deleted: '그사이 투어가 삭제되어 공개를 취소했어요.',
     diskSpace: '디스크 공간이 부족해요. 공간을 확보한 뒤 다시 시도해 주세요.',

@@ -85,6 +85,9 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
   const isConflict = problem === 'conflict' || problem === 'personal-conflict';
   // The tour and the window can't be closed before these edits are saved or discarded.
   const hasRefusedEdits = saveError !== null && !isConflict;
+  // Former members may keep their own unsent edits, but not copy the team's tour.
+  const canCopy = problem !== 'removed' || source.dirty || saveError !== null;
+  const canCheck = !isConflict && !['removed', 'deleted', 'refused', 'unsent'].includes(problem);
   const isSelf = problem === 'editor' && 'user' in session && source.editor?.userId === session.user?.id;
   const name = source.editor?.displayName ?? source.editor?.email ?? '';
   return (
@@ -96,9 +99,11 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
         {problem !== 'refused' && hasRefusedEdits && ` ${t('source.notSaved')}`}
         {problem === 'unsent' && source.error && ` ${failureText(source.error)}`}
       </p>
-      <Button size="sm" busy={isBusy} onClick={() => void run(copy)}>
-        {t('source.copy')}
-      </Button>
+      {canCopy && (
+        <Button size="sm" busy={isBusy} onClick={() => void run(copy)}>
+          {t('source.copy')}
+        </Button>
+      )}
       {isConflict && (
         <Button size="sm" busy={isBusy} onClick={() => void run(takeCloudVersion)}>
           {t('source.discard')}
@@ -119,7 +124,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
           {t('common:actions.retry')}
         </Button>
       )}
-      {!isConflict && problem !== 'refused' && problem !== 'unsent' && (
+      {canCheck && (
         <Button size="sm" busy={isBusy} onClick={() => void run(check)}>
           {t('source.check')}
         </Button>

@@ -10,6 +10,8 @@ it.each([
   ['a failed save on this computer first', { dirty: true, error: 'http_400' }, 'ENOSPC', 'refused'],
   ['a colleague who edits', { readOnly: true, editor }, 'vr_team_source_read_only', 'editor'],
   ['a newer cloud version', { readOnly: true, error: 'vr_team_source_revision_conflict' }, null, 'conflict'],
+  ['a former member', { readOnly: true, dirty: true, error: 'vr_team_source_forbidden' }, null, 'removed'],
+  ['a deleted tour', { readOnly: true, error: 'vr_team_source_not_found' }, null, 'deleted'],
   ['a lost connection first', { readOnly: true, dirty: true, error: 'vr_source_unreachable' }, null, 'offline'],
 ])('reports %s', (_case, source, saveError, problem) => {
   expect(sourceProblemOf(source, saveError)).toBe(problem);

@@ -1,14 +1,17 @@
 import type { SourceStatus } from './tour/tourSession.ts';
 
 export type SourceProblem =
-  'conflict' | 'personal-conflict' | 'editor' | 'offline' | 'read-only' | 'refused' | 'unsent';
+  'conflict' | 'personal-conflict' | 'editor' | 'offline' | 'removed' | 'deleted' | 'read-only' | 'refused' | 'unsent';
 
-const CONFLICTS: Readonly<Record<string, SourceProblem>> = {
+const PROBLEMS: Readonly<Record<string, SourceProblem>> = {
   vr_team_source_local_conflict: 'conflict',
   vr_personal_source_local_conflict: 'personal-conflict',
   vr_team_source_revision_conflict: 'conflict',
   vr_personal_source_revision_conflict: 'personal-conflict',
   vr_source_unreachable: 'offline',
+  vr_team_source_forbidden: 'removed',
+  vr_team_source_not_found: 'deleted',
+  vr_personal_source_not_found: 'deleted',
 };
 
 /** Returns the most urgent reason why edits can't be saved or sent, or null if there is none. */
@@ -16,7 +19,7 @@ export function sourceProblemOf(
   { readOnly, error, editor, dirty }: SourceStatus,
   saveError: string | null,
 ): SourceProblem | null {
-  const known = error ? CONFLICTS[error] : undefined;
+  const known = error ? PROBLEMS[error] : undefined;
   if (known) return known;
   if (readOnly) return editor ? 'editor' : 'read-only';
   if (saveError) return 'refused';

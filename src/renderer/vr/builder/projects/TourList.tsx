@@ -6,7 +6,6 @@ import type { VrProjectListEntry, VrTeamProjectListEntry } from '../../../../sha
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
-import { createTeamMembership } from '../../../project/teams/teamMembership.ts';
 import card from '../../../ui/card.module.css';
 import {
   addToast,
@@ -26,6 +25,7 @@ import { VrAssetsProvider } from '../../viewer/assets.tsx';
 import { exportActions } from '../exports/exportActions.ts';
 import { exporting, restoreTour } from '../exports/exporting.ts';
 import { PublishedPages } from '../publishing/PublishedPages.tsx';
+import { useTeams } from '../teams.ts';
 import { builderAssets } from '../tour/builderAssets.ts';
 import { failureText } from '../tour/failureText.ts';
 import { createTour, type OpenTarget, releaseTour, runningRelease } from '../tour/openTour.ts';
@@ -38,7 +38,6 @@ import styles from './TourList.module.css';
 type Entry = VrProjectListEntry | VrTeamProjectListEntry;
 
 export const OWN_TOURS = 'own';
-const teams = createTeamMembership({ onChanged: () => {} });
 
 export interface TourListProps {
   /** `OWN_TOURS`, or the id of a team. */
@@ -53,7 +52,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   const { t, i18n } = useTranslation(['vrBuilder', 'common', 'vrPublishing', 'vrExports']);
   const language = useViewerLanguage();
   const organizationId = place === OWN_TOURS ? undefined : place;
-  const [membership] = useLoaded(() => teams.read());
+  const { organizations, isFormerTeam, refresh: refreshTeams } = useTeams();
   const [tours, reload] = useLoaded(async () => {
     // Don't throw here: `useLoaded` would keep the list of the previous place.
     const answer = await invokeMain('vr-builder:list-projects', { organizationId }).catch(() => null);
@@ -71,6 +70,18 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   useEffect(() => void reload(), [reload, place]);
   // The tour that was just closed still names this user as its editor until it is released, so reload the list then.
   useEffect(() => void runningRelease()?.then(reload), [reload]);
+
+  // The list of a team can't be loaded any more after the user was removed from it.
+  const isPlaceLost = organizationId !== undefined && isFormerTeam(organizationId);
+  const placeLostText = t('failures.notMember');
+  useEffect(() => {
+    if (!isPlaceLost) return;
+    addToast({ type: 'warning', message: placeLostText });
+    onPlace(OWN_TOURS);
+  }, [isPlaceLost, placeLostText, onPlace]);
+  const refresh = async () => {
+    await Promise.all([reload(), refreshTeams()]);
+  };
 
   const run = async (work: () => Promise<unknown>, failed: string) => {
     setBusy(true);
@@ -116,7 +127,6 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
     if (restored) await onOpen(restored);
   };
 
-  const organizations = membership.status === 'ready' ? membership.value.organizations : [];
   const listed = tours.status === 'ready' && tours.value.place === place ? tours.value : null;
   const entries = listed?.projects ?? [];
   const hasFailed = listed?.projects === null;
@@ -148,14 +158,14 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
           <Button icon={Globe} onClick={() => setShowingPages(true)}>
             {t('vrPublishing:manage')}
           </Button>
-          <RefreshButton refresh={reload} />
+          <RefreshButton refresh={refresh} />
           {entries.length > 0 && createButton}
         </VrTopBar>
         <main className={styles.content}>
           <ListState
             status={hasFailed ? 'failed' : listed ? 'ready' : 'loading'}
             failure={t('list.failed')}
-            onRetry={() => void reload()}
+            onRetry={() => void refresh()}
             skeleton={<SkeletonTiles minWidth={220} />}
             isEmpty={entries.length === 0}
             empty={

@@ -6,12 +6,12 @@ import type { VrProject } from '../../../../shared/vr/model.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { Button, Dialog, ListState, Message, Progress } from '../../../ui/index.ts';
+import { teams } from '../teams.ts';
 import { PublishForm } from './PublishForm.tsx';
 import styles from './Publishing.module.css';
 import { cancelPublication, dismissPublication, publication, watchPublication } from './publication.ts';
-import { copyLink, openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
+import { copyLink, isKnownFailure, openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
 import { hasInterruptedPublication, Recovery } from './Recovery.tsx';
-import { teams } from './teams.ts';
 
 export function PublishDialog({
   project,
@@ -107,16 +107,12 @@ export function PublishDialog({
       </Dialog>
     );
   }
+  const isKnown = loaded.status === 'failed' && isKnownFailure(loaded.error);
+  const failure = isKnown ? publishFailureText(loaded.error) : t('loadFailed');
   return (
     <Dialog open title={t('title')} onClose={close} width={480}>
       <div className={styles.body}>
-        <ListState
-          status={loaded.status}
-          failure={t('loadFailed')}
-          onRetry={() => void reload()}
-          isEmpty={false}
-          empty={null}
-        >
+        <ListState status={loaded.status} failure={failure} onRetry={() => void reload()} isEmpty={false} empty={null}>
           {loaded.status === 'ready' &&
             (loaded.value.isInterrupted ? (
               <Recovery onDone={() => void reload()} onLater={close} />

@@ -18,10 +18,10 @@ import {
 } from '../../../ui/index.ts';
 import { MoreButton } from '../../../ui/rowControls.tsx';
 import { dayOf } from '../../../ui/timeAgo.ts';
+import { useTeams } from '../teams.ts';
 import styles from './Publishing.module.css';
 import { copyLink, openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
 import { ReportDialog } from './ReportDialog.tsx';
-import { teams } from './teams.ts';
 
 const OWN_PAGES = 'own';
 
@@ -35,7 +35,7 @@ export function PublishedPages({
 }) {
   const { t } = useTranslation('vrPublishing');
   const [owner, setOwner] = useState(organizationId ?? OWN_PAGES);
-  const [membership] = useLoaded(() => teams.read());
+  const { organizations } = useTeams();
   const [menu, setMenu] = useState<{ page: VrPublishedPage; anchor: MenuAnchor } | null>(null);
   const [report, setReport] = useState<VrPublishedPage | null>(null);
   const [pages, reload] = useLoaded(async () => {
@@ -59,7 +59,6 @@ export function PublishedPages({
     await reload();
   };
 
-  const organizations = membership.status === 'ready' ? membership.value.organizations : [];
   const listed = pages.status === 'ready' && pages.value.owner === owner ? pages.value : null;
   const items = listed?.items ?? [];
   const hasFailed = listed?.items === null;

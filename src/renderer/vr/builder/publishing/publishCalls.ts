@@ -26,6 +26,9 @@ const FAILURES: Readonly<Record<string, Failure>> = {
   vr_publish_team_source_lease_lost: 'editedElsewhere',
   vr_publish_team_source_lease_required: 'editedElsewhere',
   vr_publish_team_source_read_only: 'editedElsewhere',
+  vr_publish_team_source_not_found: 'deleted',
+  vr_publish_team_source_forbidden: 'notMember',
+  vr_publish_organization_forbidden: 'notMember',
   vr_publish_team_source_asset_size_invalid: 'fileSize',
   vr_publish_asset_missing: 'missingFile',
   vr_publish_package_limit_exceeded: 'tooLarge',
@@ -73,8 +76,10 @@ export function publishAnswerOf<Payload extends object>(answer: VrPublishReply<P
   return answer;
 }
 
+export const isKnownFailure = (code: string): boolean => Object.hasOwn(FAILURES, code);
+
 export function publishFailureText(code: string): string {
-  const name = (Object.hasOwn(FAILURES, code) && FAILURES[code]) || 'unknown';
+  const name = (isKnownFailure(code) && FAILURES[code]) || 'unknown';
   return i18n.t(`vrPublishing:failures.${name}`);
 }
 

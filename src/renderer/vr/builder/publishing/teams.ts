@@ -1,3 +1,0 @@
-import { createTeamMembership } from '../../../project/teams/teamMembership.ts';
-
-export const teams = createTeamMembership({ onChanged: () => {} });
