@@ -131,7 +131,10 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   async function tick(session: VrSourceSession): Promise<void> {
     try {
       await runWithVrAccountContext(session.context, async () => {
-        if (session.readOnly && session.editor) return checkEditor(session);
+        // Not while the tour is opened again: both would use the same lease, which this releases.
+        if (session.readOnly && session.editor) {
+          return queue.run(keyOf(session.localId), () => checkEditor(session));
+        }
         if (session.leaseUntil === 0) return;
         await keepLease(session);
         await save(session);
@@ -144,6 +147,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
   /** Finds out whether the other user is still editing. If not, the window opens the newest version, which can be edited. */
   async function checkEditor(session: VrSourceSession): Promise<void> {
+    requireCurrent(session);
     const request = { ...session.target, sessionId: session.sessionId };
     const { acquired, readOnly, editor = null } = await client.acquire(request);
     requireCurrent(session);
