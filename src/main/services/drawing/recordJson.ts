@@ -37,7 +37,8 @@ export async function jsonBytes(value: object, indent: Indent = ''): Promise<Buf
     await nextTurn();
     sliceStart = performance.now();
   }
-  return Buffer.concat([...chunks, Buffer.from(texts.join(''))]);
+  const last = Buffer.from(texts.join(''));
+  return chunks.length > 0 ? Buffer.concat([...chunks, last]) : last;
 }
 
 function* jsonTexts(value: unknown, indent: Indent, levels: number): Generator<string> {
