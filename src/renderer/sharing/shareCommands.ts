@@ -13,16 +13,20 @@ import { closeBoardTab } from '../project/tabs.ts';
 import { addToast, confirm } from '../ui/index.ts';
 import { closeShareDialog } from './shareDialogState.ts';
 
-const REFUSALS = ['invitee_unavailable', 'already_member', 'member', 'conflict'] as const;
+const REFUSALS = ['invitee_unavailable', 'conflict'] as const;
+const HAS_ACCESS: readonly unknown[] = ['already_member', 'member'];
 
 export function invitePerson(target: ShareTarget, candidate: ShareCandidate): Promise<boolean> {
   return attempt(async () => {
-    await target.invite(candidate);
-    addToast({
-      type: 'success',
-      message: i18n.t('share:invited', { name: candidate.name }),
-      replaceKey: 'share-invited',
-    });
+    const replaceKey = 'share-invited';
+    try {
+      await target.invite(candidate);
+      addToast({ type: 'success', message: i18n.t('share:invited', { name: candidate.name }), replaceKey });
+    } catch (error) {
+      // Inviting turns on sharing, which already adds the members of the project's folder.
+      if (!HAS_ACCESS.includes(codeOf(error))) throw error;
+      addToast({ message: i18n.t('share:hasAccess', { name: candidate.name }), replaceKey });
+    }
   });
 }
 

@@ -7,6 +7,7 @@ const share: English<typeof korean> = {
   searchHint: 'Inviting someone turns on sharing. They’ll be notified right away.',
   results: 'People you can invite',
   invited: 'Invited {{name}}.',
+  hasAccess: '{{name}} already has access.',
   availability: { available: 'Invite', member: 'Has access', pending: 'Invited' },
   nobody: 'No results for “{{query}}”',
   nobodyDetail: 'Try the full email address they signed up with.',
@@ -171,8 +172,6 @@ const share: English<typeof korean> = {
   },
   refused: {
     invitee_unavailable: 'No one has signed up with this address.',
-    already_member: 'They already have access.',
-    member: 'They already have access.',
     conflict: 'Something changed in the meantime. Check the list again.',
     other: 'Something went wrong. Try again in a moment.',
   },

@@ -4,6 +4,7 @@ const share = {
   searchHint: '초대하면 공유가 켜지고, 초대받은 사람에게 바로 알림이 가요.',
   results: '초대할 수 있는 사람',
   invited: '{{name}} 님을 초대했어요.',
+  hasAccess: '{{name}} 님은 이미 참여 중이에요.',
   availability: { available: '초대', member: '참여 중', pending: '초대됨' },
   nobody: '‘{{query}}’ 검색 결과가 없어요',
   nobodyDetail: '가입한 이메일 주소 전체를 입력해 보세요.',
@@ -163,8 +164,6 @@ const share = {
   },
   refused: {
     invitee_unavailable: '이 주소로 가입한 사람이 없어요.',
-    already_member: '이미 참여 중인 사람이에요.',
-    member: '이미 참여 중인 사람이에요.',
     conflict: '그사이 변경된 내용이 있어요. 목록을 다시 확인해 주세요.',
     other: '처리하지 못했어요. 잠시 뒤 다시 시도해 주세요.',
   },
