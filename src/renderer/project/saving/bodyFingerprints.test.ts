@@ -1,0 +1,49 @@
+import * as fc from 'fast-check';
+import { expect, it } from 'vitest';
+import { valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
+import { applyBoardCommands } from '../../../shared/board/editing/commands.ts';
+import type { BoardCommand, BoardContent } from '../../../shared/board/model.ts';
+import { BOARD_ID, commands, fullBoard } from '../../../shared/board/testBoards.ts';
+import { fingerprintOf, reconcileBody } from './bodyFingerprints.ts';
+
+function edited(content: BoardContent, edits: readonly BoardCommand[]): BoardContent {
+  return edits.reduce((board, edit) => {
+    const outcome = applyBoardCommands(board, [edit], BOARD_ID);
+    return outcome.ok ? outcome.content : board;
+  }, content);
+}
+
+const recordsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
+const recordIn = (content: BoardContent, id: string) => recordsOf(content).find((record) => record.id === id) ?? null;
+
+it('merges two versions of a board only if every item keeps the edits of the side that changed it', async () => {
+  let merges = 0;
+  await fc.assert(
+    fc.property(commands, commands, (myEdits, theirEdits) => {
+      const [mine, theirs] = [edited(fullBoard, myEdits), edited(fullBoard, theirEdits)];
+      const ancestors = [fingerprintOf(BOARD_ID, fullBoard)];
+      const result = reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base: fullBoard });
+      if (result.kind !== 'joined') return;
+      merges += 1;
+      const records = recordsOf(result.content);
+      const ids = new Set(records.map(({ id }) => id));
+      expect(ids.size).toBe(records.length);
+      const hasLostNode = (record: object | null) =>
+        ['parentId', 'source', 'target'].some((end) => {
+          const id = (record as Record<string, unknown> | null)?.[end];
+          return typeof id === 'string' && !ids.has(id);
+        });
+      expect(records.filter(hasLostNode)).toEqual([]);
+      for (const { id } of [fullBoard, mine, theirs].flatMap(recordsOf)) {
+        const [was, my, their] = [fullBoard, mine, theirs].map((board) => valueFingerprint(recordIn(board, id)));
+        if (my !== was && their !== was) continue;
+        const expected = recordIn(my === was ? theirs : mine, id);
+        // If one side deletes a frame, the items that the other side has moved into it stay on the board.
+        if (!hasLostNode(expected))
+          expect(valueFingerprint(recordIn(result.content, id))).toBe(valueFingerprint(expected));
+      }
+    }),
+    { numRuns: 500 },
+  );
+  expect(merges).toBeGreaterThan(20);
+});
