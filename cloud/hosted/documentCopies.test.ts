@@ -169,6 +169,19 @@ const ACTIONS: Record<string, (source: Source, target: string) => Promise<string
     await call(user, 'create_private_board_recovery_snapshot', user.id, folder, row(target, own));
     return cardsOn(target);
   },
+  async 'save as a new project after it was moved to the trash'({ user, folder, boardId, nodes, ids }, target) {
+    await sql('delete from boards where id = $1', [target]);
+    await call(user, 'delete_board', user.id, boardId);
+    const own = nodes.map((node) => ({ ...node, data: { ...node.data, boardId: target } }));
+    const kept = { ...row(target, own), copied_from: boardId };
+    await call(user, 'create_private_board_recovery_snapshot', user.id, folder, kept);
+    const cards = await cardsOn(target);
+    expect(
+      cards.filter((id) => ids.includes(id)),
+      'the documents of the deleted project',
+    ).toEqual([]);
+    return cards;
+  },
 };
 
 test.each([

@@ -105,13 +105,13 @@ declare
   v_receipt jsonb := internal.create_board(p_user_id, p_project_id, p_row);
   -- Null if the account has lost access to the original.
   v_source_board_id text := (select id from boards
-    where id = p_row ->> 'copied_from' and auth.uid() in (select internal.board_people(id)));
+    where id = p_row ->> 'copied_from' and internal.may_copy_from(id));
   v_board boards;
 begin
   select * into v_board from boards where id = v_receipt ->> 'board_id';
   perform internal.keep_pictures_of_copy(array(select asset_id from api.board_pictures where board_id = v_source_board_id),
     v_source_board_id, v_board.id);
-  perform internal.own_documents(v_board, v_source_board_id, 'cv1_' || v_board.id);
+  perform internal.own_documents(v_board, v_source_board_id, 'cv1_' || v_board.id, true);
   return v_receipt;
 end $$;
 

@@ -32,6 +32,13 @@ create function internal.may_manage_trash(p_board boards, p_account uuid) return
   select coalesce(internal.board_role(p_board.id, p_account) in ('owner', 'admin'), false)
 $$;
 
+-- Cards can be pasted after their project was moved to the trash, and a window that still shows it can save it as a new
+-- project. Only those who could restore the project can copy from it then.
+create function internal.may_copy_from(p_board_id text) returns boolean language sql stable set search_path = public as $$
+  select auth.uid() in (select internal.board_people(p_board_id)) or exists (select from boards b
+    where b.id = p_board_id and b.deleted_at is not null and internal.may_manage_trash(b, auth.uid()))
+$$;
+
 create function internal.board_trash(p_organization_id text default null) returns jsonb
 language sql stable security definer set search_path = public as $$
   select coalesce(jsonb_agg(jsonb_build_object(

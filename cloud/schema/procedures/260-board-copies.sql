@@ -108,7 +108,8 @@ $$;
 
 -- Gives a copied project, or one of its copied boards (canvases), its own documents. Otherwise, its cards would show those
 -- of the source, and lose them when the source is deleted.
-create function internal.own_documents(p_copy boards, p_source_board_id text, p_canvas_id text default null) returns void
+create function internal.own_documents(p_copy boards, p_source_board_id text, p_canvas_id text default null,
+  p_with_trash boolean default false) returns void
 language plpgsql set search_path = public as $$
 declare
   v_ids text[] := array(select d.id from board_canvases c, internal.items_on_canvas(c.id) as item
@@ -121,7 +122,7 @@ begin
   end if;
   perform internal.note_closed_cards(array(select internal.items_on_canvas(id) from board_canvases
     where board_id = p_copy.id and id = coalesce(p_canvas_id, id)), p_source_board_id, p_copy.id);
-  v_new_ids := internal.copy_documents(v_ids, p_copy, coalesce(p_canvas_id, p_copy.id));
+  v_new_ids := internal.copy_documents(v_ids, p_copy, coalesce(p_canvas_id, p_copy.id), p_with_trash);
   update board_canvases set nodes_json = internal.readdressed(nodes_json, v_new_ids)
   where board_id = p_copy.id and id = coalesce(p_canvas_id, id) and v_new_ids <> '{}';
   perform internal.copy_image_documents(p_source_board_id, p_copy, p_canvas_id);

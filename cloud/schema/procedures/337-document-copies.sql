@@ -23,15 +23,14 @@ language sql set search_path = public as $$
   on conflict do nothing
 $$;
 
--- Returns whether the account may copy a document. Cards can be pasted after their project was moved to the trash; only
--- those who could restore the project get copies then. `p_with_trash` also allows deleted documents.
+-- `p_with_trash` also allows deleted documents, and those of a deleted project.
 create function internal.may_copy_document(p_board_id text, p_deleted_at timestamptz, p_with_trash boolean) returns boolean
 language sql stable set search_path = public as $$
-  select case when b.deleted_at is not null then
-      p_with_trash and internal.may_manage_trash(b, auth.uid()) and coalesce(p_deleted_at > now() - interval '30 days', true)
-    else auth.uid() in (select internal.board_people(b.id))
-      and (p_deleted_at is null or (p_with_trash and internal.is_restorable(b.id, p_deleted_at))) end
-  from boards b where b.id = p_board_id
+  select internal.may_copy_from(p_board_id) and case
+    when not p_with_trash then p_deleted_at is null and deleted_at is null
+    when deleted_at is null then p_deleted_at is null or internal.is_restorable(p_board_id, p_deleted_at)
+    else coalesce(p_deleted_at > now() - interval '30 days', true) end
+  from boards where id = p_board_id
 $$;
 
 -- Copies the documents that the account can read, with their pictures and the office files that their pages link to.
