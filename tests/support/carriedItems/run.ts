@@ -28,7 +28,7 @@ type Afterwards =
   | 'stays'
   | 'is purged'
   | 'is closed to her'
-  | 'was moved to the trash before the paste'
+  | typeof TRASHED_FIRST
   | 'gets its items back'
   | 'is the same board'
   | 'is a deleted board of the same project';
@@ -44,6 +44,7 @@ interface Row {
   mina: Mina;
 }
 
+const TRASHED_FIRST = 'was moved to the trash before the paste';
 const PLACES: readonly Place[] = ['own', 'shared', 'team'];
 
 function allRows(): Row[] {
@@ -57,7 +58,7 @@ function allRows(): Row[] {
       for (const target of PLACES) {
         // Only owners can copy from the trash.
         if (source === 'own') {
-          rows.push({ source, action, target, afterwards: 'was moved to the trash before the paste', mina: 'stays' });
+          rows.push({ source, action, target, afterwards: TRASHED_FIRST, mina: 'stays' });
         }
         for (const one of action === 'cut' ? [...afterwards, 'gets its items back' as const] : afterwards) {
           rows.push({ source, action, target, afterwards: one, mina: 'stays' });
@@ -299,7 +300,8 @@ async function carryOut(desks: Desks, row: Row): Promise<string[]> {
   const arrived = await untilComplete(async () => ((await isWholeOn(targetId)) ? [] : ['nothing arrived']));
   if (arrived.length) return arrived;
 
-  if (action === 'cut' && targetId !== sourceId) {
+  // The cut may not have been saved before the source was deleted.
+  if (action === 'cut' && targetId !== sourceId && afterwards !== TRASHED_FIRST) {
     const left = await untilComplete(async () => {
       const nodes = await nodesOn(cloud, sourceId);
       // If the projects have different owners, the originals stay with their owner.
@@ -364,7 +366,7 @@ async function carry(
   await page.keyboard.press('Control+a');
   await page.keyboard.press(action === 'cut' ? 'Control+x' : 'Control+c');
   if (action === 'cut') await hasCount(nodes, 0);
-  if (afterwards === 'was moved to the trash before the paste') await moveToTrash(mina, sourceId);
+  if (afterwards === TRASHED_FIRST) await moveToTrash(mina, sourceId);
   if (targetId !== sourceId || isWithin) {
     await openBoard(mina, targetId, isWithin ? { canvasId: await addBoard(mina, targetId) } : {});
     await hasCount(nodes, 0);
