@@ -128,11 +128,19 @@ export async function createDocuments(
   const image = { type: 'image', props: { url: `tarvexbrd-asset:${assetId}` } };
   const initialContent = [{ type: 'paragraph', content: [{ type: 'text', text: WORDS, styles: {} }] }, image];
   const page = accepted(await program.invoke('pages:create', { boardId, title: WORDS, initialContent })).page;
+  const isOfTeam = boardId.startsWith('teamboard_');
+  if (isOfTeam) {
+    const background = `#${createHash('sha256').update(page.id).digest('hex').slice(0, 6)}`;
+    const photo = await sharp({ create: { width: 30, height: 20, channels: 3, background } })
+      .png()
+      .toBuffer();
+    const upload = { pageId: page.id, bytes: new Uint8Array(photo), mimeType: 'image/png', expectedUserId };
+    accepted(await program.invoke('pages:upload-image', upload));
+  }
   await program.invoke('pages:release-edit', { pageId: page.id });
   const sheetId = crypto.randomUUID();
   accepted(await program.invoke('sheets:create', { sheetId, boardId, snapshot: newWorkbook(WORDS, [[WORDS]]) }));
   await program.invoke('sheets:release-edit', { sheetId });
-  const isOfTeam = boardId.startsWith('teamboard_');
   const slides = accepted(
     await program.invoke('drawing-document:create', {
       documentSpace: isOfTeam ? { kind: 'team', boardId } : { kind: 'personal' },
