@@ -146,6 +146,12 @@ it('runs one upload per image at a time, but uploads different images in paralle
   await expectStored('one');
 });
 
+it('asks for a new URL when the one for the bytes has expired', async () => {
+  await cloud.fault({ path: PUT, method: 'PUT', effect: 'status', status: 403, times: 1 });
+  await startOn().save('slow connection');
+  await expectStored('slow connection');
+});
+
 it('uploads again when the lease has expired in the meantime', async () => {
   await cloud.fault({ path: FINALIZE, effect: 'refuse' });
   await expect(startOn().save('late')).rejects.toMatchObject({ code: 'asset_upload_finalize_uncertain' });

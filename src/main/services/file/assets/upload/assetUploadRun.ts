@@ -22,7 +22,7 @@ import type {
   ReleasingUpload,
 } from './assetUploadRecoveryJournal.ts';
 import type { UploadRequest, UploadScope } from './assetUploadRequest.ts';
-import type { AssetUploadServerClient } from './assetUploadServerClient.ts';
+import type { AssetUploadServerClient, NewAssetUploadSession } from './assetUploadServerClient.ts';
 
 export interface UploadParts {
   auth: Pick<AuthSessionProvider, 'isCurrentSessionUsable' | 'isAccountScopeCurrent'>;
@@ -112,14 +112,20 @@ export function createUploadRun(parts: UploadParts) {
     };
 
     const asset = { requestId: beginRequestId, sizeBytes, mimeType, fileExt };
-    const session = await attempt('leaseSession', () => uploadClient.begin({ ...call, ...asset }));
+    const begin = () => attempt('leaseSession', () => uploadClient.begin({ ...call, ...asset }));
+    const put = (session: NewAssetUploadSession) => attempt('r2Put', () => uploadClient.put({ session, buffer }));
+    const session = await begin();
     const { existingAsset, uploadId } = session;
     const existingId = session.existingAsset ? session.assetObjectId : null;
     await report(onProgress, { phase: 'admitted', existingAsset, uploadId, assetObjectId: existingId });
     assertScopeCurrentAfterUncertain(scope, 'upload');
     if (session.existingAsset) return { existingAsset, assetObjectId: session.assetObjectId, idempotent: true };
 
-    await attempt('r2Put', () => uploadClient.put({ session, buffer }));
+    await put(session).catch(async (error: unknown) => {
+      if (!isExpiredUrl(error)) throw error;
+      const renewed = await begin();
+      if (!renewed.existingAsset) await put(renewed);
+    });
     const finalization = { ...call, uploadId, requestId: finalizeRequestId };
     const { assetObjectId, idempotent } = await attempt('finalize', () => uploadClient.finalize(finalization));
     return { existingAsset, assetObjectId, idempotent };
@@ -185,6 +191,11 @@ export function createUploadRun(parts: UploadParts) {
   }
 
   return { acquireLease, assertScopeCurrent, execute, release };
+}
+
+/** The URL is valid for some minutes. It expires if the connection is slow or the computer sleeps. */
+function isExpiredUrl(error: unknown): boolean {
+  return codeOf(error) === 'asset_upload_put_failed' && (error as { status?: number }).status === 403;
 }
 
 async function report(onProgress: RunContext['onProgress'], progress: AssetUploadProgress): Promise<void> {
