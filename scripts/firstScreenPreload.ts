@@ -1,10 +1,16 @@
+import { posix } from 'node:path';
 import type { Plugin } from 'vite';
+import auth from '../src/renderer/locales/ko/auth.ts';
+import common from '../src/renderer/locales/ko/common.ts';
 
 /** Modules that the main window imports as soon as its first script runs. */
 const FIRST_SCREEN = /\/src\/renderer\/(app\/MainWindow\.tsx|locales\/ko\/(common|auth)\.ts)$/;
 
 /** What the built page loads anyway, with its attributes. */
 const LOADED = /<(?:script type="module"|link rel="(modulepreload|stylesheet)") crossorigin (?:src|href)="([^"]+)"/g;
+
+/** A part of the program's font, and the characters that it contains. */
+const FONT_PART = /@font-face{font-family:Pretendard Variable;[^}]*url\(([^)]+)\)[^}]*unicode-range:([^;}]+)/g;
 
 /**
  * Adds preload links to the page for these modules, and for everything that it loads. They are placed before its inline
@@ -23,6 +29,11 @@ export function firstScreenPreload(): Plugin {
         const links = [
           ...[...html.matchAll(LOADED)].map(([, kind, address = '']) => preloadLink(address, kind === 'stylesheet')),
           ...wanted.map(({ fileName }) => preloadLink(`./${fileName}`)),
+          ...Object.values(bundle).flatMap((file) =>
+            file.type === 'asset' && file.fileName.endsWith('.css')
+              ? fontLinks(file.fileName, String(file.source))
+              : [],
+          ),
         ];
         return html.replace('<script>', `${links.join('\n    ')}\n    <script>`);
       },
@@ -32,4 +43,21 @@ export function firstScreenPreload(): Plugin {
 
 function preloadLink(address: string, isStyle = false): string {
   return `<link rel="${isStyle ? 'preload" as="style' : 'modulepreload'}" crossorigin href="${address}">`;
+}
+
+/** Returns links for the parts of the font that the Korean sign-in screen needs. The page would request them much later. */
+function fontLinks(fileName: string, css: string): string[] {
+  const needed = [...new Set(JSON.stringify({ auth, common }))].map((character) => character.codePointAt(0) ?? 0);
+  const isNeeded = (ranges: string) =>
+    ranges.split(',').some((range) => {
+      const [first = 0, last = first] = range
+        .replace(/U\+/i, '')
+        .split('-')
+        .map((code) => Number.parseInt(code, 16));
+      return needed.some((code) => code >= first && code <= last);
+    });
+  return [...css.matchAll(FONT_PART)]
+    .filter(([, , ranges = '']) => isNeeded(ranges))
+    .map(([, address = '']) => posix.join(posix.dirname(fileName), address))
+    .map((path) => `<link rel="preload" as="font" type="font/woff2" crossorigin href="./${path}">`);
 }
