@@ -2,7 +2,7 @@
 import { chromium } from 'playwright-core';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
 import { serveBoardPage } from './board/serveBoardPage.ts';
-import { memoryOfProcessTree } from './memory.ts';
+import { memoryOfProcessTree } from './processMemory.ts';
 import type { Measured } from './table.ts';
 
 /** The number of images on the large board. */

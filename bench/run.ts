@@ -30,7 +30,7 @@ import { measureTyping } from './typing.ts';
 const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured[]>]> = {
   start: ['A second start, beside the bare browser with an empty page', measureStart],
   home: ['The home screen with 500 projects, beside one with 5', measureManyProjects],
-  memory: ['Memory on the first screen', measureMemory],
+  memory: ['Memory of all processes, beside a bare browser and a bare Node process', measureMemory],
   bridge: ['Page to main process, beside a bare WebSocket', measureBridge],
   assets: ['Pictures, beside bare hashing, flushing and encoding of the same files', measureAssets],
   layers: [
