@@ -57,7 +57,7 @@ export function createDrawingDocumentLists(
       canvasWidth: pageSetup.width,
       canvasHeight: pageSetup.height,
       pageCount: pages.length,
-      thumbnailUrl: previews.ofPageOrDocument(id, pages[0]?.id ?? ''),
+      thumbnailUrl: previews.ofPageOrDocument(manifest, pages[0]?.id ?? ''),
       unsaved: manifest.unsaved === true,
     };
   }
@@ -67,7 +67,7 @@ export function createDrawingDocumentLists(
     const { manifest } = await storage.readManifest(documentId);
     if (!manifest || manifest.unsaved) return null;
     const { id, title, boardId, pages } = manifest;
-    const thumbnailUrl = previews.ofPageOrDocument(id, pages[0]?.id ?? '');
+    const thumbnailUrl = previews.ofPageOrDocument(manifest, pages[0]?.id ?? '');
     return { id, title, boardId, updatedAt: lastEditOf(manifest), pageCount: pages.length, thumbnailUrl };
   }
 

@@ -354,6 +354,14 @@ test('lists what the user has saved, newest first, with current previews', async
   await writePreview('#543');
   expect((await repository.list())[1]?.thumbnailUrl).not.toBe(plan?.thumbnailUrl);
 
+  // Every page shows the master page, so its previews are old after a change of it.
+  const { masterPage } = await repository.load(document.id);
+  const change = { expectedMasterRevision: masterPage.revision, overlayJson: textOverlay('logo') };
+  await repository.saveMaster({ ...latest(document), ...change });
+  expect((await repository.load(document.id)).pages[0]?.thumbnailUrl).toBeNull();
+  await writePreview('#678');
+  expect((await repository.load(document.id)).pages[0]?.thumbnailUrl).toMatch(/preview\.webp/);
+
   // An unfinished import of an earlier run is removed after a day.
   const head = join(rootDir, hidden.id, 'document.json');
   const old = { ...JSON.parse(readFileSync(head, 'utf8')), updatedAt: new Date(Date.now() - 90_000_000).toISOString() };

@@ -149,10 +149,10 @@ export function createDrawingMultiPageRepository({
   function publicDocument({ manifest, masterPage, page, recovered }: OpenDrawingDocument): PublicDrawingDocument {
     const { masterPage: masterPageSummary, pages, ...head } = manifest;
     const thumbnailUrls = previews.ofPages(
-      manifest.id,
+      manifest,
       pages.map(({ id }) => id),
     );
-    const previewUrl = previews.ofPageOrDocument(manifest.id, page.id);
+    const previewUrl = previews.ofPageOrDocument(manifest, page.id);
     return {
       ...head,
       masterPage,

@@ -2,8 +2,17 @@
  * Addresses of previews. Each new image gets a new address, so that windows do not show the old one from their cache.
  * The addresses are cached, because every answer contains one for each page, and saving long documents must stay fast.
  */
+import type { DrawingManifest } from '../../../shared/drawing/drawingManifest.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import { drawingDocumentPagePreviewPath, drawingDocumentPagesDir, drawingDocumentPreviewPath } from './drawingPaths.ts';
+
+type Head = Pick<DrawingManifest, 'id' | 'masterPage'>;
+
+interface Preview {
+  address: string;
+  /** When the file was written. */
+  time: number;
+}
 
 export type PreviewAddresses = ReturnType<typeof createPreviewAddresses>;
 
@@ -17,36 +26,44 @@ export function createPreviewAddresses({
   /** Returns the address from which a window can load the file. */
   fileAddress: (file: string) => string;
 }) {
-  const known = new Map<string, Map<string, string | null>>();
+  const known = new Map<string, Map<string, Preview | null>>();
 
-  /** Returns one address for each id, or null for a page without a preview. */
-  function ofPages(documentId: string, pageIds: readonly string[]): (string | null)[] {
-    const addresses = known.get(documentId) ?? new Map<string, string | null>();
-    known.set(documentId, addresses);
-    const missing = pageIds.filter((pageId) => !addresses.has(pageId));
+  /**
+   * Returns one address for each id, or null for a page without a preview. Previews from before the last change of the
+   * master page are ignored, because they don't show it.
+   */
+  function ofPages({ id: documentId, masterPage }: Head, pageIds: readonly string[]): (string | null)[] {
+    const previews = known.get(documentId) ?? new Map<string, Preview | null>();
+    known.set(documentId, previews);
+    const missing = pageIds.filter((pageId) => !previews.has(pageId));
     if (missing.length > 0) {
       const folder = drawingDocumentPagesDir(documentId, rootDir);
       const names = new Set(localFiles.existsSync(folder) ? localFiles.readDirSync(folder) : []);
       for (const pageId of missing) {
         const file = drawingDocumentPagePreviewPath(documentId, pageId, rootDir);
-        addresses.set(pageId, names.has(localFiles.basename(file)) ? previewFileUrl(file) : null);
+        previews.set(pageId, names.has(localFiles.basename(file)) ? previewOf(file) : null);
       }
     }
-    return pageIds.map((pageId) => addresses.get(pageId) ?? null);
+    const masterTime = Date.parse(masterPage.updatedAt);
+    return pageIds.map((pageId) => {
+      const preview = previews.get(pageId);
+      return preview && preview.time >= masterTime ? preview.address : null;
+    });
   }
 
-  function previewFileUrl(file: string): string {
+  function previewOf(file: string): Preview {
     const { mtimeMs, ctimeMs, size, ino } = localFiles.statSync(file);
-    return `${fileAddress(file)}?v=${encodeURIComponent([mtimeMs, ctimeMs, size, ino].join(':'))}`;
+    const version = encodeURIComponent([mtimeMs, ctimeMs, size, ino].join(':'));
+    return { address: `${fileAddress(file)}?v=${version}`, time: mtimeMs };
   }
 
   return {
     ofPages,
     /** Falls back to the preview of the whole document, which older releases wrote for single-page documents. */
-    ofPageOrDocument(documentId: string, pageId: string): string | null {
-      const [address = null] = ofPages(documentId, [pageId]);
-      const documentPreview = drawingDocumentPreviewPath(documentId, rootDir);
-      return address ?? (localFiles.existsSync(documentPreview) ? previewFileUrl(documentPreview) : null);
+    ofPageOrDocument(head: Head, pageId: string): string | null {
+      const [address = null] = ofPages(head, [pageId]);
+      const documentPreview = drawingDocumentPreviewPath(head.id, rootDir);
+      return address ?? (localFiles.existsSync(documentPreview) ? previewOf(documentPreview).address : null);
     },
     /** Call this whenever previews of the document are written, moved or deleted. */
     forget: (documentId: string) => void known.delete(documentId),

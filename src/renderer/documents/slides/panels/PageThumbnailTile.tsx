@@ -22,7 +22,10 @@ export function PageThumbnailTile({ page, number, pageSetup, isOpen, onOpen }: P
   const tile = useRef<HTMLButtonElement>(null);
   const { width, height } = pageSetup;
   const paper = `${width} ${height}`;
-  const drawn = useStore(thumbnails.store, (pictures) => pictures[thumbnailKey(page, paper)]);
+  const masterRevision = useSlides(({ document }) => document?.masterPage.revision);
+  const isMasterOpen = useSlides((state) => state.isMasterOpen);
+  const look = `${paper} ${masterRevision}`;
+  const drawn = useStore(thumbnails.store, (pictures) => pictures[thumbnailKey(page, look)]);
   const picture = page.thumbnailUrl ?? drawn;
   // Every save of a new page makes its thumbnail outdated. The last one stays visible until the next one is stored,
   // otherwise the tile would flicker.
@@ -32,11 +35,12 @@ export function PageThumbnailTile({ page, number, pageSetup, isOpen, onOpen }: P
   const isRenewedBySession = useSlides(({ access }) => access === 'editing') && isOpen && shown !== undefined;
   // There may be hundreds of pages, so only the visible ones are drawn.
   useEffect(() => {
-    if (picture || isRenewedBySession || !tile.current) return;
-    const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && thumbnails.request(page, paper));
+    // While the user edits the master page, each save changes the look of all pages.
+    if (picture || isRenewedBySession || isMasterOpen || !tile.current) return;
+    const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && thumbnails.request(page, look));
     watcher.observe(tile.current);
     return () => watcher.disconnect();
-  }, [picture, isRenewedBySession, page, paper, thumbnails]);
+  }, [picture, isRenewedBySession, isMasterOpen, page, look, thumbnails]);
   return (
     <button
       ref={tile}

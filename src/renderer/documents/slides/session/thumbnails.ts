@@ -41,8 +41,8 @@ export function createThumbnails(
 
   return {
     store,
-    request(page: PublicDrawingPageSummary, paper: string): void {
-      const key = thumbnailKey(page, paper);
+    request(page: PublicDrawingPageSummary, look: string): void {
+      const key = thumbnailKey(page, look);
       if (requested.has(key)) return;
       requested.add(key);
       drawSoon(page.id, key);
@@ -56,7 +56,7 @@ export function createThumbnails(
   };
 }
 
-/** The key contains the revision, so that a changed page gets a new thumbnail. */
-export function thumbnailKey({ id, revision }: PublicDrawingPageSummary, paper: string): string {
-  return `${id} ${revision} ${paper}`;
+/** `look` describes what all pages share, such as their size. A changed page or look gets a new thumbnail. */
+export function thumbnailKey({ id, revision }: PublicDrawingPageSummary, look: string): string {
+  return `${id} ${revision} ${look}`;
 }
