@@ -5,7 +5,7 @@
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 
-export interface WaitingInput {
+interface WaitingInput {
   /** Runs the action now, or after the page and all earlier actions. */
   run(action: () => void): void;
   /** Call it when a page is on the canvas. */
