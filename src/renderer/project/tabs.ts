@@ -87,9 +87,14 @@ export function followTabs(): () => void {
   };
 }
 
-/** Closes a board that the user can't access any more, together with its pages and slides. */
+/**
+ * Closes a board that the user can't access any more, together with its pages and slides. If the server doesn't have all
+ * edits, the board stays visible with a notice, because the user could not get back to them.
+ */
 async function closeLostBoard(place: PlacedBoard, now: Pick<ProjectsState, 'projects'>): Promise<void> {
   const { id } = place.board;
+  const { route, params } = placeOf(location.hash);
+  if (route === 'board' && params.id === id && openBoards.get(id)?.hasUnsyncedEdits()) return;
   showLostAccessNotice(place, now);
   await closeBoardTab(id);
   if (placeOf(location.hash).params.id === id) openPage('home');
