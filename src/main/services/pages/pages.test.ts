@@ -120,6 +120,10 @@ describe('pages', () => {
     await pages.updatePageContent('p', [text('new')], 6, 'A');
     await pages.updatePageContent('p', [text('new'), video], 7, 'A');
     expect(row.content).toMatchObject([text('new'), video]);
+    const videos = Array.from({ length: 1001 }, (_, index) => ({ ...video, props: { name: `${index}` } }));
+    row.content = videos;
+    await pages.updatePageContent('p', videos, 8, 'A');
+    expect(row.content).toHaveLength(videos.length);
   });
 
   it('are restored to their previous content when registering their images fails', async () => {

@@ -101,13 +101,16 @@ export function createPagesRepository({
       .maybeSingle();
     if (error) throw error;
     const page = data && pageRecordOf(data);
-    for (const { id: _id, children: _children, ...block } of unsupportedBlocksOf(page?.content)) {
+    const found = unsupportedBlocksOf(page?.content);
+    for (const { id: _id, children: _children, ...block } of found) {
       const key = JSON.stringify(block);
       // Move the block to the end, because the first ones are forgotten.
       unsupported.delete(key);
       unsupported.set(key, block);
     }
-    for (const key of [...unsupported.keys()].slice(0, -MAX_UNSUPPORTED_BLOCKS)) unsupported.delete(key);
+    // Keep all blocks of this page, however many it has. Otherwise, the next save would remove some of them.
+    const limit = Math.max(MAX_UNSUPPORTED_BLOCKS, found.length);
+    for (const key of [...unsupported.keys()].slice(0, -limit)) unsupported.delete(key);
     return page;
   }
 
