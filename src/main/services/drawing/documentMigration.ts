@@ -22,6 +22,7 @@ import { normalizePageSetup } from '../../../shared/drawing/pageSetup.ts';
 import { decodeSourceBuffer } from '../../../shared/drawing/sourcePictures.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
+import { readJsonIfSound } from '../../utils/damagedFiles.ts';
 import { type NormalizedImage, sourceMedia, validateStoredMediaFiles } from './drawingImages.ts';
 import * as paths from './drawingPaths.ts';
 import type { StorageParts } from './drawingStorageContract.ts';
@@ -177,7 +178,8 @@ export function createDrawingMultiPageMigration({ rootDir, localFiles, files, st
     documentId: string,
     file: string,
   ): Promise<Old | null> {
-    const value = recordOf(await localFiles.readJson(file));
+    // Throws if the file is only locked: an older generation would replace saved work.
+    const value = recordOf(await readJsonIfSound(file, localFiles));
     if (value.id !== documentId || finiteNumberOf(value.schemaVersion) !== schemaVersion) return null;
     try {
       return read(value);
