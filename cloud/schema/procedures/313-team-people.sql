@@ -124,3 +124,12 @@ begin
 end $$;
 create trigger revoke_links_of_former_member after delete on organization_members
   for each row execute function internal.revoke_links_of_former_member();
+
+-- Deleting an account also clears its id in its invitations and links. The triggers above must find them before that.
+create function internal.leave_teams_of_deleted_account() returns trigger
+language plpgsql security definer set search_path = public as $$
+begin
+  delete from organization_members where user_id = old.id;
+  return old;
+end $$;
+create trigger leave_teams before delete on auth.users for each row execute function internal.leave_teams_of_deleted_account();

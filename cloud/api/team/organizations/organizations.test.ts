@@ -281,15 +281,16 @@ test.each([
   expect(await external(second, 'respond', { accessId, accept: true })).toMatchObject(refused);
 });
 
-test('ends the edit links of a removed admin, who can restore earlier items when invited to a project again', async () => {
+test('ends the edit links of former admins, who can restore earlier items when invited to a project again', async () => {
   const team = await createTeam();
   const { owner, organizationId } = team;
   const boardId = await createBoard(team);
-  const admin = await join(owner, organizationId, 'admin');
+  const [admin, leaving] = [await join(owner, organizationId, 'admin'), await join(owner, organizationId, 'admin')];
   for (const [user, kind] of [
     [admin, 'edit'],
     [admin, 'view'],
     [owner, 'edit'],
+    [leaving, 'edit'],
   ] as const) {
     await ask(user, '/api/public-board-links/create', { boardId, canvasId: `cv1_${boardId}`, kind });
   }
@@ -300,6 +301,7 @@ test('ends the edit links of a removed admin, who can restore earlier items when
     );
   await deletePage('page_by-the-admin');
   await changePeople(owner, 'revoke', { organizationId, targetUserId: admin.id });
+  await sql('delete from auth.users where id = $1', [leaving.id]);
   const links = await sql('select kind, created_by from api.board_links where revoked_at is null order by kind');
   expect(links).toEqual([
     { kind: 'edit', created_by: owner.id },
