@@ -145,7 +145,8 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
     return true;
   }
   if (key === 'PageDown' || key === 'PageUp') {
-    turnPage(workspace, key === 'PageDown' ? 1 : -1);
+    // Each press waits for its page. A held key must not, or pages would go on turning long after it is released.
+    if (!event.repeat || !isPageLoading(session, surface)) turnPage(workspace, key === 'PageDown' ? 1 : -1);
     return true;
   }
   if (key === 'Escape') editor.cancel();
