@@ -6,6 +6,7 @@ import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
+import { readSystemClipboard } from '../../../board/clipboard/readTransfer.ts';
 
 export interface CopiedObjects {
   /** Images are read from these slides, which can be in a project of a team while the open ones are personal. */
@@ -35,9 +36,11 @@ export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | nul
   };
   const writeAll = async () => {
     await write(formats);
-    // Converting a large photo takes seconds, in which the user may copy something else.
     const png = await image;
-    if (png && copied === next) await write({ ...formats, 'image/png': png });
+    if (!png) return;
+    // Converting a large photo takes seconds, in which the user may copy something else, also in another program.
+    const current = await readSystemClipboard();
+    if (current.getData('text/html').includes(written)) await write({ ...formats, 'image/png': png });
   };
   writeAll().catch((error) => console.warn('[slides] the system clipboard keeps its content:', messageOf(error)));
 }

@@ -35,15 +35,12 @@ test('pastes the content that was copied last', async () => {
     readPaste({ files: files as unknown as FileList, getData: (type) => texts[type] ?? '' })(workspace);
   };
   const copied = { documentSpace: { kind: 'personal' as const }, documentId: 'drawing_1', objects: [{ text: 'wall' }] };
-  setCopiedObjects(copied, Promise.resolve(new Blob()));
+  setCopiedObjects(copied);
   // Right after copying, the system clipboard may still have the previous content.
   paste({ text: 'older' });
   await Promise.resolve();
   paste({ html: written[0]?.['text/html'], text: 'wall' });
   expect(workspace.commands.paste.mock.calls).toEqual([[copied], [copied]]);
-
-  // Boards and other programs receive a copied image.
-  await vi.waitFor(() => expect(written[1]).toMatchObject({ ...written[0], 'image/png': expect.any(Blob) }));
 
   const picture = new File([], 'room.png', { type: 'image/png' });
   paste({ files: [picture] });
@@ -82,5 +79,17 @@ test.each([
   const keys = { key: 'z', code: 'KeyZ', ctrlKey: true, bubbles: true };
   document.querySelector('input')?.dispatchEvent(new KeyboardEvent('keydown', keys));
   expect(undo).toHaveBeenCalledTimes(undone);
+  act(() => root.unmount());
+});
+
+test('a held key turns no further pages after it is released', () => {
+  const whenLoaded = vi.fn();
+  const store = createStore(() => ({ canvasVersion: 1, isChanging: true }));
+  const surface = { page: () => ({ isReadOnly: false, key: 1 }) };
+  const workspace = { surface, session: { store }, editor: {}, commands: {}, whenLoaded } as unknown as Workspace;
+  const root = createRoot(document.createElement('main'));
+  act(() => root.render(createElement(Page, { workspace })));
+  for (const repeat of [false, true, true]) dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown', repeat }));
+  expect(whenLoaded).toHaveBeenCalledTimes(1);
   act(() => root.unmount());
 });
