@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { listOf } from '../../../../shared/records/looseValues.ts';
 import { localFileStorageService as disk, type LocalFileStorage } from '../../storage/localFileStorageService.ts';
-import { testPicture } from '../testDocuments.ts';
+import { testPicture, textOverlay } from '../testDocuments.ts';
 import { openComputer, type TestComputer, until } from './testComputer.ts';
 import { createTestServer, type TestServer } from './testServer.ts';
 
@@ -127,7 +127,7 @@ test('downloads a page again if all its files are damaged, without delaying the 
   expect(textsOnServer()).toEqual([['Plan', 'edited']]);
 });
 
-test('removes the preview of a page that another user has changed', async () => {
+test('removes the previews of pages that another user has changed', async () => {
   const id = await first.create();
   const other = await first.addPage(id, 'other');
   await first.push(id);
@@ -135,12 +135,22 @@ test('removes the preview of a page that another user has changed', async () => 
   await second.open(id, other);
   const { pages } = await second.repository.load(id);
   const picture = await testPicture('#777');
-  for (const page of pages) await second.repository.writePagePreview(id, page.id, picture);
-  await first.write(id, 'changed');
-  await first.push(id);
-  await second.open(id);
-  const previews = (await second.repository.load(id)).pages.map(({ thumbnailUrl }) => thumbnailUrl !== null);
-  expect(previews).toEqual([false, true]);
+  const previewsAfter = async (change: () => Promise<unknown>) => {
+    await change();
+    for (const page of pages) await second.repository.writePagePreview(id, page.id, picture);
+    await first.push(id);
+    await second.open(id);
+    return (await second.repository.load(id)).pages.map(({ thumbnailUrl }) => thumbnailUrl !== null);
+  };
+  expect(await previewsAfter(() => first.write(id, 'changed'))).toEqual([false, true]);
+  const changeMaster = async () => {
+    const { revision: expectedRevision, masterPage } = await first.repository.load(id);
+    const revisions = { expectedRevision, expectedMasterRevision: masterPage.revision };
+    await first.sync.noteLocalWrite(first.scoped, id);
+    await first.repository.saveMaster({ id, ...revisions, overlayJson: textOverlay('logo') });
+    await first.sync.afterLocalSave(first.scoped, id);
+  };
+  expect(await previewsAfter(changeMaster)).toEqual([false, false]);
 });
 
 test('creates a conflict copy after edits on two computers, and sends it to the server', async () => {

@@ -79,14 +79,18 @@ export function createLocalReplacement(parts: SyncParts) {
     });
   };
 
-  /** Removes the previews of changed pages. Windows render a page without a preview themselves. */
+  /**
+   * Removes the previews of changed pages, or of all pages if the master page has changed, because every page shows it.
+   * Windows render a page without a preview themselves.
+   */
   async function removeOldPreviews(
     rootDir: string,
     documentId: string,
     { local, server }: Pick<Replacement, 'local' | 'server'>,
   ): Promise<void> {
-    for (const [id, { hash }] of server.pages) {
-      if (id === DRAWING_MASTER_PAGE_ID || local?.pages.get(id) === hash) continue;
+    const changed = [...server.pages].filter(([id, { hash }]) => local?.pages.get(id) !== hash).map(([id]) => id);
+    const isMasterChanged = changed.includes(DRAWING_MASTER_PAGE_ID);
+    for (const id of isMasterChanged ? server.manifest.pages.map((page) => page.id) : changed) {
       await parts.files.removeFile(drawingDocumentPagePreviewPath(documentId, id, rootDir));
     }
   }
