@@ -1,5 +1,6 @@
 /** Edits of the current selection. Each one is a single undo step. */
 
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import {
   type AlignEdge,
   alignNodeToBounds,
@@ -10,7 +11,7 @@ import {
 } from '../../../shared/board/geometry/arranging.ts';
 import { changeLayerOrder, type LayerMove } from '../../../shared/board/geometry/layerOrder.ts';
 import { measureSelectionBounds } from '../../../shared/board/geometry/measures.ts';
-import type { BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
+import type { BoardContent, BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
 import type { FramePreset } from '../../../shared/board/nodes/framePresets.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { normalizeStickerStyle, type PaperSticker } from '../../../shared/board/nodes/stickers.ts';
@@ -49,16 +50,30 @@ export function removeSelection(canvas: BoardCanvasCore, mayDelete = canDeleteNo
   const filled = edits.filter((edit) => 'ids' in edit && edit.ids.length > 0);
   if (!filled.length) return;
   const before = canvas.content();
-  const merge = `delete:${crypto.randomUUID()}`;
-  if (!canvas.edit(filled, { merge }).ok) return;
-  const removed = missingItems(before, canvas.content());
+  if (!canvas.edit(filled).ok) return;
+  const after = canvas.content();
   // The items disappear at once, because waiting for the server would make every deletion slow.
   void mayDelete(canvas.board.boardId, nodeIds).then((isAllowed) => {
     if (isAllowed) return;
-    // The deletion and its reversal are one undo step, which changes nothing.
-    const { ok } = canvas.edit(returningEdits(removed, canvas.content()), { merge, keepsRedo: true });
+    const now = canvas.content();
+    const edits = [...returningEdits(missingItems(before, after), now), ...returnToFrames(before, after, now)];
+    // Not an undo step: undoing it would delete the items again, without asking the server.
+    const { ok } = canvas.edit(edits, 'none');
     if (ok) showBoardNotice('canvas:notices.deleteForbidden', { type: 'warning' });
   });
+}
+
+/** Puts the content of a removed frame back into it, except what was moved since. */
+function returnToFrames(before: BoardContent, after: BoardContent, now: BoardContent): BoardEdit[] {
+  const left = new Map(after.nodes.map((node) => [node.id, node]));
+  const present = new Map(now.nodes.map((node) => [node.id, node]));
+  const patches = before.nodes.flatMap(({ id, parentId, position }): RecordPatch[] => {
+    const [freed, node] = [left.get(id), present.get(id)];
+    if (!parentId || !freed || !node || freed.parentId === parentId) return [];
+    const isMoved = node.parentId !== freed.parentId || !isSameValue(node.position, freed.position);
+    return isMoved ? [] : [{ id, set: { parentId, position: { ...position } } }];
+  });
+  return patches.length ? [{ type: 'nodes.patch', patches }] : [];
 }
 
 /**

@@ -31,3 +31,23 @@ test.for([
   await new Promise(setImmediate);
   expect(ids()).toEqual(outcome === 'kept' ? ['arrow', 'floor', 'wall'] : ['floor']);
 });
+
+test('undo does not delete returned items again, and frames keep their content', async () => {
+  const frame = { id: 'frame', type: 'frameNode', position: { x: 100, y: 50 }, data: {} };
+  const inside = { id: 'inside', type: 'textNode', parentId: 'frame', position: { x: 10, y: 20 }, data: {} };
+  const boardId = 'teamboard_1';
+  const board = createOpenBoard({
+    boardId,
+    backEnd: createMemoryBackEnd({ boardId, body: { nodes: [frame, inside], edges: [] } }),
+  });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  canvas.select({ nodes: ['frame'] });
+  removeSelection(canvas, async () => false);
+  expect(canvas.content().nodes).toMatchObject([{ id: 'inside', position: { x: 110, y: 70 } }]);
+  await new Promise(setImmediate);
+  const returned = canvas.content().nodes;
+  expect(returned).toContainEqual(expect.objectContaining({ id: 'frame', position: { x: 100, y: 50 } }));
+  expect(returned).toContainEqual(expect.objectContaining({ parentId: 'frame', position: { x: 10, y: 20 } }));
+  board.undo();
+  expect(canvas.content().nodes).toEqual(returned);
+});
