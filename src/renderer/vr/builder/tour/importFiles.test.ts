@@ -9,6 +9,8 @@ const bridge = vi.hoisted(() => ({ invokeMain: vi.fn() }));
 vi.mock('../../../bridge/index.ts', () => ({ ...bridge, pathForFile: ({ name }: File) => `/photos/${name}` }));
 const ui = vi.hoisted(() => ({ addToast: vi.fn(), confirm: vi.fn() }));
 vi.mock('../../../ui/index.ts', () => ui);
+const panoramas = vi.hoisted(() => ({ shrinkLargePanorama: vi.fn() }));
+vi.mock('./largePanoramas.ts', () => panoramas);
 // Otherwise, the tour would be saved after the test.
 afterEach(() => tourSession.close());
 
@@ -21,6 +23,17 @@ it('adds panoramas only to the tour for which they were chosen', async () => {
   await importScenes([new File([], 'hall.jpg'), new File([], 'kitchen.jpg')], '');
   expect(tourSession.store.getState().project).toMatchObject({ title: 'Attic', scenes: {} });
   expect(bridge.invokeMain).toHaveBeenCalledTimes(1);
+});
+
+it('imports a smaller copy of a photo with too many pixels', async () => {
+  tourSession.open({ project: createEmptyVrProject('Loft') });
+  bridge.invokeMain.mockResolvedValueOnce({ success: false, error: 'vr_panorama_type_unsupported' });
+  const smaller = new Uint8Array([1]);
+  panoramas.shrinkLargePanorama.mockResolvedValueOnce(smaller);
+  bridge.invokeMain.mockResolvedValueOnce({ success: true, scene: createVrScene({ id: 'hall' }) });
+  await importScenes([new File([], 'hall.jpg')], '');
+  expect(bridge.invokeMain.mock.lastCall?.[1]).toMatchObject({ sceneName: 'hall', fileBytesOrPath: smaller });
+  expect(tourSession.store.getState().project?.scenes).toHaveProperty('hall');
 });
 
 it('asks before the user leaves a tour to which files are being added', async () => {

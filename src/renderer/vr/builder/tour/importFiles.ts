@@ -8,6 +8,7 @@ import { chooseFiles, invokeMain, pathForFile } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { failureText } from './failureText.ts';
+import { shrinkLargePanorama } from './largePanoramas.ts';
 import { addScene, setSceneImage, type TourEdit } from './tourEdits.ts';
 import { answerOf, tourSession } from './tourSession.ts';
 
@@ -115,7 +116,14 @@ async function importPanorama(file: File, typeId?: string): Promise<VrScene | nu
   const sceneName = nameWithoutExtension(file.name);
   const type = { typeId: typeId ?? project.activeTypeId };
   const sent = { projectId: project.id, sceneName, ...type, ...(await contentOf(file)) };
-  const { scene } = answerOf(await invokeMain('vr-builder:import-panorama', sent));
+  const { scene } = await invokeMain('vr-builder:import-panorama', sent)
+    .then(answerOf)
+    .catch(async (error) => {
+      const isRefused = messageOf(error) === 'vr_panorama_type_unsupported';
+      const fileBytesOrPath = isRefused ? await shrinkLargePanorama(file) : null;
+      if (!fileBytesOrPath) throw error;
+      return answerOf(await invokeMain('vr-builder:import-panorama', { ...sent, fileBytesOrPath }));
+    });
   if (!isPanorama(scene.image)) {
     addToast({ type: 'warning', title: file.name, message: i18n.t('vrBuilder:failures.notPanorama') });
   }
