@@ -77,13 +77,17 @@ export function PdfDialog({ place, boardId, beforeReading, onPaper = false, onCl
     const { downloadSlidesPdf } = await import('./slidePdf.ts');
     const controller = abort.current;
     const toast = `pdf ${crypto.randomUUID()}`;
-    const showProgress = (done: number, total: number) =>
-      void addToast({
+    let isRunning = true;
+    function showProgress(done: number, total: number): void {
+      // If a page fails, those that are created at the same time still report their progress.
+      if (!isRunning) return;
+      addToast({
         message: `${t('pdfExport.running')} · ${t('import.progress', { done, total })}`,
         duration: 0,
         replaceKey: toast,
         actions: [{ label: t('common:actions.cancel'), onClick: () => controller?.abort() }],
       });
+    }
     const missing = await downloadSlidesPdf({
       place: { documentSpace, id },
       boardId,
@@ -103,7 +107,10 @@ export function PdfDialog({ place, boardId, beforeReading, onPaper = false, onCl
         showProgress(0, total);
       },
       onProgress: (done, total) => (onPaper ? setProgress({ done, total }) : showProgress(done, total)),
-    }).finally(() => dismissToast(toast));
+    }).finally(() => {
+      isRunning = false;
+      dismissToast(toast);
+    });
     if (missing) {
       const message = t(onPaper ? 'pdfExport.printedWithout' : 'pdfExport.savedWithout', { count: missing });
       addToast({ type: 'warning', message });
