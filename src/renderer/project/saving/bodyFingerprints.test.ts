@@ -36,7 +36,11 @@ it('merges two versions of a board only if every item keeps the edits of the sid
       expect(records.filter(hasLostNode)).toEqual([]);
       for (const { id } of [fullBoard, mine, theirs].flatMap(recordsOf)) {
         const [was, my, their] = [fullBoard, mine, theirs].map((board) => valueFingerprint(recordIn(board, id)));
-        if (my !== was && their !== was) continue;
+        if (my !== was && their !== was) {
+          // If one side has deleted what the other has edited, the user has to choose.
+          expect(recordIn(mine, id) === null).toBe(recordIn(theirs, id) === null);
+          continue;
+        }
         const expected = recordIn(my === was ? theirs : mine, id);
         // If one side deletes a frame, the items that the other side has moved into it stay on the board.
         if (!hasLostNode(expected))

@@ -5,6 +5,7 @@
 
 import { type RowEdits, withRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -98,11 +99,24 @@ function joinIndependentEdits(
   boardId: ProjectId,
   { base, mine, theirs }: Record<'base' | 'mine' | 'theirs', BoardContent>,
 ): BoardContent | null {
+  if (hasDeletedEditedItem(base, mine, theirs) || hasDeletedEditedItem(base, theirs, mine)) return null;
   const joined = withRowEdits(theirs, { base, mine });
   const reversed = withRowEdits(mine, { base, mine: theirs });
   const [one, other] = [joined, reversed].map((content) => fingerprintOf(boardId, inFixedOrder(content)));
   return one && isSameFingerprint(one, other) ? Object.freeze(joined) : null;
 }
+
+/** A merge would delete the item in either order, and the edits of the other side would be lost without a question. */
+function hasDeletedEditedItem(base: BoardContent, deleting: BoardContent, editing: BoardContent): boolean {
+  const left = new Set(itemsOf(deleting).map(({ id }) => id));
+  const edited = new Map(itemsOf(editing).map((item) => [item.id, item]));
+  return itemsOf(base).some((item) => {
+    const now = left.has(item.id) ? undefined : edited.get(item.id);
+    return now !== undefined && !isSameValue(item, now);
+  });
+}
+
+const itemsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
 
 /** New items are on top of the others, so their order depends on whose edits are applied last. */
 function inFixedOrder(content: BoardContent): BoardContent {
