@@ -28,18 +28,23 @@ test('does not submit again while Enter is held, but allows new lines', () => {
   act(() => root.unmount());
 });
 
-test('submits with Enter after an option was selected', () => {
+test.each([
+  ['submits with Enter after an option was selected', null, 1],
+  // Otherwise, Enter would submit again while the first request is running.
+  ['leaves Enter on an option to the browser if there is a submit button', <button key="submit" type="submit" />, 0],
+])('%s', (_name, button, times) => {
   const root = createRoot(document.body);
   const onSubmit = vi.fn();
   act(() =>
     root.render(
       <Form onSubmit={onSubmit}>
         <input type="radio" />
+        {button}
       </Form>,
     ),
   );
   const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
   act(() => void document.querySelector('input')?.dispatchEvent(enter));
-  expect(onSubmit).toHaveBeenCalledOnce();
+  expect(onSubmit).toHaveBeenCalledTimes(times);
   act(() => root.unmount());
 });

@@ -22,13 +22,15 @@ export function Form({ onSubmit, ...rest }: FormProps) {
 }
 
 function handleEnter(event: KeyboardEvent<HTMLFormElement>): void {
-  const { target } = event;
+  const { currentTarget: form, target } = event;
   if (event.key !== 'Enter' || target instanceof HTMLTextAreaElement) return;
   // In a form without a submit button, the browser ignores Enter after the user has selected an option.
+  // With a button, the browser submits by clicking it, which does nothing while the button is disabled or busy.
   const isOption = target instanceof HTMLInputElement && target.type === 'radio';
+  const isIgnored = isOption && !form.querySelector('[type="submit"]');
   // The browser submits again for every repetition of a held key. That could start many paid AI requests.
-  if (event.repeat || isOption) event.preventDefault();
-  if (!event.repeat && isOption) event.currentTarget.requestSubmit();
+  if (event.repeat || isIgnored) event.preventDefault();
+  if (!event.repeat && isIgnored) form.requestSubmit();
 }
 
 /** The error of a submit that does not belong to a single field. */
