@@ -390,6 +390,16 @@ test('shows a new preview although a list was read while it was written', async 
   expect(await previews()).not.toEqual([old]);
 });
 
+test('lists no removed preview although a list was read before its removal', async () => {
+  const previews = async () => (await repository.summaries()).map(({ thumbnailUrl }) => thumbnailUrl);
+  await repository.writePagePreview(document.id, document.activePageId, await testPicture('#111'));
+  await repository.withDocument(document.id, async () => {
+    expect(await previews()).not.toEqual([null]);
+    rmSync(fileOf('pages', `${document.activePageId}.preview.webp`));
+  });
+  expect(await previews()).toEqual([null]);
+});
+
 test('moves a document to the top of the lists when one of its pages was edited', async () => {
   await repository.create({ title: 'Section' });
   await repository.savePage({ ...latest(document), pageId: document.activePageId, overlayJson: textOverlay('edited') });

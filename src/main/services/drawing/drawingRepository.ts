@@ -114,7 +114,8 @@ export function createDrawingMultiPageRepository({
   function withMovedPreviews<Result>(documentId: unknown, task: (documentId: string) => Promise<Result>) {
     return withDocumentLock(documentId, (id) => {
       previews.forget(id);
-      return task(id);
+      // Forget them afterwards, too: lists need no lock, and one that is read meanwhile caches the old addresses.
+      return task(id).finally(() => previews.forget(id));
     });
   }
 
