@@ -10,18 +10,21 @@ interface Case {
   agrees?: boolean;
   unconfirmed?: boolean;
   hasUnsentImages?: boolean;
+  losesCutItems?: boolean;
 }
 
 test.each<[string, Case, string[]]>([
   ['saved work', { saves: true }, ['auth:signout', 'refresh']],
   ['images that are not uploaded, and back', { saves: true, hasUnsentImages: true }, []],
   ['images that are not uploaded', { saves: true, hasUnsentImages: true, agrees: true }, ['auth:signout', 'refresh']],
+  ['cut items whose board is closed, and back', { saves: true, losesCutItems: true }, []],
+  ['cut items whose board is closed', { saves: true, losesCutItems: true, agrees: true }, ['auth:signout', 'refresh']],
   ['unsaved work in another window', { saves: true, others: 'unsaved' }, []],
   ['a running import in another window, and back', { saves: true, others: 'canceled' }, []],
   ['unsaved work, and back', { saves: false, agrees: false }, []],
   ['unsaved work, anyway', { saves: false, agrees: true, unconfirmed: true }, ['auth:force-signout']],
 ])('signing out with %s', async (_case, { saves, others = 'saved', agrees = false, ...more }, steps) => {
-  const { unconfirmed = false, hasUnsentImages = false } = more;
+  const { unconfirmed = false, hasUnsentImages = false, losesCutItems = false } = more;
   const done: string[] = [];
   const questions: string[] = [];
   const user = { id: 'user-a' };
@@ -36,7 +39,10 @@ test.each<[string, Case, string[]]>([
       }
       return { ok: true };
     }) as never,
-    returnCutItems: async () => void done.push('return cut items'),
+    returnCutItems: async () => {
+      done.push('return cut items');
+      return !losesCutItems;
+    },
     flush: async () => {
       if (!saves) throw codedError('close_local_write_failed');
     },
@@ -53,6 +59,6 @@ test.each<[string, Case, string[]]>([
   // Only before a sign-out that saves: the returned items must be saved, too.
   if (!hasUnsentImages || agrees) expect(done.shift()).toBe('return cut items');
   expect(done).toEqual(steps);
-  expect(questions).toHaveLength(saves && others !== 'unsaved' && !hasUnsentImages ? 0 : 1);
+  expect(questions).toHaveLength(saves && others !== 'unsaved' && !hasUnsentImages && !losesCutItems ? 0 : 1);
   if (unconfirmed) expect(questions[0]).toMatch(/팀 보드|Team board/);
 });

@@ -14,9 +14,9 @@ import { confirm } from '../../ui/index.ts';
 import { showSignInError } from './signInLinks.ts';
 
 /** Loaded on demand, because the sign-in screen doesn't need the board. */
-async function returnItemsOnClipboard(): Promise<void> {
+async function returnItemsOnClipboard(): Promise<boolean> {
   const clipboard = await import('../../board/clipboard/boardClipboard.ts');
-  await clipboard.returnItemsOnClipboard();
+  return clipboard.returnItemsOnClipboard();
 }
 
 /** In these situations, the latest changes exist only in this window. */
@@ -27,8 +27,8 @@ const SIGN_OUT_CANCELED = 'sign_out_canceled';
 
 export interface SignOutParts {
   invoke?: InvokeMain;
-  /** Otherwise, items that were cut and not pasted yet would be lost. */
-  returnCutItems?: () => Promise<void>;
+  /** Otherwise, items that were cut and not pasted yet would be lost. Returns false if they can't return. */
+  returnCutItems?: () => Promise<boolean>;
   /** Saves all changes in the window. */
   flush?: () => Promise<void>;
   ask?: typeof confirm;
@@ -72,11 +72,20 @@ export function createSignOut({
 
   /** The other windows close without asking when the user signs out. */
   async function saveAllWindows(): Promise<void> {
-    await returnCutItems();
+    if (!(await returnCutItems()) && !(await leavesCutItems())) throw codedError(SIGN_OUT_CANCELED);
     await flush();
     const { outcome } = await invoke('window:save-others');
     if (outcome === 'canceled') throw codedError(SIGN_OUT_CANCELED);
     if (outcome === 'unsaved') throw codedError('close_unsavable_changes');
+  }
+
+  function leavesCutItems(): Promise<boolean> {
+    return ask({
+      title: i18n.t('common:account.cutItemsNotPasted'),
+      message: i18n.t('common:account.cutItemsAreLost'),
+      confirmLabel: i18n.t('common:account.signOutAnyway'),
+      danger: true,
+    });
   }
 
   /** Offline, or right after images were added, they exist only here. They are kept, but the user may expect them elsewhere. */

@@ -32,7 +32,14 @@ import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
 import { bringClip, clipBounds, clipWithNewIds, insertRecords } from './copies.ts';
 import { followReturningCards, trashCutDocuments } from './cutDocuments.ts';
-import { cutItems, forgetCut, nodeIdsOnlyOnClipboard, returnCutItems, untilCut } from './cutItems.ts';
+import {
+  cutItems,
+  forgetCut,
+  isCutFromClosedBoard,
+  nodeIdsOnlyOnClipboard,
+  returnCutItems,
+  untilCut,
+} from './cutItems.ts';
 import { addFiles } from './files.ts';
 import { showCutFailure, showPasteFailure, showWaiting } from './notices.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
@@ -58,12 +65,15 @@ async function clearCopiedBoard(): Promise<void> {
   if (clipFromHtml(transfer?.getData('text/html') ?? '')) await navigator.clipboard.writeText('');
 }
 
-/** Puts cut items back on their board. Call it before a sign-out, which clears the clipboard and the undo steps. */
-export async function returnItemsOnClipboard(): Promise<void> {
+/**
+ * Puts cut items back on their board. Call it before a sign-out, which clears the clipboard and the undo steps. Returns
+ * false if the items would be lost, because their board was closed.
+ */
+export async function returnItemsOnClipboard(): Promise<boolean> {
   await untilCut();
   const transfer = await readSystemClipboard().catch(() => null);
   const clip = clipFromHtml(transfer?.getData('text/html') ?? '');
-  if (clip) returnCutItems(clip);
+  return !clip || returnCutItems(clip) || !isCutFromClosedBoard(clip);
 }
 
 export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): () => void {

@@ -6,7 +6,14 @@ import { createCanvas } from '../canvas/canvas.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../store/openBoard.ts';
 import { type BoardClip, clipSelection } from './boardClip.ts';
-import { cutItems, forgetCut, nodeIdsOnlyOnClipboard, returnCutItems, untilCut } from './cutItems.ts';
+import {
+  cutItems,
+  forgetCut,
+  isCutFromClosedBoard,
+  nodeIdsOnlyOnClipboard,
+  returnCutItems,
+  untilCut,
+} from './cutItems.ts';
 
 const node = (id: string, more: Partial<BoardNode> = {}): BoardNode => ({
   id,
@@ -31,17 +38,18 @@ function open() {
 
 const ALL = ['arrow', 'cut', 'mark', 'other'];
 
-test.each<[string, (board: OpenBoard) => void, boolean]>([
+test.each<[string, (board: OpenBoard) => void, boolean, boolean?]>([
   ['the paste is refused', () => {}, true],
   ['the cut was undone before', (board) => board.undo(), false],
   ['another paste had worked', forgetCut, false],
-  ['the board was closed, so that it would not be saved', (board) => board.close(), false],
-])('returns cut items to their board if %s: %s', async (_case, change, isReturned) => {
+  ['the board was closed, so that it would not be saved', (board) => board.close(), false, true],
+])('returns cut items to their board if %s: %s', async (_case, change, isReturned, isLost = false) => {
   const { board, clip, ids } = open();
   await cutItems(board, clip);
   expect(ids()).toEqual(['other']);
   change(board);
   const left = ids();
+  expect(isCutFromClosedBoard(clip)).toBe(isLost);
   expect(returnCutItems(clip)).toBe(isReturned);
   expect(ids()).toEqual(isReturned ? ALL : left);
 });

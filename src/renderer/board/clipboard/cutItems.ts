@@ -109,6 +109,12 @@ export function returnCutItems(clip: BoardClip): boolean {
   return true;
 }
 
+/** Returns true if only the clipboard has the items, and they can't return, because their board was closed. */
+export function isCutFromClosedBoard(clip: BoardClip): boolean {
+  if (!lastCut?.board.isClosed() || !isFromCut(clip, lastCut)) return false;
+  return returningEdits(lastCut, lastCut.board.store.getState().content).length > 0;
+}
+
 /** Returns the edits that bring back what is missing on the board now. */
 export function returningEdits(before: CutItems, now: CutItems): BoardEdit[] {
   const { nodes, edges, flowStrokes: strokes } = missingItems(before, now);

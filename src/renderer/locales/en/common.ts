@@ -89,6 +89,9 @@ const common: English<typeof korean> = {
     unsavedStaysHere: 'Changes that are on this computer will be uploaded when you sign in here again.',
     unsavedIsLost: 'If you sign out now, your latest changes will be lost.',
     signOutAnyway: 'Sign out anyway',
+    cutItemsNotPasted: 'Sign out without pasting the items you cut?',
+    cutItemsAreLost:
+      'Signing out clears the clipboard, and these items will be lost. To keep them, paste them on a board first.',
     imagesNotUploaded: 'Some images aren’t uploaded yet. Sign out?',
     imagesStayHere:
       'They stay on this computer and will be uploaded when you sign in here again. Until then, they can’t be seen on other computers.',

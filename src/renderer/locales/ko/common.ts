@@ -85,6 +85,8 @@ const common = {
     unsavedStaysHere: '이 컴퓨터에 남은 내용은 여기서 다시 로그인하면 저장돼요.',
     unsavedIsLost: '지금 로그아웃하면 최근 변경 내용이 사라져요.',
     signOutAnyway: '그래도 로그아웃',
+    cutItemsNotPasted: '잘라낸 항목을 아직 붙여넣지 않았어요. 로그아웃할까요?',
+    cutItemsAreLost: '로그아웃하면 클립보드가 비워져 잘라낸 항목이 사라져요. 남겨 두려면 먼저 보드에 붙여넣어 주세요.',
     imagesNotUploaded: '아직 업로드되지 않은 이미지가 있어요. 로그아웃할까요?',
     imagesStayHere:
       '이미지는 이 컴퓨터에 남아 있고, 여기서 다시 로그인하면 업로드돼요. 그 전에는 다른 컴퓨터에서 볼 수 없어요.',
