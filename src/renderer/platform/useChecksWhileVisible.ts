@@ -26,6 +26,11 @@ export function useChecksWhileVisible(check: () => unknown, subject: unknown, in
 }
 
 /** Reloads a list while it is shown. Otherwise, documents that a colleague adds, renames or deletes would look unchanged. */
-export function useFreshList(loaded: Loaded<unknown>, reload: () => Promise<void>, subject: unknown): void {
-  useChecksWhileVisible(() => loaded.status === 'ready' && reload(), subject, LIST_REFRESH_MS);
+export function useFreshList(
+  loaded: Loaded<unknown>,
+  reload: () => Promise<void>,
+  subject: unknown,
+  intervalMs = LIST_REFRESH_MS,
+): void {
+  useChecksWhileVisible(() => loaded.status === 'ready' && reload(), subject, intervalMs);
 }

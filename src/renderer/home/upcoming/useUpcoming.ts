@@ -12,6 +12,8 @@ import { type UpcomingItem, upcomingItems } from './upcomingItems.ts';
 
 /** The maximum number of projects in one request. */
 const MOST_PROJECTS = 200;
+/** The list of all projects is a large request, so it is repeated less often than that of one project. */
+const ALL_PROJECTS_REFRESH_MS = 5 * 60_000;
 
 /**
  * Returns the upcoming items of one project, or of all. Returns null while they are loading, and if they can't be read.
@@ -26,6 +28,6 @@ export function useUpcoming(boardId: ProjectId | null = null): readonly Upcoming
     return upcomingItems(data ?? [], dateKeyOf(new Date()));
   });
   useReloadWithProjects(reload);
-  useFreshList(loaded, reload, boardId);
+  useFreshList(loaded, reload, boardId, boardId ? undefined : ALL_PROJECTS_REFRESH_MS);
   return loaded.status === 'ready' ? loaded.value : null;
 }
