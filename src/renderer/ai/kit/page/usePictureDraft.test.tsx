@@ -150,6 +150,21 @@ it.each(['detailEdit', 'erase', 'focusExtend'])('keeps the unfinished selections
   await page.close();
 });
 
+it.each(['detailEdit', 'erase'])('keeps the shown selection of %s while others arrive late', async (toolId) => {
+  const page = await openWindow(toolId);
+  await page.open('a');
+  await page.draw(1);
+  const late: (typeof draw)[] = [];
+  for (const other of 'bcdefghij') {
+    await page.open(other);
+    late.push(draw);
+  }
+  await page.open('a');
+  await act(async () => late.forEach((drawOnOther) => void drawOnOther(stroke(5))));
+  expect(page.shown()).toBe('1');
+  await page.close();
+});
+
 it('remembers after a restart that the areas were sent, until they change', async () => {
   let page = await openWindow('detailEdit');
   await page.open('a');

@@ -36,12 +36,15 @@ const loaded = new Set<string>();
 /** The id of the marks that each draft contains, by picture. Marks that a reopened result has replaced are not in it. */
 const savedIds = new Map<string, string>();
 
+/** The marks on the screen. If they were removed from memory, the page would delete their draft, too. */
+const shownIds = new Set<string>();
+
 /** Removes the marks of the oldest pictures from memory, but only those that can be read again. */
 export function removeOldest(marks: Map<string, unknown>, most: number): void {
   const saved = new Set(savedIds.values());
   for (const id of [...marks.keys()].slice(0, -1)) {
     if (marks.size <= most) return;
-    if (saved.has(id)) marks.delete(id);
+    if (saved.has(id) && !shownIds.has(id)) marks.delete(id);
   }
 }
 
@@ -54,6 +57,7 @@ export function usePictureDraft<Marks>(options: PictureDraft<Marks>): () => void
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when another picture or result is opened
   useEffect(() => {
     if (!key) return;
+    shownIds.add(id);
     const loadDraft = async (into: string) => {
       if (store.has(into)) return;
       loaded.delete(into);
@@ -74,6 +78,7 @@ export function usePictureDraft<Marks>(options: PictureDraft<Marks>): () => void
       loaded.add(id);
     };
     load().catch((error) => console.warn('[ai] the last selections could not be read:', messageOf(error)));
+    return () => void shownIds.delete(id);
   }, [id]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the other options only change together with these
