@@ -1,6 +1,5 @@
 /** Edits of the current selection. Each one is a single undo step. */
 
-import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import {
   type AlignEdge,
   alignNodeToBounds,
@@ -11,7 +10,7 @@ import {
 } from '../../../shared/board/geometry/arranging.ts';
 import { changeLayerOrder, type LayerMove } from '../../../shared/board/geometry/layerOrder.ts';
 import { measureSelectionBounds } from '../../../shared/board/geometry/measures.ts';
-import type { BoardContent, BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
+import type { BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
 import type { FramePreset } from '../../../shared/board/nodes/framePresets.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { normalizeStickerStyle, type PaperSticker } from '../../../shared/board/nodes/stickers.ts';
@@ -19,7 +18,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';
 import { canvasNodeOf, isLocked, movableItems, selectedItems } from '../canvas/selection.ts';
-import { missingItems, returningEdits } from '../clipboard/cutItems.ts';
+import { returningEdits } from '../clipboard/cutItems.ts';
 import { connectNodes } from '../gestures/connectGesture.ts';
 import { arrangeEdits, assignToFrames } from '../gestures/frameMembers.ts';
 import { moveEdits } from '../gestures/moveGesture.ts';
@@ -55,25 +54,10 @@ export function removeSelection(canvas: BoardCanvasCore, mayDelete = canDeleteNo
   // The items disappear at once, because waiting for the server would make every deletion slow.
   void mayDelete(canvas.board.boardId, nodeIds).then((isAllowed) => {
     if (isAllowed) return;
-    const now = canvas.content();
-    const edits = [...returningEdits(missingItems(before, after), now), ...returnToFrames(before, after, now)];
     // Not an undo step: undoing it would delete the items again, without asking the server.
-    const { ok } = canvas.edit(edits, 'none');
+    const { ok } = canvas.edit(returningEdits({ before, after }, canvas.content()), 'none');
     if (ok) showBoardNotice('canvas:notices.deleteForbidden', { type: 'warning' });
   });
-}
-
-/** Puts the content of a removed frame back into it, except what was moved since. */
-function returnToFrames(before: BoardContent, after: BoardContent, now: BoardContent): BoardEdit[] {
-  const left = new Map(after.nodes.map((node) => [node.id, node]));
-  const present = new Map(now.nodes.map((node) => [node.id, node]));
-  const patches = before.nodes.flatMap(({ id, parentId, position }): RecordPatch[] => {
-    const [freed, node] = [left.get(id), present.get(id)];
-    if (!parentId || !freed || !node || freed.parentId === parentId) return [];
-    const isMoved = node.parentId !== freed.parentId || !isSameValue(node.position, freed.position);
-    return isMoved ? [] : [{ id, set: { parentId, position: { ...position } } }];
-  });
-  return patches.length ? [{ type: 'nodes.patch', patches }] : [];
 }
 
 /**

@@ -54,6 +54,21 @@ test.each<[string, (board: OpenBoard) => void, boolean, boolean?]>([
   expect(ids()).toEqual(isReturned ? ALL : left);
 });
 
+test('returns cut items although their frame and a connected item were deleted since', async () => {
+  const { board, clip, ids } = open();
+  const frame = node('frame', { type: 'frameNode', position: { x: 100, y: 50 } });
+  const patches = [{ id: 'cut', set: { parentId: 'frame', position: { x: 10, y: 20 } } }];
+  board.edit([
+    { type: 'nodes.add', nodes: [frame] },
+    { type: 'nodes.patch', patches },
+  ]);
+  await cutItems(board, clip);
+  board.edit([{ type: 'nodes.remove', ids: ['frame', 'other'] }]);
+  expect(returnCutItems(clip)).toBe(true);
+  expect(ids()).toEqual(['cut', 'mark']);
+  expect(board.store.getState().content.nodes).toMatchObject([{ id: 'cut', position: { x: 110, y: 70 } }]);
+});
+
 const patch = (board: OpenBoard, id: string) =>
   board.edit([{ type: 'nodes.patch', patches: [{ id, set: { data: { textHtml: 'new' } } }] }]);
 

@@ -3,7 +3,8 @@
  * and closing the program could lose them.
  */
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
-import type { BoardContent } from '../../../shared/board/model.ts';
+import type { BoardContent, RecordPatch } from '../../../shared/board/model.ts';
+import { boardPositionOf } from '../../../shared/board/nodes/nodeTree.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { canDeleteNodes } from '../actions/teamDeletions.ts';
@@ -14,6 +15,12 @@ import { keepSharedFiles } from './clipboardDocuments.ts';
 import { forgetCutDocuments, noteCutDocuments } from './cutDocuments.ts';
 
 type CutItems = Pick<BoardContent, 'nodes' | 'edges' | 'flowStrokes'>;
+
+/** The content of a board before and after items were removed. */
+interface Removal {
+  before: BoardContent;
+  after: BoardContent;
+}
 
 /** A cut that still copies the files of other users. Its items are on the clipboard, but also on the board. */
 interface PendingCut {
@@ -29,7 +36,7 @@ interface PendingCut {
 let pendingCut: PendingCut | null = null;
 
 /** The clipboard only contains the last cut. */
-let lastCut: (CutItems & { board: OpenBoard }) | null = null;
+let lastCut: (CutItems & Removal & { board: OpenBoard }) | null = null;
 
 onAccountCleanup(forgetCut);
 
@@ -115,20 +122,45 @@ export function isCutFromClosedBoard(clip: BoardClip): boolean {
   return returningEdits(lastCut, lastCut.board.store.getState().content).length > 0;
 }
 
-/** Returns the edits that bring back what is missing on the board now. */
-export function returningEdits(before: CutItems, now: CutItems): BoardEdit[] {
-  const { nodes, edges, flowStrokes: strokes } = missingItems(before, now);
+/**
+ * Returns the edits that bring back what is missing on the board now. Others may have deleted a frame or a connected item
+ * meanwhile: the board would refuse everything if one item referred to them.
+ */
+export function returningEdits({ before, after }: Removal, now: BoardContent): BoardEdit[] {
+  const { nodes, edges, flowStrokes: strokes } = missingItems(missingItems(before, after), now);
+  const earlier = new Map(before.nodes.map((node) => [node.id, node]));
+  const present = new Set([...now.nodes, ...nodes].map(({ id }) => id));
+  const returned = nodes.map((node) => {
+    if (!node.parentId || present.has(node.parentId)) return node;
+    const { parentId: _, ...free } = node;
+    return { ...free, position: boardPositionOf(node, earlier) };
+  });
+  const tied = edges.filter(({ source, target }) => present.has(source) && present.has(target));
+  const patches = returnToFrames({ before, after }, now).filter(({ set }) => present.has(String(set?.parentId)));
   const edits: BoardEdit[] = [];
-  if (nodes.length) edits.push({ type: 'nodes.add', nodes });
-  if (edges.length) edits.push({ type: 'edges.add', edges });
+  if (returned.length) edits.push({ type: 'nodes.add', nodes: returned });
+  if (patches.length) edits.push({ type: 'nodes.patch', patches });
+  if (tied.length) edits.push({ type: 'edges.add', edges: tied });
   if (strokes.length) edits.push({ type: 'strokes.add', strokes });
   return edits;
 }
 
+/** Items that stayed on the board when their frame was removed return into it, except those that were moved since. */
+function returnToFrames({ before, after }: Removal, now: BoardContent): RecordPatch[] {
+  const left = new Map(after.nodes.map((node) => [node.id, node]));
+  const present = new Map(now.nodes.map((node) => [node.id, node]));
+  return before.nodes.flatMap(({ id, parentId, position }) => {
+    const [freed, node] = [left.get(id), present.get(id)];
+    if (!parentId || !freed || !node || freed.parentId === parentId) return [];
+    const isMoved = node.parentId !== freed.parentId || !isSameValue(node.position, freed.position);
+    return isMoved ? [] : [{ id, set: { parentId, position: { ...position } } }];
+  });
+}
+
 /** Locked items are only copied. Edges are removed with their nodes. */
-function removeUnchanged(board: OpenBoard, clip: BoardClip, before: Pick<CutItems, 'nodes' | 'flowStrokes'>): void {
+function removeUnchanged(board: OpenBoard, clip: BoardClip, cut: Pick<CutItems, 'nodes' | 'flowStrokes'>): void {
   const { nodes, flowStrokes } = itemsOf(board, clip);
-  const copied = new Map([...before.nodes, ...before.flowStrokes].map((item) => [item.id, item]));
+  const copied = new Map([...cut.nodes, ...cut.flowStrokes].map((item) => [item.id, item]));
   // The clipboard lacks what other users have changed since.
   if ([...nodes, ...flowStrokes].some((item) => !isSameValue(item, copied.get(item.id)))) {
     throw codedError('board_cut_changed');
@@ -139,14 +171,15 @@ function removeUnchanged(board: OpenBoard, clip: BoardClip, before: Pick<CutItem
   if (flowStrokes.length) edits.push({ type: 'strokes.remove', ids: flowStrokes.map(({ id }) => id) });
   if (!edits.length) return;
   if (board.isClosed()) throw codedError('board_closed');
-  const { content } = board.store.getState();
+  const { content: before } = board.store.getState();
   // Locked cards still show their documents, so these must not move to the trash.
   noteCutDocuments({ ...clip, nodes: free });
   if (!board.edit(edits).ok) {
     forgetCutDocuments({ nodes: free });
     throw codedError('board_read_only');
   }
-  lastCut = { board, ...missingItems(content, board.store.getState().content) };
+  const { content: after } = board.store.getState();
+  lastCut = { board, before, after, ...missingItems(before, after) };
 }
 
 function itemsOf(board: OpenBoard, clip: BoardClip): Pick<CutItems, 'nodes' | 'flowStrokes'> {
@@ -165,7 +198,7 @@ function isFromCut(clip: BoardClip, cut: NonNullable<typeof lastCut>): boolean {
   return clip.boardId === cut.board.boardId && idsIn(clip).some((id) => ids.has(id));
 }
 
-export function missingItems(before: CutItems, after: CutItems): CutItems {
+function missingItems(before: CutItems, after: CutItems): CutItems {
   const missing = <Item extends { id: string }>(items: readonly Item[], present: readonly Item[]) => {
     const ids = new Set(present.map(({ id }) => id));
     return items.filter(({ id }) => !ids.has(id));
