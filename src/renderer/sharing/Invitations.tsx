@@ -65,7 +65,7 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
     }
     onAccepted();
     await syncSupabaseProjects();
-    // A folder contains only the projects with sharing turned on, so the list may look unchanged.
+    // A folder contains only the projects with sharing turned on, and the user may already have access to these.
     if (invitation.kind === 'folder' && sharedProjectCount() === before) addToast({ message: t('inbox.emptyFolder') });
     // The user may have gone to another page in the meantime.
     if (location.hash === hash) openSharedItem(invitation);

@@ -195,7 +195,7 @@ const share: English<typeof korean> = {
       gone: 'This invite was canceled.',
     },
     answerFailed: 'Couldn’t send your response.',
-    emptyFolder: 'You joined the folder. None of its projects are shared yet.',
+    emptyFolder: 'You joined the folder. Its projects appear here when they’re shared.',
   },
 };
 

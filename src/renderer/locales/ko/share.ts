@@ -187,7 +187,7 @@ const share = {
       gone: '취소된 초대예요.',
     },
     answerFailed: '응답을 보내지 못했어요.',
-    emptyFolder: '폴더에 참여했어요. 아직 공유된 프로젝트가 없어요.',
+    emptyFolder: '폴더에 참여했어요. 프로젝트가 공유되면 여기에 표시돼요.',
   },
 };
 
