@@ -77,7 +77,10 @@ test('moves documents to the other project with their cut cards, until the cut i
   await page.keyboard.press('Control+x');
   await expect.poll(() => cards.count(), SOON).toBe(0);
   await button(page, /^계정: /).click();
+  // The sign-in form appears before the window reloads, which would clear the email address.
+  const reloaded = page.waitForEvent('load');
   await page.getByRole('menuitem', { name: '로그아웃' }).click();
+  await reloaded;
   await signIn(program, account);
   await openBoard(page, 'board_old');
   await cards.waitFor();
