@@ -116,7 +116,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
       </div>
       {!isInConflict && !isPhone && <HelpTip surface="board" />}
       <SaveConflict session={session} />
-      {session.people && kind !== 'own' && !isInConflict && <SharingEnded people={session.people} />}
+      {session.people && kind !== 'own' && !isInConflict && <SharingEnded people={session.people} session={session} />}
       <div className={styles.together}>
         {session.people && <BoardParticipants people={session.people} />}
         {review && <ReviewsButton review={review} />}

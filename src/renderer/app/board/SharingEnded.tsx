@@ -2,14 +2,17 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardPeople } from '../../board/people/people.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
 import { Button } from '../../ui/index.ts';
 import styles from './SaveConflict.module.css';
 
 /** Explains that the account has lost access to the open board, or that the program has to be updated. */
-export function SharingEnded({ people }: { people: BoardPeople }) {
+export function SharingEnded({ people, session }: { people: BoardPeople; session: BoardSession }) {
   const { t } = useTranslation(['project', 'common']);
   const isOver = useStore(people.here, ({ status }) => status === 'closed');
   const needsUpdate = useStore(people.here, ({ reason }) => reason === 'collaboration-update-required');
+  // The server no longer accepts edits, and the board can't be opened again.
+  const hasUnsaved = useStore(session.saving, ({ status }) => status === 'refused');
   if (!isOver) return null;
   if (needsUpdate) {
     return (
@@ -21,7 +24,7 @@ export function SharingEnded({ people }: { people: BoardPeople }) {
   return (
     <section className={styles.conflict} role="alert">
       <h2>{t('board.over')}</h2>
-      <p>{t('board.overDetail')}</p>
+      <p>{t(hasUnsaved ? 'board.overUnsaved' : 'board.overDetail')}</p>
       <div className={styles.choices}>
         <Button size="sm" variant="primary" onClick={() => openPage('home')}>
           {t('common:pages.backHome')}

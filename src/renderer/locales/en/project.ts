@@ -54,6 +54,7 @@ const project: English<typeof korean> = {
     somebody: 'Someone',
     over: 'You no longer have access',
     overDetail: 'You’re seeing the last version. To edit again, ask the owner to invite you.',
+    overUnsaved: 'Some of your changes weren’t saved. To keep them, copy them to another board before you leave.',
     leftHere: 'Some changes are only on this computer. They’ll be saved when you sign in here again.',
     viewOnly: { shared: 'View only', 'newer-format': 'View only: made in a newer version' },
     saving: {

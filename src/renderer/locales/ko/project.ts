@@ -50,6 +50,7 @@ const project = {
     somebody: '함께 보는 사람',
     over: '더 이상 접근할 수 없어요',
     overDetail: '마지막 버전이에요. 다시 편집하려면 소유자에게 초대를 요청하세요.',
+    overUnsaved: '저장되지 않은 변경 내용이 있어요. 나가기 전에 필요한 내용을 다른 보드에 복사해 두세요.',
     leftHere: '일부 변경 내용이 이 컴퓨터에만 있어요. 여기서 다시 로그인하면 저장돼요.',
     viewOnly: { shared: '보기 전용', 'newer-format': '보기 전용: 새 버전에서 만든 보드' },
     saving: {
