@@ -15,6 +15,13 @@ async function putSticker(page: Page, text: string, x: number): Promise<void> {
   await page.keyboard.press('Escape');
 }
 
+async function retypeSticker(page: Page, text: string, newText: string): Promise<void> {
+  await page.getByText(text, { exact: true }).dblclick({ force: true });
+  await page.keyboard.press('ControlOrMeta+A');
+  await page.keyboard.type(newText);
+  await page.keyboard.press('Escape');
+}
+
 const projectOf = (page: Page, name: string) =>
   page.getByRole('listitem').filter({ has: page.getByRole('link', { name, exact: true }) });
 
@@ -90,7 +97,7 @@ it('loses no edit when the program is killed offline or closed during an edit', 
   expect(await textsAtServer(cloud)).toEqual({ 'New project': ['Oak floor', 'Linen'] });
 });
 
-it('asks what to do with an edit when another computer has saved in the meantime', async () => {
+it('merges edits of two computers, and asks if both have changed the same item', async () => {
   const cloud = await openCloud();
   const [first, here] = await openProgram({ cloud });
   await signUp(first, ACCOUNT);
@@ -103,35 +110,42 @@ it('asks what to do with an edit when another computer has saved in the meantime
   await projectOf(there, 'New project').getByRole('link').click();
   await there.getByRole('link', { name: 'Board 1' }).click();
   await there.getByText('Saved').waitFor();
-  // A window in the background doesn't load what another computer has saved, so both have to ask.
+  // A window in the background doesn't load what another computer has saved, so both save outdated versions.
   for (const page of [here, there]) {
     await page.evaluate(() => Object.defineProperty(document, 'visibilityState', { value: 'hidden' }));
   }
 
+  const sortedTexts = async () =>
+    Object.fromEntries(Object.entries(await textsAtServer(cloud)).map(([name, texts]) => [name, texts.toSorted()]));
   const expectAtServer = (texts: Record<string, string[]>) =>
-    expect.poll(() => textsAtServer(cloud), { timeout: 240_000 }).toEqual(texts);
+    expect.poll(sortedTexts, { timeout: 240_000 }).toEqual(texts);
   const choose = (page: Page, name: string) => page.getByRole('alert').getByRole('button', { name }).click();
 
   await putSticker(here, 'Oak', 450);
   await expectAtServer({ 'New project': ['Oak'] });
   await putSticker(there, 'Ash', 600);
+  await expectAtServer({ 'New project': ['Ash', 'Oak'] });
+  await retypeSticker(here, 'Oak', 'Pine');
+  await expectAtServer({ 'New project': ['Ash', 'Pine'] });
+
+  await retypeSticker(there, 'Oak', 'Elm');
   await choose(there, 'Overwrite');
-  await expectAtServer({ 'New project': ['Ash'] });
-
-  await putSticker(here, 'Pine', 800);
-  await choose(here, 'Use the other version');
-  await here.getByText('Ash').waitFor();
-  expect(await here.getByText('Pine').count()).toBe(0);
-
-  await putSticker(here, 'Elm', 1000);
   await expectAtServer({ 'New project': ['Ash', 'Elm'] });
-  await putSticker(there, 'Fir', 1200);
+
+  await retypeSticker(here, 'Pine', 'Fir');
+  await choose(here, 'Use the other version');
+  await here.getByText('Elm').waitFor();
+  expect(await here.getByText('Fir').count()).toBe(0);
+
+  await retypeSticker(here, 'Elm', 'Yew');
+  await expectAtServer({ 'New project': ['Ash', 'Yew'] });
+  await retypeSticker(there, 'Elm', 'Larch');
   await choose(there, 'Save as a new project');
-  await expectAtServer({ 'New project': ['Ash', 'Elm'], 'New project (my version)': ['Ash', 'Fir'] });
+  await expectAtServer({ 'New project': ['Ash', 'Yew'], 'New project (my version)': ['Ash', 'Larch'] });
   // The project may exist on the server before the window has opened it.
   await there.getByRole('tab', { name: 'New project (my version)', selected: true }).waitFor();
   await there.getByRole('tab', { name: 'New project', exact: true }).click();
-  await there.getByText('Elm').waitFor();
+  await there.getByText('Yew').waitFor();
 });
 
 it('renames a project on its own screen, and shows its pages there, on its card and in the recent work', async () => {

@@ -202,8 +202,8 @@ test.each([
   [`books?title=match.${'('.repeat(3000)}${')'.repeat(3000)}`, null],
 ])('goes on after a query that is too deeply nested: %.20s', async (path, body) => {
   const headers = { authorization: `Bearer ${mina.accessToken}`, 'content-type': 'application/json' };
-  const answer = await fetch(`${cloud.address}/rest/v1/${path}`, { method: body ? 'POST' : 'GET', headers, body });
-  expect(answer.status).toBe(500);
+  // A database server may accept some of these queries, the embedded database fails.
+  await fetch(`${cloud.address}/rest/v1/${path}`, { method: body ? 'POST' : 'GET', headers, body });
   expect((await mina.client.from('books').select()).data).toHaveLength(3);
 });
 

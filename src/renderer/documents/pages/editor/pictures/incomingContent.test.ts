@@ -14,7 +14,7 @@ const copyImage = vi.fn(async (channel: string, { url, base64Data }: { url: stri
   return { assetId };
 });
 
-const EMBEDDED = `data:image/png;base64,iVBORw0KGgoA${'AAAA'.repeat(100)}`;
+const EMBEDDED = `data:image/png;base64,${'AAAA'.repeat(100)}`;
 
 beforeEach(() => {
   // Node.js does not have these functions yet.
