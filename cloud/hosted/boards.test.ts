@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { buildPhotoCard, photoItemIdFromCard } from '../../src/shared/board/nodes/boardPhotoDrop.ts';
 import { startForTest, type TestBackEnd } from './testing.ts';
 
 type Account = Awaited<ReturnType<TestBackEnd['signUp']>>;
@@ -473,12 +474,18 @@ test('copies the content, accepts repeated requests, and rejects copies while pi
 test('gives the items of a copied board new ids, so that comments stay with the original', async () => {
   const idOf = (word: string) => `${word}_${crypto.randomUUID()}`;
   const [frame, text, note] = [idOf('frame'), idOf('text'), idOf('text')];
+  const photo = buildPhotoCard(
+    { itemId: crypto.randomUUID(), assetId: 'a'.repeat(64), mimeType: 'image/png' },
+    { x: 0, y: 0 },
+    '20261228',
+  );
   await createBoard('board_said', {
     nodes_json: [
       { id: frame },
       { id: text, parentId: frame },
       { id: note, data: { text: note.slice(5) } },
       { id: 'n1' },
+      photo,
     ],
     edges_json: [{ id: idOf('edge'), source: text, target: note }],
   });
@@ -491,11 +498,13 @@ test('gives the items of a copied board new ids, so that comments stay with the 
   };
   expect((await mina.client.rpc('rpc_board_canvas_copy', copy)).data).toMatchObject({ success: true });
   const { data } = await mina.client.from('board_canvases').select().eq('id', 'cv_copy_said').single();
-  const [newFrame, newText, newNote, short] = data.nodes_json;
+  const [newFrame, newText, newNote, short, newPhoto] = data.nodes_json;
   expect(new Set([frame, text, note, newFrame.id, newText.id, newNote.id]).size).toBe(6);
   expect(newText).toEqual({ id: expect.stringMatching(/^text_/), parentId: newFrame.id });
   expect(newNote.data).toEqual({ text: note.slice(5) });
   expect(short).toEqual({ id: 'n1' });
+  expect(newPhoto.id).not.toBe(photo.id);
+  expect(photoItemIdFromCard(newPhoto), 'is still recognized as a photo').toBeTruthy();
   expect(data.edges_json).toMatchObject([{ source: newText.id, target: newNote.id }]);
 });
 

@@ -88,12 +88,17 @@ returns void language sql set search_path = public as $$
   from board_canvases, internal.without_placeholders(nodes_json) as nodes where id = p_canvas_id
 $$;
 
+-- Returns the same UUID whenever the key is the same. Programs reject UUIDs without a valid version and variant.
+create function internal.uuid_of(p_key text) returns uuid language sql immutable as $$
+  select overlay(overlay(md5(p_key) placing '4' from 13) placing '8' from 17)::uuid
+$$;
+
 -- Replaces the ids of nodes and edges, also where other records refer to them. Within a project, comments and AI results
 -- find their node by its id, so two boards (canvases) must not have the same ids. Short ids of older versions stay.
 create function internal.with_new_ids(p_records json, p_key text) returns json language sql stable as $$
   select coalesce(json_agg(internal.readdressed(record, coalesce(new_ids, '{}')) order by place), '[]')
   from json_array_elements(p_records) with ordinality as r(record, place), lateral (
-    select jsonb_object_agg(id, regexp_replace(id, uuid_at_end, md5(p_key || id)::uuid::text)) as new_ids
+    select jsonb_object_agg(id, regexp_replace(id, uuid_at_end, internal.uuid_of(p_key || id)::text)) as new_ids
     from (values ('[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$')) as pattern(uuid_at_end),
       unnest(array[record ->> 'id', record ->> 'parentId', record ->> 'source', record ->> 'target', record #>> '{data,sourceNodeId}']) as id
     where id ~ uuid_at_end) as renewed

@@ -86,15 +86,14 @@ begin
   end case;
 end $$;
 
--- Each kind has its own format of ids. Programs reject UUIDs without a valid version and variant.
+-- Each kind has its own format of ids.
 create function internal.id_of_copy(p_kind text, p_key text) returns text language sql immutable as $$
   select case p_kind
-    when 'page' then 'page_' || id
-    when 'sheet' then 'sheet_' || id
+    when 'page' then 'page_' || internal.uuid_of(p_key)
+    when 'sheet' then 'sheet_' || internal.uuid_of(p_key)
     when 'slides' then 'drawing_' || md5(p_key)
     when 'office' then 'office_' || left(md5(p_key), 24)
-    when 'file' then id::text end
-  from cast(overlay(overlay(md5(p_key) placing '4' from 13) placing '8' from 17) as uuid) as id
+    when 'file' then internal.uuid_of(p_key)::text end
 $$;
 
 create function internal.office_files_linked_in(p_page_ids text[]) returns text[] language sql stable set search_path = public as $$

@@ -1,6 +1,6 @@
 import { ImageUp } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { photoItemIdFromCard } from '../../../../shared/board/nodes/boardPhotoDrop.ts';
+import { isPhotoDateKey } from '../../../../shared/board/nodes/boardPhotoDrop.ts';
 import { textOf as stringOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
@@ -20,10 +20,11 @@ export function PhotoSheet({ onClose }: { onClose: () => void }) {
   const items = useCanvasState(({ scene }) => scene.items);
   const days = photoDays(
     items.flatMap((item) => {
-      const id = photoItemIdFromCard(item.node);
-      const { photoDate, label } = item.node.data;
-      const { assetId } = pictureOf(item.node);
-      return id ? [{ id, item, photoDate: stringOf(photoDate), assetId, name: stringOf(label) }] : [];
+      const { id, type, data } = item.node;
+      const { photoDate } = data;
+      // Don't ask for the id of a photo card: pasted photos have another one. The frame of a day has a date, too.
+      if (type === 'frameNode' || !isPhotoDateKey(photoDate)) return [];
+      return { id, item, photoDate, assetId: pictureOf(item.node).assetId, name: stringOf(data.label) };
     }),
   );
 
