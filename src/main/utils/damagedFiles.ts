@@ -43,6 +43,25 @@ export async function readOrSetAside<Result>(
 }
 
 /**
+ * Like `readOrSetAside`, but also returns null if the entry can't be read at the moment, so that one locked file doesn't
+ * stop all other uploads. Only for callers that find the entry again later. A cleanup must not use it, because it would
+ * delete what the entry needs.
+ */
+export async function readOrSkip<Result>(
+  paths: readonly string[],
+  read: () => Promise<Result>,
+  files?: Files,
+): Promise<Result | null> {
+  try {
+    return await readOrSetAside(paths, read, files);
+  } catch (error) {
+    if (codeOf(error) === null) throw error;
+    console.warn('[files] unfinished work that is locked has to wait:', codeOf(error));
+    return null;
+  }
+}
+
+/**
  * Returns undefined if the file is missing or damaged. Throws if it can't be read at the moment: callers that write the
  * file again would lose its content.
  */

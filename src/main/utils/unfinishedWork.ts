@@ -5,7 +5,7 @@
 import { codedError } from '../../shared/errors/codedError.ts';
 import { isUuid } from '../../shared/records/shapes.ts';
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
-import { readOrSetAside } from './damagedFiles.ts';
+import { readOrSetAside, readOrSkip } from './damagedFiles.ts';
 import { createDurableFiles, type DurableFileStorage } from './durableFiles.ts';
 
 type Files = DurableFileStorage & Pick<LocalFileStorage, 'readDir' | 'removeDir'>;
@@ -94,6 +94,10 @@ export function createWorkFolder(userId: string, { baseDir, storage = localFileS
     /** Returns null if the entry is damaged. It is then set aside, so that it never blocks other entries. */
     readOrSetAside: <Result>(names: readonly string[], readEntry: () => Promise<Result>) =>
       readOrSetAside(names.map(pathOf), readEntry, storage),
+
+    /** Also returns null if the entry is locked. Only for callers that find it again later. */
+    readOrSkip: <Result>(names: readonly string[], readEntry: () => Promise<Result>) =>
+      readOrSkip(names.map(pathOf), readEntry, storage),
   });
 }
 

@@ -6,6 +6,7 @@ import type { AppChannels } from '../../bridge/channels.ts';
 import { getDb, type LocalDatabase } from '../../db/index.ts';
 import { countRows } from '../../db/rows.ts';
 import { PATHS } from '../../utils/appPaths.ts';
+import { forEachIndependently } from '../../utils/independentItems.ts';
 import { deleteTemp } from '../storage/jobStagingFolders.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { localAssetCacheCleanupService } from './localAssetCacheCleanupService.ts';
@@ -59,10 +60,10 @@ export function createMaintenanceService({
       "SELECT id FROM jobs WHERE ack = 0 AND status <> 'running' AND created_at < ?",
       [new Date(now() - STAGING_LIFETIME_MS).toISOString()],
     );
-    for (const { id } of jobs) {
+    await forEachIndependently(jobs, '[Startup] staging folder not removed:', async ({ id }) => {
       await deleteStaging(id);
       database().run('UPDATE jobs SET updated_at = ? WHERE id = ?', [isoNow(), id]);
-    }
+    });
     if (jobs.length === 0) return;
     save();
     console.log(`[Startup] Removed the staging folders of ${jobs.length} old jobs`);
@@ -72,7 +73,11 @@ export function createMaintenanceService({
   async function deleteUnsavedDownloads(): Promise<void> {
     const folder = PATHS.TEMP_DIR();
     const names = (await files.exists(folder)) ? await files.readDir(folder) : [];
-    for (const name of names) if (UNSAVED_DOWNLOAD.test(name)) await files.removeFile(files.join(folder, name));
+    await forEachIndependently(
+      names.filter((name) => UNSAVED_DOWNLOAD.test(name)),
+      '[Startup] unsaved download not removed:',
+      (name) => files.removeFile(files.join(folder, name)),
+    );
   }
 
   function cleanupTerminatedJobs(): void {

@@ -196,7 +196,7 @@ export function createDrawingMultiPageMigration({ rootDir, localFiles, files, st
     const [copyPath, backupCopyPath] = copies;
     await files.copy(chosen, copyPath(documentId, rootDir));
     const backup = paths.drawingDocumentBackupPath(documentId, rootDir);
-    const { schemaVersion: backupVersion } = recordOf(await localFiles.readJson(backup));
+    const { schemaVersion: backupVersion } = recordOf(await readJsonIfSound(backup, localFiles));
     if (finiteNumberOf(backupVersion) === schemaVersion) await files.copy(backup, backupCopyPath(documentId, rootDir));
     await files.flushFolder(paths.drawingDocumentDir(documentId, rootDir));
   }

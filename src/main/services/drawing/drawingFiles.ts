@@ -4,6 +4,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { createDurableFiles } from '../../utils/durableFiles.ts';
+import { forEachIndependently } from '../../utils/independentItems.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 
 /** Contains folders that are being created or deleted. */
@@ -21,9 +22,10 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
   /** Removes incomplete folders of earlier runs. */
   async function sweepWork(): Promise<void> {
     if (!(await localFiles.exists(workDir))) return;
-    for (const name of await localFiles.readDir(workDir)) {
-      if (!name.startsWith(RUN_ID)) await localFiles.removeDir(localFiles.join(workDir, name));
-    }
+    const leftovers = (await localFiles.readDir(workDir)).filter((name) => !name.startsWith(RUN_ID));
+    await forEachIndependently(leftovers, '[drawing] leftover folder not removed:', (name) =>
+      localFiles.removeDir(localFiles.join(workDir, name)),
+    );
   }
 
   async function makeFolder(folder: string): Promise<void> {

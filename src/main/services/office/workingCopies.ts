@@ -124,9 +124,10 @@ async function findUnsyncedIn(
   const isCopy = (entry: string) => !isOwnName(entry) && !entry.startsWith('~$') && officeKindOfName(entry) !== null;
   for (const name of (await files.readDir(folder).catch(() => [])).filter(isCopy)) {
     const path = files.join(folder, name);
-    const sha256 = await sha256OfFile(path).catch(() => null);
-    if (sha256 === null || sha256 === savedSha) continue;
-    found.push({ path, boardId, baseVersion: Number(version) || null, savedAt: (await files.stat(path)).mtimeMs });
+    // A copy that another program has locked must not hide the other ones. The next search finds it.
+    const [sha256, status] = await Promise.all([sha256OfFile(path), files.stat(path)]).catch(() => []);
+    if (!sha256 || !status || sha256 === savedSha) continue;
+    found.push({ path, boardId, baseVersion: Number(version) || null, savedAt: status.mtimeMs });
   }
   return found;
 }

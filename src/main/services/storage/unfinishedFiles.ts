@@ -5,6 +5,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { PATHS } from '../../utils/appPaths.ts';
+import { forEachIndependently } from '../../utils/independentItems.ts';
 import { localFileStorageService as files } from './localFileStorageService.ts';
 
 const SUFFIX = '.part';
@@ -41,14 +42,14 @@ export function createUnfinishedFiles(folder: () => string) {
 
     async removeLeftovers(): Promise<void> {
       const notes = await files.readDir(folder()).catch(() => []);
-      for (const name of notes) {
-        if (name.startsWith(run)) continue;
+      const leftovers = notes.filter((name) => !name.startsWith(run));
+      await forEachIndependently(leftovers, '[files] unfinished file remains:', async (name) => {
         const note = files.join(folder(), name);
         const temp = String(await files.readFile(note));
         // The records may be damaged, so delete only files with our suffix, and never a finished file.
         if (files.isAbsolute(temp) && temp.endsWith(SUFFIX)) await files.removeFile(temp);
         await files.removeFile(note);
-      }
+      });
     },
   };
 }

@@ -3,11 +3,12 @@
  * open the board. Each one would keep its image on this computer and count towards the limit of unfinished uploads
  * until its board is opened again.
  */
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { TeamAssetRendererResult } from '../../../shared/teamAssets/uploadV2ChannelMessages.ts';
 import { isTerminalAnswer } from '../../../shared/teamAssets/uploadV2HttpContract.ts';
 import type { TeamAssetUploadV2Terminal } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import type { AccountGuard } from '../../supabase/auth/accountGuard.ts';
+import { isNetworkFailure } from '../../utils/http.ts';
 import { type DriverParts, driveTeamAssetV2Operation, transportInput } from './teamAssetV2Driver.ts';
 import type {
   TeamAssetUploadV2OperationRecord as OperationRecord,
@@ -44,13 +45,23 @@ export function createLostBoardUploads({ store, client, now = Date.now }: Parts 
     await store.acknowledge({ ...ids, terminal, rendererResult, wireProtocolVersion: 2 });
   }
 
+  async function endIfWithoutPage(record: OperationRecord, account: AccountGuard): Promise<void> {
+    try {
+      if (await needsNoPage(record, account)) await end(record, account);
+    } catch (error) {
+      // Without a network, the others would fail as well. Any other error concerns only this upload.
+      if (isNetworkFailure(error)) throw error;
+      console.warn('[team-assets] An upload without a page could not be ended:', codeOf(error) ?? messageOf(error));
+    }
+  }
+
   /** The page of the open board ends its uploads itself. */
   async function endAll(account: AccountGuard, openBoardId: string, minAgeMs = 0): Promise<void> {
     try {
       for (const record of await store.unfinished(account.scope.userId ?? '')) {
         account.assertCurrent();
         const isOld = now() - Date.parse(record.updatedAt) >= minAgeMs;
-        if (isOld && record.boardId !== openBoardId && (await needsNoPage(record, account))) await end(record, account);
+        if (isOld && record.boardId !== openBoardId) await endIfWithoutPage(record, account);
       }
     } catch (error) {
       console.warn('[team-assets] Uploads without a page could not be ended:', messageOf(error));

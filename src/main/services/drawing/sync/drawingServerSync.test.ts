@@ -498,3 +498,30 @@ test('opens a document and keeps its link while the sync state is unreadable for
   isLocked = false;
   expect(await computer.push(id)).toMatchObject({ ok: true, unchanged: true });
 });
+
+test('sends all edits although the sync state of one document was locked', async () => {
+  let locked = '';
+  const readFile = async (path: string) => {
+    if (locked && path.endsWith(join(locked, 'server-sync.json'))) throw codedError('EBUSY');
+    return disk.readFile(path);
+  };
+  const files = { ...disk, readFile: readFile as LocalFileStorage['readFile'] };
+  const isSent = async (title: string, edit: string) => {
+    await vi.advanceTimersByTimeAsync(100);
+    return textsOnServer().some(([name, text]) => name === title && text === edit);
+  };
+  const { create, edit, push, rootDir } = openComputer(server, { files });
+  const ids = [await create('One'), await create('Two')];
+  for (const id of ids) await push(id);
+  for (const id of ids) await edit(id, 'offline');
+
+  // The next start of the program sends unsynced edits when a list is opened.
+  const restarted = openComputer(server, { rootDir, files });
+  [locked = ''] = ids;
+  await restarted.sync.serverOnlyDocuments(restarted.scoped, new Set(ids), { boardId: null });
+  await until(() => isSent('Two', 'offline'));
+
+  await restarted.write(locked, 'saved while locked');
+  locked = '';
+  await until(() => isSent('One', 'saved while locked'));
+});

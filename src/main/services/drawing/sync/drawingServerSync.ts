@@ -4,6 +4,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
+import { forEachIndependently } from '../../../utils/independentItems.ts';
 import type {
   DrawingServerSync,
   DrawingServerSyncOptions,
@@ -73,11 +74,11 @@ export function createDrawingServerSync({
 
   /** Sends edits and images that an earlier run of the program could not send. */
   async function pushUnsynced(scoped: ScopedDrawingRepository, localIds: ReadonlySet<string>): Promise<void> {
-    for (const id of localIds) {
-      if (lease.isKnown(id) || schedule.isWaiting(id) || schedule.isHeldBack(id)) continue;
+    await forEachIndependently(localIds, '[drawing] unsynced edits deferred:', async (id) => {
+      if (lease.isKnown(id) || schedule.isWaiting(id) || schedule.isHeldBack(id)) return;
       const state = await states.read(scoped.repository.rootDir, id);
       if (state?.linked && (state.dirty || canRetryMediaUpload(state))) schedule.schedule(scoped, id, { delayMs: 0 });
-    }
+    });
   }
 
   function markDirty({ repository }: ScopedDrawingRepository, documentId: string) {
@@ -88,9 +89,10 @@ export function createDrawingServerSync({
 
   async function scheduleSaved(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
     if (!isEligible(scoped)) return;
-    // Mark it again: the first attempt may have failed, which doesn't prevent the save.
-    const state = await markDirty(scoped, documentId);
-    if (!state?.linked) return;
+    // Mark it again: the first attempt may have failed, which doesn't prevent the save. If the file is still locked, push
+    // anyway. The push retries until it can read the file, and nothing else would remember this edit.
+    const state = await markDirty(scoped, documentId).catch(() => 'unreadable' as const);
+    if (state !== 'unreadable' && !state?.linked) return;
     if (!statuses.isShown(documentId, 'offline', 'locked', 'readonly')) statuses.set(documentId, { state: 'pending' });
     schedule.schedule(scoped, documentId);
   }

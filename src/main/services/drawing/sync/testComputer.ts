@@ -92,7 +92,7 @@ export function openComputer(
     async edit(documentId: string, text: string, pageId?: string): Promise<void> {
       await queue.run(documentId, async () => {
         const { page } = await repository.load(documentId, { pageId });
-        await sync.noteLocalWrite(scoped, documentId);
+        await sync.noteLocalWrite(scoped, documentId).catch(() => {}); // The coordinator saves in any case, too.
         const revisions = { expectedPageRevision: page.revision };
         await repository.savePage({ id: documentId, pageId: page.id, ...revisions, overlayJson: overlayOf(text) });
       });

@@ -2,6 +2,7 @@
 import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
 import { USER_ASSET_EXTENSIONS, USER_DOCUMENT_EXTENSIONS } from '../../../../shared/assets/assetReadPhysicalKey.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
+import { forEachIndependently } from '../../../utils/independentItems.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 /** The extensions of local images and videos. Object keys allow more. */
@@ -54,14 +55,12 @@ function unusualNames(dir: string): Promise<string[]> {
 
 /** Deletes temporary files that a crash has left. Each can be as large as an image. */
 async function removeLeftovers(dir: string): Promise<void> {
-  try {
-    const staging = (await files.readDir(dir)).filter((name) => name.startsWith('.') && name.endsWith('.tmp'));
-    for (const file of staging.map((name) => files.join(dir, name))) {
-      if ((await files.lstat(file)).mtimeMs < performance.timeOrigin) await files.removeFile(file);
-    }
-  } catch {
-    // The next start tries again.
-  }
+  const names = await files.readDir(dir).catch(() => []); // The next start tries again.
+  const staging = names.filter((name) => name.startsWith('.') && name.endsWith('.tmp'));
+  await forEachIndependently(staging, '[assets] leftover file not removed:', async (name) => {
+    const file = files.join(dir, name);
+    if ((await files.lstat(file)).mtimeMs < performance.timeOrigin) await files.removeFile(file);
+  });
 }
 
 export function pathExists(path: string): Promise<boolean> {

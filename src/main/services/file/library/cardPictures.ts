@@ -11,6 +11,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { durableFiles } from '../../../utils/durableFiles.ts';
+import { forEachIndependently } from '../../../utils/independentItems.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { canMakeCardPicture, makeCardPicture } from './cardPicture.ts';
 import type { LibraryDownloads, LibraryItem } from './downloads.ts';
@@ -28,6 +29,7 @@ export interface CardPicturesOptions {
 }
 
 const MAX_ITEMS = 200;
+const NOT_REMOVED = '[library] thumbnail not removed:';
 const SIGN_BATCH = 50;
 const FETCH_MS = 30_000;
 
@@ -160,18 +162,20 @@ async function trim(folder: string, maxBytes: number): Promise<void> {
   const pictures: { path: string; size: number; time: number }[] = [];
   for (const account of await files.readDir(folder, { withFileTypes: true })) {
     if (!account.isDirectory()) continue;
-    for (const name of await files.readDir(files.join(folder, account.name))) {
+    const names = await files.readDir(files.join(folder, account.name));
+    await forEachIndependently(names, NOT_REMOVED, async (name) => {
       const path = files.join(folder, account.name, name);
       const { size, mtimeMs } = await files.lstat(path);
       if (name.endsWith('.webp')) pictures.push({ path, size, time: mtimeMs });
       else await files.removeFile(path);
-    }
+    });
   }
   let total = pictures.reduce((sum, { size }) => sum + size, 0);
   if (total <= maxBytes * 0.8) return;
-  for (const { path, size } of pictures.sort((first, second) => first.time - second.time)) {
+  const oldestFirst = pictures.sort((first, second) => first.time - second.time);
+  await forEachIndependently(oldestFirst, NOT_REMOVED, async ({ path, size }) => {
     if (total <= maxBytes * 0.8) return;
     await files.removeFile(path);
     total -= size;
-  }
+  });
 }

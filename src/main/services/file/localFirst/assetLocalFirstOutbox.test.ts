@@ -2,6 +2,8 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { localFileStorageService as disk, type LocalFileStorage } from '../../storage/localFileStorageService.ts';
 import { createAssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import type { AssetLocalFirstOutboxRecord } from './localFirstOutboxRecord.ts';
 import { CREATED_AT, outboxRecord, USER } from './testUploads.ts';
@@ -154,6 +156,23 @@ describe('after a crash', () => {
     expect(fs.readdirSync(at(USER)).sort()).toEqual(['.DS_Store', nameOf(good, 2, 'uploading')]);
     expect(fs.readdirSync(at('quarantine'))).toHaveLength(4);
     expect((await open().list(USER)).issues).toEqual([]);
+  });
+
+  it('continues with the others while one file is locked, and keeps its image', async () => {
+    const [locked, other] = [await open().create(newRecord()), await open().create(newRecord())];
+    const storage = {
+      ...disk,
+      open: ((file: string, ...rest) => {
+        if (file.includes(locked.operationId)) throw codedError('EBUSY');
+        return disk.open(file, ...rest);
+      }) as LocalFileStorage['open'],
+    };
+    const outbox = createAssetLocalFirstOutbox({ userDataDir: folder, storage, now: () => now });
+    expect(await outbox.list(USER)).toMatchObject({ records: [other], issues: [{ code: 'unreadable_entry' }] });
+    await outbox.update(other, { state: 'uploading' });
+    await outbox.create(newRecord());
+    expect(await outbox.namesAsset(locked.assetId)).toBe(true);
+    expect((await open().list(USER)).records).toHaveLength(3);
   });
 
   it('never follows a link, and continues without it', async () => {

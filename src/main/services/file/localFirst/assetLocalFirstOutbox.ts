@@ -6,7 +6,13 @@
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LocalFileStorage, localFileStorageService } from '../../storage/localFileStorageService.ts';
-import { createOutboxFolder, isSame, type OutboxLocation, type OutboxScan } from './localFirstOutboxFolder.ts';
+import {
+  createOutboxFolder,
+  hasUnreadable,
+  isSame,
+  type OutboxLocation,
+  type OutboxScan,
+} from './localFirstOutboxFolder.ts';
 import {
   haveSameLineage,
   isFinished,
@@ -129,12 +135,12 @@ export function createAssetLocalFirstOutbox({
 
     /**
      * Returns whether any account on this computer has an image with this asset id that is not uploaded yet or not
-     * saved on its board.
+     * saved on its board. Also returns true while a record can't be read, because it may need the image.
      */
     async namesAsset(assetId: string): Promise<boolean> {
       for (const userId of await folder.accounts()) {
-        const { records } = await runExclusively(userId, () => scan(userId));
-        if (records.some((record) => record.assetId === assetId)) return true;
+        const scanned = await runExclusively(userId, () => scan(userId));
+        if (hasUnreadable(scanned) || scanned.records.some((record) => record.assetId === assetId)) return true;
       }
       return false;
     },

@@ -3,7 +3,7 @@
  * crash are quarantined, never repaired.
  */
 import { randomBytes } from 'node:crypto';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import { isDamage } from '../../../utils/damagedFiles.ts';
@@ -34,7 +34,9 @@ const FILE_CODES = {
 export type OutboxIssue =
   | { code: 'physical_entry_backpressure'; count: number; quarantined: false }
   | { code: 'malformed_entry'; name: string; quarantined: boolean }
-  | { code: 'revision_conflict' | 'corrupt_entry'; operationId: string; quarantined: boolean };
+  | { code: 'revision_conflict' | 'corrupt_entry'; operationId: string; quarantined: boolean }
+  /** Another program has locked the file, or the disk fails. The entry stays and doesn't stop the others. */
+  | { code: 'unreadable_entry'; operationId: string; quarantined: false };
 
 export interface OutboxScan {
   /** Oldest first. */
@@ -103,6 +105,7 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
     for (const [operationId, group] of stored) {
       const result = await readOperation(userId, group);
       if (typeof result !== 'string') records.push(result);
+      else if (result === 'unreadable') issues.push({ code: 'unreadable_entry', operationId, quarantined: false });
       else {
         const isConflict = result === 'revision-conflict';
         const quarantined = await quarantine(folder, namesOf(group), result);
@@ -120,7 +123,10 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
    * Returns the newest revision and deletes older files that a crash has left. If there is no valid one, returns the
    * reason.
    */
-  async function readOperation(userId: string, group: OutboxFile[]): Promise<OutboxRecord | QuarantineReason> {
+  async function readOperation(
+    userId: string,
+    group: OutboxFile[],
+  ): Promise<OutboxRecord | QuarantineReason | 'unreadable'> {
     const latest = Math.max(...group.map(({ revision }) => revision));
     const [current, twin] = group.filter(({ revision }) => revision === latest);
     if (!current || twin) return 'revision-conflict';
@@ -128,8 +134,8 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
     try {
       record = await readFile(userId, current.name);
     } catch (error) {
-      if (!isDamage(error)) throw error;
-      return 'corrupt';
+      if (codeOf(error) === null) throw error;
+      return isDamage(error) ? 'corrupt' : 'unreadable';
     }
     await removeOlder(userId, namesOf(group.filter(({ revision }) => revision < latest)));
     return record;
@@ -200,6 +206,11 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
       return own.length > 0;
     },
   };
+}
+
+/** Such an upload may be unfinished, and it may need any image. */
+export function hasUnreadable({ issues }: OutboxScan): boolean {
+  return issues.some(({ code }) => code === 'unreadable_entry');
 }
 
 export function isSame(first: OutboxRecord, second: OutboxRecord): boolean {

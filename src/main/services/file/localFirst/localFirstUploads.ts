@@ -3,6 +3,7 @@ import { PATHS } from '../../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { createAssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import { createAssetLocalFirstUploadCoordinator } from './assetLocalFirstUploadCoordinator.ts';
+import { hasUnreadable } from './localFirstOutboxFolder.ts';
 import { isRemoved, isUnfinished } from './localFirstOutboxRecord.ts';
 import { createUnfinishedUploads } from './unfinishedUploads.ts';
 
@@ -25,8 +26,11 @@ export function createLocalFirstUploads() {
     coordinator,
     isAwaitingUpload: outbox.namesAsset,
     async hasUnsent(userId: string): Promise<boolean> {
-      const { records } = await outbox.list(userId);
-      return records.some((record) => !record.terminal && !isRemoved(record) && isUnfinished(record));
+      const scanned = await outbox.list(userId);
+      return (
+        hasUnreadable(scanned) ||
+        scanned.records.some((record) => !record.terminal && !isRemoved(record) && isUnfinished(record))
+      );
     },
     startUnfinishedUploads,
   };

@@ -9,6 +9,7 @@ import type { AppChannels } from '../../../bridge/channels.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
 import { httpFetch } from '../../../utils/http.ts';
+import { forEachIndependently } from '../../../utils/independentItems.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import {
   type FurnitureManifest,
@@ -76,13 +77,12 @@ export function createFurnitureModelService({
   }
 
   async function removeOldVersions(current: string): Promise<void> {
-    try {
-      for (const name of await files.readDir(rootDir())) {
-        if (isManifestVersion(name) && name !== current) await files.removeDir(files.join(rootDir(), name));
-      }
-    } catch {
-      // Ignore errors: leftover files only take up space, and the next run tries to delete them again.
-    }
+    const names = await files.readDir(rootDir()).catch(() => []);
+    const old = names.filter((name) => isManifestVersion(name) && name !== current);
+    // Leftover files only take up space, and the next run tries to delete them again.
+    await forEachIndependently(old, '[furniture-3d] old version not removed:', (name) =>
+      files.removeDir(files.join(rootDir(), name)),
+    );
   }
 
   async function loadManifest(): Promise<FurnitureManifest | null> {

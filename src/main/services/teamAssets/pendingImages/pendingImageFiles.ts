@@ -58,9 +58,11 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
   return (userId: string) => {
     const folder = createWorkFolder(userId, { baseDir, storage, codes });
 
-    /** Returns null if the image is damaged. It is then set aside, so that it never blocks other images. */
-    function readOrSetAside<Result>(own: OperationFiles, read: () => Promise<Result>): Promise<Result | null> {
-      return folder.readOrSetAside([...own.records, headName(own.operationId)], read);
+    const namesOf = (own: OperationFiles) => [...own.records, headName(own.operationId)];
+
+    /** Returns null if the image is damaged or locked, so that it never blocks other images. */
+    function readOrSkip<Result>(own: OperationFiles, read: () => Promise<Result>): Promise<Result | null> {
+      return folder.readOrSkip(namesOf(own), read);
     }
 
     /**
@@ -109,8 +111,11 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
     return {
       open: folder.open,
       list,
-      readOrSetAside,
-      read: (own: OperationFiles) => readOrSetAside(own, () => readOperation(own)),
+      readOrSkip,
+      /** For the image that the caller changes. Throws if it is locked. */
+      read: (own: OperationFiles) => folder.readOrSetAside(namesOf(own), () => readOperation(own)),
+      /** For the other images of the account. */
+      readOther: (own: OperationFiles) => readOrSkip(own, () => readOperation(own)),
       publishHead,
 
       async publishRecord(record: TeamPendingImageRecord): Promise<TeamPendingImageRecord> {

@@ -73,7 +73,7 @@ export function createTeamPendingImageReplayJournal({
     const operations = await folder.list();
     for (const own of operations.values()) {
       if (own.records.length > 0) continue;
-      if ((await folder.read(own))?.isEnded) await folder.removeEnded(own);
+      if ((await folder.readOther(own))?.isEnded) await folder.removeEnded(own);
       operations.delete(own.operationId);
     }
     return operations;
@@ -86,7 +86,7 @@ export function createTeamPendingImageReplayJournal({
   ): Promise<TeamPendingImageRecord[]> {
     const records = [];
     for (const own of operations.values()) {
-      const stored = await folder.read(own);
+      const stored = await folder.readOther(own);
       if (stored?.record?.boardId === boardId) records.push(stored.record);
     }
     return records;
@@ -154,7 +154,7 @@ export function createTeamPendingImageReplayJournal({
         const images = [];
         for (const record of records) {
           const own = operations.get(record.operationId);
-          const bytes = own && (await folder.readOrSetAside(own, () => readImage(record)));
+          const bytes = own && (await folder.readOrSkip(own, () => readImage(record)));
           if (bytes) images.push({ record, bytes });
         }
         return images.sort((one, other) => (one.record.createdAt < other.record.createdAt ? -1 : 1));

@@ -11,6 +11,7 @@ import { recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrImageRef } from '../../../../shared/vr/model.ts';
 import { sha256Of, sha256OfFile } from '../../../utils/contentHash.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
+import { forEachIndependently } from '../../../utils/independentItems.ts';
 import { imageWork, loadImageLibrary } from '../../file/assets/images/imageLibrary.ts';
 import { requireVrAccountContext, runWithVrAccountContext } from '../account/vrAccountScope.ts';
 import { vrAssetDir, vrAssetOriginalWithExtension, vrAssetRoot } from '../account/vrPaths.ts';
@@ -231,9 +232,10 @@ function groupManifestPath(sourceSha256: string): string {
 
 /** Deletes temporary folders that a crash has left. */
 async function cleanupStaleWorkDirs(workRoot: string): Promise<void> {
-  for (const entry of await files.readDir(workRoot, { withFileTypes: true })) {
-    if (!entry.isDirectory() || !/^group-[\w-]+$/.test(entry.name)) continue;
-    const folder = files.join(workRoot, entry.name);
+  const entries = await files.readDir(workRoot, { withFileTypes: true });
+  const groups = entries.filter((entry) => entry.isDirectory() && /^group-[\w-]+$/.test(entry.name));
+  await forEachIndependently(groups, '[vr] leftover folder not removed:', async ({ name }) => {
+    const folder = files.join(workRoot, name);
     if (Date.now() - (await files.lstat(folder)).mtimeMs >= STALE_WORK_MS) await files.removeDir(folder);
-  }
+  });
 }
