@@ -62,7 +62,8 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
     className: styles.field,
     'data-field': name,
     'aria-label': label,
-    'aria-invalid': isRefused || undefined,
+    // Don't warn about "1,25" while the user is typing 1,250.
+    'aria-invalid': (isRefused && !(kind === 'price' && hasDecimalComma(shown))) || undefined,
     placeholder: label,
     maxLength: maxLengthOfEstimateField(name),
     value: shown,

@@ -12,7 +12,11 @@ test.each<[FieldKind, string, string | null]>([
   ['price', '△ 500,000', '-500000'],
   ['price', '-', '-'],
   ['price', '12.5', '12'],
-  ...['협의', '120만', '1,000~2,000', '1234567890123'].map((text): [FieldKind, string, null] => ['price', text, null]),
+  ...['12,5', '협의', '120만', '1,000~2,000', '1234567890123'].map((text): [FieldKind, string, null] => [
+    'price',
+    text,
+    null,
+  ]),
   ['date', '2027년 1월 5일', '2027-01-05'],
   ['date', '27.1.31', '2027-01-31'],
   ['date', '20270131', '2027-01-31'],
@@ -41,7 +45,12 @@ test.each([
   ['12|,000', ['.'], '12|,000'],
   ['12|', ['.', '5'], '12.5|'],
   ['', ['△', '5', '0', '0', '0'], '△5000|'],
-])('editing the price %s with %j gives %s', (start, keys, end) => {
+  ['', [...'1,250,000'], '1,250,000|'],
+  ['1,250|', ['Backspace', '5', '0'], '12,550|'],
+  ['12|', [',', '5'], '12,5|', null],
+  ['12|', [',', '5', '0', 'Backspace'], '12,5|', null],
+  ['12|', [',', 'Backspace'], '12|'],
+])('editing the price %s with %j gives %s', (start, keys, end, value = expect.any(String)) => {
   let now = at(start.includes('|') ? start : `${start}|`);
   for (const key of keys) {
     const insert = (text: string, caret: number): [string, number] => [
@@ -53,5 +62,5 @@ test.each([
     now = editPriceText(now.text, { text, caret }, type);
   }
   expect(`${now.text.slice(0, now.caret)}|${now.text.slice(now.caret)}`).toBe(end);
-  expect(read(now.text)).not.toBeNull();
+  expect(read(now.text)).toEqual(value);
 });

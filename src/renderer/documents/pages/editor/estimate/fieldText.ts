@@ -54,14 +54,23 @@ export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
   price: {
     show: groupEstimateKrwDigits,
     edit: groupEstimateKrwDigits,
-    read: (text) => (PRICE.test(text.replace(/[\s,₩￦]/g, '')) ? cleanEstimatePriceText(text) : null),
+    read(text) {
+      const isClear = !hasDecimalComma(text) && PRICE.test(text.replace(/[\s,₩￦]/g, ''));
+      return isClear ? cleanEstimatePriceText(text) : null;
+    },
   },
 };
 
-/** "12,5" is a decimal number in many countries. Without the comma, it would become 125. */
+/**
+ * "12,5" is a decimal number in many countries. Without the comma, it would become 125. While the user is typing, it can
+ * also be the start of 12,500.
+ */
 export function hasDecimalComma(price: string): boolean {
   return /,\d{1,2}\D*$/.test(price);
 }
+
+/** A last comma with fewer than three digits behind it. Grouping never creates one, so the user has typed it. */
+const TYPED_COMMA = /\d,\d{0,2}$/;
 
 export function showDate(iso: string): string {
   return formatEstimateDate(iso, i18n.language === 'en' ? 'iso' : 'dot');
@@ -85,7 +94,9 @@ export interface EditedText {
  */
 export function editPriceText(before: string, after: EditedText, inputType: string): EditedText {
   let { text, caret } = after;
-  const isOnlyComma = text.length === before.length - 1 && text.replaceAll(',', '') === before.replaceAll(',', '');
+  const hasTypedComma = TYPED_COMMA.test(before);
+  const isOnlyComma =
+    !hasTypedComma && text.length === before.length - 1 && text.replaceAll(',', '') === before.replaceAll(',', '');
   // The comma would come back at once, so delete the digit beside it.
   if (isOnlyComma && inputType === 'deleteContentBackward') {
     text = text.slice(0, caret - 1) + text.slice(caret);
@@ -94,6 +105,7 @@ export function editPriceText(before: string, after: EditedText, inputType: stri
   // A point between digits would cut off the thousands behind it.
   if (inputType === 'insertText' && text[caret - 1] === '.' && /^,?\d/.test(text.slice(caret)))
     return { text: before, caret: caret - 1 };
+  if (TYPED_COMMA.test(text) && (hasTypedComma || text === `${before},`)) return { text, caret };
 
   const [, sign = '', digits, decimals = ''] = /^(-?)([\d,]+)(\.\d*)?$/.exec(text) ?? [];
   if (digits === undefined) return { text, caret };
