@@ -54,6 +54,25 @@ test.each(['a', 'Process'])('the key "%s" leaves a selected image, so that the l
   ]);
 });
 
+test('text that is written above the first image does not indent the image', () => {
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [{ id: 'image', type: 'image' } as PagePartialBlock],
+    extensions: [keepCursor()],
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.setTextCursorPosition('image');
+  const view = editor.prosemirrorView;
+  view?.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key: 'ArrowUp' })));
+  expect(view?.state.selection.empty).toBe(true);
+  editor.domElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }));
+  editor.insertInlineContent('Oak');
+  expect(editor.document.map(({ type, children }) => [type, children.length]).slice(0, 2)).toEqual([
+    ['paragraph', 0],
+    ['image', 0],
+  ]);
+});
+
 test.each<[string, KeyboardEventInit, column: number, texts: string[]]>([
   ['Tab', {}, 1, ['a', 'b', 'c', 'd', '!', '']],
   ['ArrowDown', {}, 0, ['a', 'b', 'c', 'd', '!']],

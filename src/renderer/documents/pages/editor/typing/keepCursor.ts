@@ -57,7 +57,16 @@ function isTyping({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
 /** Moves the cursor behind a selected image within a line, or to an empty line below a selected block. */
 function leaveSelectedNode(editor: PageEditorCore): void {
   const { selection } = editor.prosemirrorState;
-  if (!(selection instanceof NodeSelection) || !editor.isEditable) return;
+  if (!editor.isEditable) return;
+  const { $from: place, empty } = selection;
+  if (empty && !place.parent.inlineContent) {
+    // The cursor is beside a block without text. The editor would make that block a child of the new text.
+    const { block } = editor.getTextCursorPosition();
+    const [line] = editor.insertBlocks([{ type: 'paragraph' }], block, place.nodeAfter ? 'before' : 'after');
+    if (line) editor.setTextCursorPosition(line, 'start');
+    return;
+  }
+  if (!(selection instanceof NodeSelection)) return;
   if (selection.node.isInline) {
     editor.transact((change) => change.setSelection(TextSelection.create(change.doc, selection.to)));
     return;
