@@ -1,11 +1,35 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import { createStore } from 'zustand';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { CLOSED_SLIDES, type PageSource } from '../session/slideState.ts';
+import type { CopiedObjects } from './clipboard.ts';
 import { createWorkspace } from './createWorkspace.ts';
 
 test('restores deleted objects before the page is saved and closed', async () => {
+  const { surface, source } = await openPage([{ type: 'rect', id: 'wall', width: 10, height: 10 }]);
+  surface.canvas.remove(...surface.ownObjects());
+  surface.commit();
+  void surface.undo();
+  await source.waitForInserts();
+  expect(surface.ownObjects().map(({ id }) => id)).toEqual(['wall']);
+});
+
+test('gives review marks that are pasted at the same time different numbers and places', async () => {
+  const { surface, commands, source } = await openPage([]);
+  surface.add(createPin({ x: 10, y: 10 }, newReviewMark(1, ''), undefined, 1));
+  const copied = { objects: surface.storedObjects() } as CopiedObjects;
+  void commands.paste(copied);
+  void commands.paste(copied);
+  await source.waitForInserts();
+  const marks = surface.ownObjects();
+  expect(marks.map(({ sornReview }) => sornReview?.number)).toEqual([1, 2, 3]);
+  expect(new Set(marks.map(({ left }) => left)).size).toBe(3);
+});
+
+async function openPage(own: LooseRecord[]) {
   let source: PageSource | null = null;
   const session = {
     store: createStore(() => CLOSED_SLIDES),
@@ -14,7 +38,7 @@ test('restores deleted objects before the page is saved and closed', async () =>
       source = next;
     },
   };
-  const { surface } = createWorkspace(document.createElement('canvas'), session as unknown as SlideSession, {
+  const { surface, commands } = createWorkspace(document.createElement('canvas'), session as unknown as SlideSession, {
     words: () => ({}) as never,
     stampLabel: () => '',
     author: () => '',
@@ -29,11 +53,7 @@ test('restores deleted objects before the page is saved and closed', async () =>
     isReadOnly: false,
     background: { preset: 'none', color: '#FFFFFF', patternScale: 1 },
     measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
-    own: [{ type: 'rect', id: 'wall', width: 10, height: 10 }],
+    own,
   });
-  surface.canvas.remove(...surface.ownObjects());
-  surface.commit();
-  void surface.undo();
-  await source!.waitForInserts();
-  expect(surface.ownObjects().map(({ id }) => id)).toEqual(['wall']);
-});
+  return { surface, commands, source: source as unknown as PageSource };
+}

@@ -1,5 +1,6 @@
 /** Commands for all kinds of objects: copy, order, group, lock and move. */
 import { FabricImage, type FabricObject, Group } from 'fabric';
+import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isLocked } from '../canvas/controls.ts';
@@ -30,6 +31,8 @@ const PASTE_OFFSET = 24;
 export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) {
   const { canvas, select, commit } = surface;
   const free = () => surface.selected().filter((object) => !isLocked(object));
+  /** Copies load their images first. Two at once would get the same place, and their review marks the same number. */
+  const copies = createKeyedQueue();
 
   function storedSelection(): LooseRecord[] {
     const ids = new Set(surface.selected().map(({ id }) => id));
@@ -56,13 +59,13 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
   }
 
   async function place({ objects, ...source }: CopiedObjects): Promise<void> {
-    const copies: LooseRecord[] = [];
+    const records: LooseRecord[] = [];
     let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
     const distance = distanceToCopies(objects);
     for (const object of objects) {
       const adopted = source.documentId === ports.source.documentId ? object : await adoptPictures(object, source);
       const review = isRecord(object.sornReview) && { ...object.sornReview, ...idAndNumber(number++) };
-      copies.push({
+      records.push({
         ...adopted,
         ...(review && { sornReview: review }),
         id: newObjectId(),
@@ -71,13 +74,13 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
         top: Number(object.top) + distance,
       });
     }
-    const created = await createStoredObjects(copies, ports.mediaAddress);
+    const created = await createStoredObjects(records, ports.mediaAddress);
     surface.add(...created);
     // The number is drawn on the mark, so the copy still shows that of the original.
     for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
     // The page that the measures were copied from can have another scale.
     for (const object of created) surface.redrawMeasure(object);
-    const ids = new Set<unknown>(copies.map(({ id }) => id));
+    const ids = new Set<unknown>(records.map(({ id }) => id));
     select(surface.ownObjects().filter(({ id }) => ids.has(id)));
     commit();
   }
@@ -117,15 +120,16 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       setCopiedObjects({ ...ports.source, objects }, selectedImage());
       remove();
     },
-    async paste(copied: CopiedObjects): Promise<void> {
-      try {
-        await place(copied);
-        moveCopied({ ...ports.source, objects: storedSelection() });
-      } catch (error) {
-        ports.onFailure(error);
-      }
-    },
-    duplicate: () => place({ ...ports.source, objects: storedSelection() }),
+    paste: (copied: CopiedObjects): Promise<void> =>
+      copies.run('', async () => {
+        try {
+          await place(copied);
+          moveCopied({ ...ports.source, objects: storedSelection() });
+        } catch (error) {
+          ports.onFailure(error);
+        }
+      }),
+    duplicate: (): Promise<void> => copies.run('', () => place({ ...ports.source, objects: storedSelection() })),
     selectAll: () => select(surface.ownObjects().filter((object) => !isLocked(object))),
     order(direction: StackDirection): void {
       const own = surface.ownObjects();
