@@ -59,11 +59,16 @@ export function createPreviewAddresses({
 
   return {
     ofPages,
-    /** Falls back to the preview of the whole document, which older releases wrote for single-page documents. */
-    ofPageOrDocument(head: Head, pageId: string): string | null {
-      const [address = null] = ofPages(head, [pageId]);
-      const documentPreview = drawingDocumentPreviewPath(head.id, rootDir);
-      return address ?? (localFiles.existsSync(documentPreview) ? previewOf(documentPreview).address : null);
+    /**
+     * Falls back to the preview of the whole document, which older releases wrote for single-page documents. It is never
+     * written again, so it is only used until the first edit.
+     */
+    ofPageOrDocument(manifest: Head & Pick<DrawingManifest, 'pages'>, pageId: string): string | null {
+      const [address = null] = ofPages(manifest, [pageId]);
+      const page = manifest.pages.find(({ id }) => id === pageId);
+      if (address || page?.revision !== 1 || manifest.masterPage.revision !== 1) return address;
+      const documentPreview = drawingDocumentPreviewPath(manifest.id, rootDir);
+      return localFiles.existsSync(documentPreview) ? previewOf(documentPreview).address : null;
     },
     /** Call this whenever previews of the document are written, moved or deleted. */
     forget: (documentId: string) => void known.delete(documentId),
