@@ -228,6 +228,12 @@ describe('images', () => {
     expect(pages[1]?.id).not.toBe('page_costs');
   });
 
+  test('never overwrites an existing page with a new one', async () => {
+    const page = { ...latest(document), newPageId: document.activePageId, overlayJson: textOverlay('new') };
+    await expect(repository.createPage(page)).rejects.toThrow('drawing_document_page_exists');
+    expect(textOf(await repository.load(document.id))).toBe('first');
+  });
+
   test.each([
     ['bytes that are no picture', Buffer.from('%PDF-1.4 plan'), 'drawing_document_source_decode_failed'],
     ['a picture of another kind', Buffer.from('GIF89a\x01\0\x01\0\0\0\0;', 'latin1'), 'drawing_document_source_'],
@@ -346,6 +352,8 @@ test('lists what the user has saved, newest first, with current previews', async
   const hidden = await repository.create({ title: 'Import', unsaved: true, fileImportPending: true });
   const writePreview = async (color: string) =>
     repository.writePagePreview(document.id, document.activePageId, await testPicture(color));
+  writeFileSync(fileOf('preview.webp'), 'written by an older release');
+  expect((await repository.summaries())[0]?.thumbnailUrl).toMatch(/preview\.webp/);
   await writePreview('#345');
   expect((await repository.summaries()).map(({ title }) => title)).toEqual(['Plan']);
   const [draft, plan] = await repository.list();
@@ -359,6 +367,7 @@ test('lists what the user has saved, newest first, with current previews', async
   const change = { expectedMasterRevision: masterPage.revision, overlayJson: textOverlay('logo') };
   await repository.saveMaster({ ...latest(document), ...change });
   expect((await repository.load(document.id)).pages[0]?.thumbnailUrl).toBeNull();
+  expect((await repository.summaries())[0]?.thumbnailUrl).toBeNull();
   await writePreview('#678');
   expect((await repository.load(document.id)).pages[0]?.thumbnailUrl).toMatch(/preview\.webp/);
 

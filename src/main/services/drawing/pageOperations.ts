@@ -198,6 +198,8 @@ function newPage(
         importBatchId: input.importBatchId,
       };
   const id = input.newPageId === undefined ? createPageId() : assertDrawingPageId(input.newPageId);
+  // Otherwise, the new page would overwrite the existing one.
+  if (pages.some((page) => page.id === id)) throw codedError('drawing_document_page_exists');
   return normalizePage({ ...content, id, documentId, revision: 1 }, { pageSetup });
 }
 
