@@ -1,6 +1,7 @@
 import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
 import { valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
+import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import { applyBoardCommands } from '../../../shared/board/editing/commands.ts';
 import type { BoardCommand, BoardContent } from '../../../shared/board/model.ts';
 import { BOARD_ID, commands, fullBoard } from '../../../shared/board/testBoards.ts';
@@ -15,6 +16,22 @@ function edited(content: BoardContent, edits: readonly BoardCommand[]): BoardCon
 
 const recordsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
 const recordIn = (content: BoardContent, id: string) => recordsOf(content).find((record) => record.id === id) ?? null;
+
+it.each([
+  ['merges new tasks, links and appointments', 'lamp', 'joined'],
+  ['asks about a task that both have changed', 'sofa', 'conflict'],
+])('%s of two computers', (_, id, kind) => {
+  const plan = (tasks: Record<string, number>) => {
+    const list = Object.entries(tasks).map(([task, days]) => ({ id: task, days }));
+    return toBoardContent({ planning: { ganttTasks: list, ganttLinks: list, calendarEvents: list } });
+  };
+  const base = plan({ sofa: 1 });
+  const [mine, theirs] = [plan({ sofa: 1, [id]: 2 }), plan({ sofa: id === 'sofa' ? 3 : 1, desk: 3 })];
+  const ancestors = [fingerprintOf(BOARD_ID, base)];
+  const result = reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base });
+  expect(result.kind).toBe(kind);
+  if (result.kind === 'joined') expect(result.content.planning.ganttTasks).toHaveLength(3);
+});
 
 it('merges two versions of a board only if every item keeps the edits of the side that changed it', async () => {
   let merges = 0;

@@ -4,8 +4,10 @@
  */
 
 import { type RowEdits, withRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { itemsOf as planningItemsOf } from '../../../shared/board/collaboration/mergePlanning.ts';
 import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
+import { PLANNING_LISTS } from '../../../shared/board/content/planningFields.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -102,7 +104,8 @@ function joinIndependentEdits(
   if (hasDeletedEditedItem(base, mine, theirs) || hasDeletedEditedItem(base, theirs, mine)) return null;
   const joined = withRowEdits(theirs, { base, mine });
   const reversed = withRowEdits(mine, { base, mine: theirs });
-  const [one, other] = [joined, reversed].map((content) => fingerprintOf(boardId, inFixedOrder(content)));
+  if (hasLostFrame(base, mine, joined) || hasLostFrame(base, theirs, joined)) return null;
+  const [one, other] = [joined, reversed].map((content) => fingerprintOf(boardId, inFixedOrder(content, base)));
   return one && isSameFingerprint(one, other) ? Object.freeze(joined) : null;
 }
 
@@ -116,16 +119,35 @@ function hasDeletedEditedItem(base: BoardContent, deleting: BoardContent, editin
   });
 }
 
+/** If each side has moved one of two frames into the other one, the merge would undo both moves. */
+function hasLostFrame(base: BoardContent, moving: BoardContent, joined: BoardContent): boolean {
+  const framesIn = ({ nodes }: BoardContent) => new Map(nodes.map(({ id, parentId }) => [id, parentId]));
+  const [before, after] = [framesIn(base), framesIn(joined)];
+  return moving.nodes.some(
+    ({ id, parentId }) =>
+      parentId && parentId !== before.get(id) && after.has(id) && after.has(parentId) && parentId !== after.get(id),
+  );
+}
+
 const itemsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
 
-/** New items are on top of the others, so their order depends on whose edits are applied last. */
-function inFixedOrder(content: BoardContent): BoardContent {
+/** New items come after the others, so their order depends on whose edits are applied last. */
+function inFixedOrder(content: BoardContent, base: BoardContent): BoardContent {
   const sorted = <Item extends { id: string }>(items: readonly Item[]) =>
     items.toSorted((a, b) => (a.id < b.id ? -1 : Number(a.id > b.id)));
+  const lists = PLANNING_LISTS.filter((key) => content.planning[key]).map((key) => {
+    // Users can sort their tasks, so only the order of the new ones doesn't matter.
+    const known = new Set(planningItemsOf(base.planning[key] ?? null).map(({ id }) => id));
+    const [old, added] = [true, false].map((isOld) =>
+      planningItemsOf(content.planning[key] ?? null).filter(({ id }) => known.has(id) === isOld),
+    );
+    return [key, [...(old ?? []), ...(added ?? []).toSorted((a, b) => String(a.id).localeCompare(String(b.id)))]];
+  });
   return {
     ...content,
     nodes: sorted(content.nodes),
     edges: sorted(content.edges),
     flowStrokes: sorted(content.flowStrokes),
+    planning: { ...content.planning, ...Object.fromEntries(lists) },
   };
 }
