@@ -1,6 +1,6 @@
 /** Open boards as tabs of the top bar. Closing one saves its board first. */
 
-import { isBoardReadOnly } from '../../shared/board/access/boardAccessMode.ts';
+import { isBoardReadOnly, isTeamProjectAccess } from '../../shared/board/access/boardAccessMode.ts';
 import { resolveBoardAuthority } from '../../shared/board/access/boardAuthority.ts';
 import { codeOf } from '../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../shared/ids.ts';
@@ -15,7 +15,7 @@ import { openBoards, projectActions, projects } from './index.ts';
 import { isOwnRemoval } from './ownRemovals.ts';
 import { stampLastOpened } from './state/projectChanges.ts';
 import { findBoard, type PlacedBoard, type ProjectsState } from './state/projectsState.ts';
-import { lostTeamBoards, planTabClose, withTab } from './state/tabPlans.ts';
+import { lostBoards, planTabClose, withTab } from './state/tabPlans.ts';
 import type { OpenTab } from './state/tabSession.ts';
 
 /** Closes a board that has left the screen and has no tab, because nothing else would close it. */
@@ -53,16 +53,21 @@ export async function closeBoardTab(boardId: ProjectId): Promise<void> {
     addToast({ type: 'error', message: i18n.t('common:board.closeFailed') });
     return;
   }
-  const state = projects.store.getState();
-  const plan = planTabClose({ ...state, boardId });
+  const fallbackTab = removeTab(boardId);
+  if (!isShown(boardId)) return;
+  if (fallbackTab) openPage('board', { id: fallbackTab.boardId });
+  else openPage('home');
+}
+
+/** Returns the tab that replaces the removed one if that was active. */
+function removeTab(boardId: ProjectId): OpenTab | null {
+  const plan = planTabClose({ ...projects.store.getState(), boardId });
   projects.commitProjectState({
     openTabs: plan.nextOpenTabs,
     currentProjectId: plan.nextProjectId,
     currentBoardId: plan.nextBoardId,
   });
-  if (!isShown(boardId)) return;
-  if (plan.fallbackTab) openPage('board', { id: plan.fallbackTab.boardId });
-  else openPage('home');
+  return plan.fallbackTab;
 }
 
 /** Updates the tabs in the top bar when the open boards or the current page change. */
@@ -75,7 +80,7 @@ export function followTabs(): () => void {
     if (state.openTabs !== before.openTabs || state.projects !== before.projects) show(state);
     if (state.projects === before.projects) return;
     dismissOutdatedNotices(state);
-    const lost = lostTeamBoards(before, state);
+    const lost = lostBoards(before, state);
     for (const place of lost) void closeLostBoard(place, state);
     if (!lost.some(({ board }) => board.id === placeOf(location.hash).params.id)) leaveLostDocuments(before, state);
   });
@@ -88,14 +93,20 @@ export function followTabs(): () => void {
 }
 
 /**
- * Closes a board that the user can't access any more, together with its pages and slides. If the server doesn't have all
- * edits, the board stays visible with a notice, because the user could not get back to them.
+ * Closes a board that the user can't access any more, together with its pages and slides. If the user is looking at it, a
+ * shared board stays visible with a notice, and a team's board only if the server doesn't have all edits. The home screen
+ * lists the unsent edits of the others.
  */
 async function closeLostBoard(place: PlacedBoard, now: Pick<ProjectsState, 'projects'>): Promise<void> {
   const { id } = place.board;
   const { route, params } = placeOf(location.hash);
-  if (route === 'board' && params.id === id && openBoards.get(id)?.hasUnsyncedEdits()) return;
-  showLostAccessNotice(place, now);
+  const isOnScreen = route === 'board' && params.id === id;
+  if (isOnScreen && (!isTeamProjectAccess(place.project) || openBoards.get(id)?.unsyncedEdits())) {
+    // Without a tab, `leaveBoard` closes it, and it can't come back as the next tab.
+    removeTab(id);
+    return;
+  }
+  showLostAccessNotice(place, now, Boolean(openBoards.get(id)?.unsyncedEdits()));
   await closeBoardTab(id);
   if (placeOf(location.hash).params.id === id) openPage('home');
 }
@@ -112,13 +123,18 @@ function leaveLostDocuments(before: Pick<ProjectsState, 'projects'>, now: Pick<P
   openPage('home');
 }
 
-function showLostAccessNotice({ board, project }: PlacedBoard, { projects: left }: Pick<ProjectsState, 'projects'>) {
+function showLostAccessNotice(
+  { board, project }: PlacedBoard,
+  { projects: left }: Pick<ProjectsState, 'projects'>,
+  hasUnsyncedEdits = false,
+) {
   const { organizationId } = project;
   if (isOwnRemoval(board.id) || (organizationId && isOwnRemoval(organizationId))) return;
   const isTeamGone = organizationId && !left.some((folder) => folder.organizationId === organizationId);
-  const message = isTeamGone
+  const reason = isTeamGone
     ? i18n.t('common:board.teamEnded', { team: teamNameOf(project) })
     : i18n.t('common:board.accessEnded');
+  const message = hasUnsyncedEdits ? `${reason} ${i18n.t('common:board.unsentOnHome')}` : reason;
   addToast({ type: 'warning', title: board.name, message, duration: 0, replaceKey: lostAccessKey(board.id) });
   reportedAsLost.add(board.id);
 }

@@ -10,6 +10,8 @@ import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
 import { showChangeFailure } from '../../project/commands/changeFailure.ts';
 import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
+import type { LostEdits } from '../../project/live/lostEdits.ts';
+import { removeUnsentEdits } from '../../project/live/unsentEdits.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
 import { createBoardId } from '../../project/records/boardRecord.ts';
 import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
@@ -17,7 +19,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { closeBoardTab } from '../../project/tabs.ts';
-import { addToast, dismissToast } from '../../ui/index.ts';
+import { addToast, confirm, dismissToast } from '../../ui/index.ts';
 
 /** Prevents a double click from creating two boards. */
 const creations = createSingleFlight<void>();
@@ -92,30 +94,59 @@ export async function restoreBoard(boardId: ProjectId, canvasId: BoardId): Promi
   });
 }
 
+/** Saves unsent edits of a board that can't be opened any more as a new project. */
+export async function saveLostEdits({ userId, boardId, canvasId, projectName, content }: LostEdits): Promise<void> {
+  const id = createBoardId();
+  await attempt(async () => {
+    await createRecoveryCopy({ id, boardId, projectName, content });
+    await removeUnsentEdits(userId, boardId, canvasId);
+    openPage('board', { id });
+  });
+}
+
+export async function discardLostEdits({ userId, boardId, canvasId }: LostEdits): Promise<void> {
+  const isAgreed = await confirm({
+    title: i18n.t('common:boardList.lostEdits.discardQuestion'),
+    message: i18n.t('common:boardList.lostEdits.discardDetail'),
+    confirmLabel: i18n.t('common:boardList.lostEdits.discard'),
+    danger: true,
+  });
+  if (isAgreed) await attempt(() => removeUnsentEdits(userId, boardId, canvasId));
+}
+
 /** Resolves a conflict by saving this window's version as a new project, so that neither version is lost. */
 export async function keepAsNewProject(session: BoardSession): Promise<void> {
   const { boardId, canvasId, saving, board } = session;
-  const place = findBoard(projects.store.getState().projects, boardId);
+  const id = createBoardId();
   await attempt(async () => {
     // Further edits would be missing in both versions. Freeze here, because the user may edit before trying again.
     board.freeze();
     try {
-      const id = createBoardId();
-      await projectActions.createProject({
-        id,
-        name: i18n.t('project:conflict.copyName', { name: session.projectName() }),
-        folderId: place?.project.id ?? null,
-        content: contentForNewProject(board.store.getState().content, { from: boardId, to: id }),
-        recoveryCopy: true,
-        copiedFrom: boardId,
-        open: true,
-      });
+      const { content } = board.store.getState();
+      await createRecoveryCopy({ id, boardId, projectName: session.projectName(), content });
       if (saving.getState().status === 'newer-elsewhere') await session.resolveConflict('theirs');
       else await projectActions.removeLocalCopy(boardId, canvasId);
       openPage('board', { id });
     } finally {
       board.thaw();
     }
+  });
+}
+
+async function createRecoveryCopy({
+  id,
+  boardId,
+  projectName: name,
+  content,
+}: Pick<LostEdits, 'boardId' | 'projectName' | 'content'> & { id: ProjectId }): Promise<void> {
+  await projectActions.createProject({
+    id,
+    name: name ? i18n.t('project:conflict.copyName', { name }) : i18n.t('common:boardList.newName'),
+    folderId: findBoard(projects.store.getState().projects, boardId)?.project.id ?? null,
+    content: contentForNewProject(content, { from: boardId, to: id }),
+    recoveryCopy: true,
+    copiedFrom: boardId,
+    open: true,
   });
 }
 

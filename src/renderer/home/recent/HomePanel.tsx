@@ -16,6 +16,7 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { Button, ListState, SkeletonTiles } from '../../ui/index.ts';
 import { readRecentPages } from '../figures/homeReads.ts';
 import home from '../HomePage.module.css';
+import { LostEditsNotes } from '../LostEditsNotes.tsx';
 import { OfflineNote } from '../OfflineNote.tsx';
 import { PageCard, PageCards, SkeletonPageCards } from '../PageCard.tsx';
 import { ProjectPicture } from '../ProjectPicture.tsx';
@@ -45,6 +46,7 @@ export default function HomePanel() {
         </Button>
       </header>
       <OfflineNote />
+      <LostEditsNotes />
       <div className={styles.sections}>
         {areProjectsKnown && <UpcomingSection />}
         <ExpiringPages />

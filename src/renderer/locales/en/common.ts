@@ -188,6 +188,15 @@ const common: English<typeof korean> = {
     orders: { edited: 'Last edited', opened: 'Last opened', name: 'Name', created: 'Date created' },
     layouts: { grid: 'Grid view', rows: 'List view' },
     offline: 'You’re offline. This list may be out of date.',
+    lostEdits: {
+      title: 'Your changes to “{{name}}” weren’t saved',
+      titleWithoutName: 'Some of your changes weren’t saved',
+      detail: 'The project was deleted, or you no longer have access to it. Your changes are only on this computer.',
+      save: 'Save as a new project',
+      discard: 'Discard changes',
+      discardQuestion: 'Discard your unsaved changes?',
+      discardDetail: 'This can’t be undone.',
+    },
     failed: 'Couldn’t load your projects.',
     emptyAll: 'Create your first project',
     emptyAllDetail: 'Collect photos, materials and drawings on one board.',
@@ -237,6 +246,7 @@ const common: English<typeof korean> = {
   board: {
     accessEnded: 'It was deleted, or you no longer have access to it.',
     teamEnded: 'It was closed because you’re no longer a member of the team “{{team}}”.',
+    unsentOnHome: 'Your unsaved changes are on the home screen.',
     closeFailed: 'Couldn’t save the board before closing it. Try again in a moment.',
     saveConflict: {
       removeLocalCopyDone: 'Removed from this computer.',

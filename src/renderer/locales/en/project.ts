@@ -43,7 +43,7 @@ const project: English<typeof korean> = {
   },
   board: {
     gone: 'This board no longer exists',
-    goneDetail: 'It may have been deleted. Check the trash.',
+    goneDetail: 'It was deleted, or you no longer have access. If you deleted it, you can restore it from the trash.',
     unreachable: 'Couldn’t open the board',
     unreachableDetail: 'Check your internet connection and try again.',
     unreadable: 'Couldn’t read the copy on this computer',
@@ -54,7 +54,7 @@ const project: English<typeof korean> = {
     somebody: 'Someone',
     over: 'You no longer have access',
     overDetail: 'You’re seeing the last version. To edit again, ask the owner to invite you.',
-    overUnsaved: 'Some of your changes weren’t saved. To keep them, copy them to another board before you leave.',
+    overUnsaved: 'Some of your changes weren’t saved. Save them as a new project now, or later from the home screen.',
     leftHere: 'Some changes are only on this computer. They’ll be saved when you sign in here again.',
     viewOnly: { shared: 'View only', 'newer-format': 'View only: made in a newer version' },
     saving: {

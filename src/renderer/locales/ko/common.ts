@@ -183,6 +183,15 @@ const common = {
     orders: { edited: '최근 수정순', opened: '최근 연 순', name: '이름순', created: '최근 만든 순' },
     layouts: { grid: '그리드로 보기', rows: '목록으로 보기' },
     offline: '오프라인 상태예요. 최신 목록이 아닐 수 있어요.',
+    lostEdits: {
+      title: '‘{{name}}’ 프로젝트에 저장되지 않은 변경 내용이 있어요',
+      titleWithoutName: '저장되지 않은 변경 내용이 있어요',
+      detail: '프로젝트가 삭제됐거나 접근 권한이 없어졌어요. 내가 변경한 내용은 이 컴퓨터에만 있어요.',
+      save: '새 프로젝트로 저장',
+      discard: '변경 내용 삭제',
+      discardQuestion: '저장되지 않은 변경 내용을 삭제할까요?',
+      discardDetail: '되돌릴 수 없어요.',
+    },
     failed: '프로젝트를 불러오지 못했어요.',
     emptyAll: '첫 프로젝트를 시작해 보세요',
     emptyAllDetail: '사진과 자재, 도면을 보드 하나에 모아 둘 수 있어요.',
@@ -224,6 +233,7 @@ const common = {
   board: {
     accessEnded: '보드가 삭제됐거나 접근 권한이 없어져 닫았어요.',
     teamEnded: '더 이상 ‘{{team}}’ 팀의 팀원이 아니어서 보드를 닫았어요.',
+    unsentOnHome: '저장되지 않은 변경 내용은 홈 화면에 있어요.',
     closeFailed: '보드를 닫기 전에 저장하지 못했어요. 잠시 뒤 다시 닫아 주세요.',
     saveConflict: {
       removeLocalCopyDone: '이 컴퓨터에서 삭제했어요.',

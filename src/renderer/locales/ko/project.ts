@@ -40,7 +40,7 @@ const project = {
   },
   board: {
     gone: '보드를 찾을 수 없어요',
-    goneDetail: '다른 곳에서 삭제했을 수 있어요. 휴지통을 확인해 보세요.',
+    goneDetail: '삭제됐거나 접근 권한이 없어졌어요. 직접 삭제했다면 휴지통에서 복원할 수 있어요.',
     unreachable: '보드를 열지 못했어요',
     unreachableDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
     unreadable: '이 컴퓨터에 있는 복사본을 읽지 못했어요',
@@ -50,7 +50,8 @@ const project = {
     somebody: '함께 보는 사람',
     over: '더 이상 접근할 수 없어요',
     overDetail: '마지막 버전이에요. 다시 편집하려면 소유자에게 초대를 요청하세요.',
-    overUnsaved: '저장되지 않은 변경 내용이 있어요. 나가기 전에 필요한 내용을 다른 보드에 복사해 두세요.',
+    overUnsaved:
+      '저장되지 않은 변경 내용이 있어요. 지금 새 프로젝트로 저장하거나, 나중에 홈 화면에서 저장할 수 있어요.',
     leftHere: '일부 변경 내용이 이 컴퓨터에만 있어요. 여기서 다시 로그인하면 저장돼요.',
     viewOnly: { shared: '보기 전용', 'newer-format': '보기 전용: 새 버전에서 만든 보드' },
     saving: {

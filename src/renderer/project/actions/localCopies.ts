@@ -4,6 +4,7 @@ import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthori
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
+import { removeUnsentEdits } from '../live/unsentEdits.ts';
 import type { LocalBodyInfo } from '../saving/localBodies.ts';
 import { readServerBoard } from '../session/readServerBoard.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -11,11 +12,15 @@ import type { ActionParts } from './actionParts.ts';
 
 export type LocalCopyActions = ReturnType<typeof createLocalCopies>;
 
-export function createLocalCopies({ projects, openBoards, localBodies, invoke }: ActionParts) {
+export function createLocalCopies(
+  { projects, openBoards, localBodies, invoke }: ActionParts,
+  removeUnsent = removeUnsentEdits,
+) {
   async function dropKept(boardIds: readonly string[]): Promise<number> {
     const { userId } = captureAccountScope();
     const copies = (await localBodies.list(userId ?? '')).filter(({ boardId }) => boardIds.includes(boardId));
     await Promise.all(copies.map(localBodies.remove));
+    if (userId) await Promise.all(boardIds.map((boardId) => removeUnsent(userId, boardId)));
     return copies.length;
   }
 
@@ -42,6 +47,7 @@ export function createLocalCopies({ projects, openBoards, localBodies, invoke }:
       const copies = (await localBodies.list(scope.userId ?? '')).filter((copy) => copy.boardId === boardId);
       const isMeant = (copy: LocalBodyInfo) => !canvasId || copy.canvasId === canvasId;
       await Promise.all(copies.filter(isMeant).map(localBodies.remove));
+      if (scope.userId) await removeUnsent(scope.userId, boardId, canvasId);
       const isUnsynced = copies.some((copy) => copy.unsaved && !isMeant(copy));
       if (answer.kind === 'gone' && !isUnsynced) projects.removeBoard(boardId);
       return place || copies.some(isMeant) ? { removed: true } : { removed: false, reason: 'board_already_absent' };

@@ -21,6 +21,7 @@ import { createUnsentEdits, type LivePlace } from './unsentEdits.ts';
 
 export interface LiveStorageOptions {
   place: LivePlace;
+  projectName: () => string;
   /** Owners can go on editing when sharing ends; their edits then go to the board's row. */
   isOwn: boolean;
   /** Don't open the local copy of the document, which may be left over from earlier sharing. */
@@ -34,12 +35,13 @@ export interface LiveStorageOptions {
 /** Rejects with the error code of the connection. */
 export async function openLiveStorage({
   place,
+  projectName,
   isOwn,
   needsServer = false,
   teamAuthority: authorityKind = null,
   savedAt = null,
 }: LiveStorageOptions): Promise<BoardStorage> {
-  const controller = createBoardCollaborationController({ place, unsent: createUnsentEdits(place) });
+  const controller = createBoardCollaborationController({ place, unsent: createUnsentEdits(place, projectName) });
   try {
     await controller.open({ needsServer });
   } catch (error) {

@@ -27,6 +27,8 @@ export interface LiveDocument {
   scope: CollaborationScope;
   /** The server's last known content, if `state` has unsynced edits; otherwise null. */
   stored: BoardContent | null;
+  /** For messages after the project is gone from the list. Missing in documents of earlier releases. */
+  projectName?: string | undefined;
 }
 
 export interface UnsentEdits {
@@ -47,6 +49,23 @@ const database = createLocalDatabase('tarvexbrd-shared-boards', (created) => {
 /** Edits stay here for some seconds after they were sent. */
 const SENT_WITHIN_MS = 30_000;
 
+/** Lists the boards of the account that have edits on this computer. The server may already have received some of them. */
+export async function listEditedBoards(userId: string): Promise<LivePlace[]> {
+  const account = IDBKeyRange.bound([userId], [userId, []]);
+  const keys = await database.read(['edits'], (edits) => answerOf(edits.getAllKeys(account)));
+  const canvases = new Map((keys as [string, string, string][]).map(([, boardId, canvasId]) => [canvasId, boardId]));
+  return [...canvases].map(([canvasId, boardId]) => ({ userId, boardId, canvasId }));
+}
+
+/** Deletes the edits of a project, or of one of its boards, after the user has saved them elsewhere or discarded them. */
+export function removeUnsentEdits(userId: string, boardId: ProjectId, canvasId: BoardId | null = null): Promise<void> {
+  const place = [userId, boardId, ...(canvasId ? [canvasId] : [])];
+  return database.write(['edits', 'documents'], (edits, documents) => {
+    edits.delete(IDBKeyRange.bound(place, [...place, []]));
+    documents.delete(IDBKeyRange.bound(place, [...place, []]));
+  });
+}
+
 /** Lists the edits of all boards of the account that the server does not have. */
 export async function listUnsentEdits(userId: string): Promise<(LivePlace & { operationId: string })[]> {
   const account = IDBKeyRange.bound([userId], [userId, []]);
@@ -58,7 +77,7 @@ export async function listUnsentEdits(userId: string): Promise<(LivePlace & { op
     .map(([, boardId, canvasId, operationId]) => ({ userId, boardId, canvasId, operationId }));
 }
 
-export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace): UnsentEdits {
+export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace, projectName?: () => string): UnsentEdits {
   const place = [userId, boardId, canvasId];
   return {
     stage: (edit) =>
@@ -73,7 +92,8 @@ export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace): Uns
       database.write(['edits'], (edits) => {
         for (const operationId of operationIds) edits.delete([...place, operationId]);
       }),
-    keepDocument: (document) => database.write(['documents'], (documents) => documents.put(document, place)),
+    keepDocument: (document) =>
+      database.write(['documents'], (documents) => documents.put({ ...document, projectName: projectName?.() }, place)),
     readDocument: () =>
       database.read(
         ['documents'],

@@ -35,8 +35,8 @@ export interface BoardSession {
   readonly viewOnly: 'shared' | 'newer-format' | null;
   /** Chooses between this window's version and the one that somebody else saved. */
   resolveConflict(choice: 'mine' | 'theirs'): Promise<void>;
-  /** True if the server doesn't have all edits yet. */
-  hasUnsyncedEdits(): boolean;
+  /** Returns null if the server has all edits. */
+  unsyncedEdits(): RowEdits | null;
   /** Returns false if the unsynced edits could not be saved on this computer. */
   saveLocally(): Promise<boolean>;
   /** Saves now instead of waiting for the next attempt. */
@@ -244,7 +244,7 @@ export function createWorkSession(
     pictures: pictures.progress,
     viewOnly: null,
     resolveConflict: (choice) => storage.body.resolveConflict(choice),
-    hasUnsyncedEdits: () => storage.body.unsavedEdits() !== null,
+    unsyncedEdits: () => storage.body.unsavedEdits(),
     saveLocally,
     saveNow: () => storage.body.save(),
     async followRow() {
@@ -295,7 +295,7 @@ function createViewSession(
     pictures: createStore<{ state: PictureProgress }>(() => ({ state: 'none' })),
     viewOnly: reason,
     resolveConflict: nothing,
-    hasUnsyncedEdits: () => false,
+    unsyncedEdits: () => null,
     saveLocally: async () => true,
     saveNow: nothing,
     followRow: nothing,

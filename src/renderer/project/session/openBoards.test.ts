@@ -174,7 +174,7 @@ it.each([
 
 it('keeps the edits in other boards of a deleted project when one is removed', async () => {
   const { parts, openBoards, localBodies, projects } = await setUp();
-  const { removeLocalCopy } = createLocalCopies({ ...parts, openBoards } as never);
+  const { removeLocalCopy } = createLocalCopies({ ...parts, openBoards } as never, async () => {});
   const left = async () => (await localBodies.list('u')).map(({ canvasId }) => canvasId);
   const isListed = () => findBoard(projects.store.getState().projects, 'b') !== null;
   expect([await removeLocalCopy('b', 'Bath'), await left(), isListed()]).toEqual([

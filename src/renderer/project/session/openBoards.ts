@@ -155,6 +155,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const unsyncedEdits = localCopy?.copy.unsaved ? unsyncedEditsOf(boardId, unsyncedBodyOf(localCopy)) : null;
     const joining = {
       place: saving.place,
+      projectName: () => saving.row().name,
       isOwn: own !== null,
       teamAuthority: resolveTeamAssetAuthorityKind(authority),
       savedAt: answer.kind === 'board' ? answer.board.updatedAt : null,
@@ -281,7 +282,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
 
   async function nextStorage({ boardId, canvasId, people }: BoardSession): Promise<BoardStorage | NoStorage> {
     const saving = savingOf(captureAccountScope(), canvasId, boardId);
-    if (!people) return join({ place: saving.place, isOwn: true, needsServer: true });
+    if (!people)
+      return join({ place: saving.place, projectName: () => saving.row().name, isOwn: true, needsServer: true });
     const answer = await saving.read();
     if (answer.kind !== 'body') return answer.kind === 'gone' ? 'refused' : 'unreachable';
     rows.noteRevision(boardId, answer.body.revision);

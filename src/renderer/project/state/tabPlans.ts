@@ -1,6 +1,6 @@
 /** Plans how the tabs change when a board is closed, deleted, moved or created. The caller commits the plan. */
 
-import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
+import { isBoardReadOnly, isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import { findBoard, type PlacedBoard } from './projectsState.ts';
@@ -134,15 +134,18 @@ export function withTab(openTabs: readonly OpenTab[], tab: OpenTab): readonly Op
   return openTabs.some(({ boardId }) => boardId === tab.boardId) ? openTabs : [...openTabs, tab];
 }
 
-/** Returns open team boards that the new list no longer contains: they were deleted, or the account has lost access. */
-export function lostTeamBoards(
+/**
+ * Returns open boards of teams and other people that the new list no longer contains: they were deleted, or the account has
+ * lost access.
+ */
+export function lostBoards(
   before: Pick<Front, 'openTabs'> & { projects: Projects },
   now: Pick<Front, 'openTabs'> & { projects: Projects },
 ): PlacedBoard[] {
   return now.openTabs.flatMap(({ boardId }) => {
     const place = findBoard(before.projects, boardId);
-    const isLost = place && isTeamProjectAccess(place.project) && !findBoard(now.projects, boardId);
-    return isLost ? [place] : [];
+    const isForeign = place && (isTeamProjectAccess(place.project) || isBoardReadOnly(place.board));
+    return isForeign && !findBoard(now.projects, boardId) ? [place] : [];
   });
 }
 
