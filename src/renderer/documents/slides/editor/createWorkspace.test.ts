@@ -20,7 +20,7 @@ test('restores deleted objects before the page is saved and closed', async () =>
 test('gives review marks that are pasted at the same time different numbers and places', async () => {
   const { surface, commands, source } = await openPage([]);
   surface.add(createPin({ x: 10, y: 10 }, newReviewMark(1, ''), undefined, 1));
-  const copied = { objects: surface.storedObjects() } as CopiedObjects;
+  const copied = { objects: surface.storedObjects() } as unknown as CopiedObjects;
   void commands.paste(copied);
   void commands.paste(copied);
   await source.waitForInserts();
