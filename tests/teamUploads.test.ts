@@ -206,6 +206,23 @@ test('assigns an image on a team page to the team when the page is saved', async
   expect(await state()).toEqual([{ state: 'finalized' }]);
 });
 
+test('asks for a new URL when the one for the bytes has expired', async () => {
+  const created = await program.invoke('pages:create', { boardId, title: 'Photos' });
+  const pageId = created.success ? created.page.id : '';
+  const uploads = {
+    ...pages,
+    page: ({ bytes }: Image) =>
+      program.invoke('pages:upload-image', { pageId, bytes, mimeType: 'image/png', expectedUserId: userId }),
+  };
+  for (const upload of Object.values(uploads)) {
+    const image = await newImage();
+    await cloud.fault({ path: STORE, method: 'PUT', effect: 'status', status: 403, times: 1 });
+    await upload(image);
+    const states = await cloud.sql('select state from api.team_asset_uploads where asset_id = $1', [image.assetId]);
+    expect(states).toEqual([{ state: 'verified' }]);
+  }
+});
+
 test('assigns an image of an AI draft to the team, and releases it with the draft', async () => {
   const { bytes, assetId } = await newImage();
   const draft = { ownerScope: 'organization', boardId, draftId: 'draft-1', feature: 'imgEdit' };

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import type { httpFetch } from '../../utils/http.ts';
 import { createOfficeApi } from './officeFileApi.ts';
-import { uploadVersion } from './officeFileUpload.ts';
+import { uploadVersion, type VersionUpload } from './officeFileUpload.ts';
 
 const FILE = {
   id: 'office_1',
@@ -42,8 +43,37 @@ test.each<[string, () => Response, number]>([
     creations.push(String(init?.body));
     return creations.length === 1 ? firstAnswer() : new Response(CREATED);
   };
+  const created = uploadVersion(upload(fetchImpl));
+  if (expected === 1) await expect(created).rejects.toMatchObject({ code: 'team_storage_quota_exceeded' });
+  else expect(await created).toMatchObject({ id: FILE.id });
+  expect(creations).toHaveLength(expected);
+  expect(new Set(creations).size).toBe(1);
+});
+
+test('asks for a new URL when the one for the preview has expired during the upload of a large file', async () => {
+  const sent: string[] = [];
+  let signed = 0;
+  const fetchImpl = async (url: string | URL | Request) => {
+    const path = new URL(String(url)).pathname;
+    if (path.endsWith('/upload-url')) {
+      signed += 1;
+      const puts = { file: { url: `https://s/file${signed}` }, preview: { url: `https://s/preview${signed}` } };
+      return Response.json({ success: true, puts });
+    }
+    sent.push(path);
+    if (path === '/preview1') return new Response(null, { status: 403 });
+    return path.endsWith('/create') ? new Response(CREATED) : new Response();
+  };
+  await uploadVersion({
+    ...upload(fetchImpl),
+    readPreview: async () => new Uint8Array(1),
+  });
+  expect(sent).toEqual(['/file1', '/preview1', '/preview2', '/api/office-files/create']);
+});
+
+function upload(fetchImpl: typeof httpFetch): VersionUpload {
   const env = { PUBLIC_API_BASE_URL: 'https://api' };
-  const upload = uploadVersion({
+  return {
     api: createOfficeApi({ fetchImpl, env, getAccessToken: () => 't' }),
     fetchImpl,
     mode: 'create',
@@ -52,9 +82,5 @@ test.each<[string, () => Response, number]>([
     bytes: new Uint8Array(1),
     extra: { boardId: FILE.boardId },
     readPreview: async () => null,
-  });
-  if (expected === 1) await expect(upload).rejects.toMatchObject({ code: 'team_storage_quota_exceeded' });
-  else expect(await upload).toMatchObject({ id: FILE.id });
-  expect(creations).toHaveLength(expected);
-  expect(new Set(creations).size).toBe(1);
-});
+  };
+}

@@ -6,6 +6,7 @@ import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.
 import { SLICE_BYTES, streamOf } from '../../utils/byteSlices.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import type { httpFetch } from '../../utils/http.ts';
+import { putToSignedUrl } from '../../utils/signedUploads.ts';
 import { type OfficeApi, officeError, recordOfFile } from './officeFileApi.ts';
 import { type ReadPreview, readOfficeFilePreview } from './officeFilePreview.ts';
 
@@ -39,9 +40,17 @@ export async function uploadVersion(upload: VersionUpload): Promise<OfficeFileRe
     ...extra,
     ...(preview && { previewSha256: await sha256Of(preview), previewBytes: preview.length }),
   };
-  const puts = recordOf((await api.post('/api/office-files/upload-url', body)).puts);
-  await putObject(fetchImpl, puts.file, bytes);
-  if (preview) await putObject(fetchImpl, puts.preview, preview);
+  const sign = async () => recordOf((await api.post('/api/office-files/upload-url', body)).puts);
+  const puts = await sign();
+  const put = (name: 'file' | 'preview', content: Uint8Array) =>
+    putToSignedUrl(
+      puts[name],
+      (target) => putObject(fetchImpl, target, content),
+      async () => (await sign())[name],
+    );
+  await put('file', bytes);
+  // A large file on a slow connection takes longer than the URLs are valid.
+  if (preview) await put('preview', preview);
   const record = () => api.post(`/api/office-files/${mode}`, body);
   const answer = await record().catch((error) => {
     // Repeating the request returns the file that the first one created. Otherwise the file would exist without a card.
@@ -61,5 +70,6 @@ export async function putObject(fetchImpl: typeof httpFetch, target: unknown, by
   const response = await fetchImpl(url, { method: 'PUT', headers: withLength, body });
   await response.body?.cancel();
   // The same bytes are already stored.
-  if (!response.ok && response.status !== ALREADY_STORED) throw officeError('office_file_upload_failed');
+  const { ok, status } = response;
+  if (!ok && status !== ALREADY_STORED) throw officeError('office_file_upload_failed', { status });
 }

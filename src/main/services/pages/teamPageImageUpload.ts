@@ -10,11 +10,12 @@ import { bytesOf } from '../../utils/byteSlices.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import { validateImageMagic } from '../teamAssets/client/rules.ts';
 import type { TeamAssetDesktopClient, TeamAssetUploadV2Input } from '../teamAssets/clientContract.ts';
+import { putTeamBytes } from '../teamAssets/teamAssetV2Driver.ts';
 
 interface TeamPageImageParts {
   pages: { getPage(pageId: string): Promise<{ success: true; page: PageRecord | null } | PageFailure> };
   lease: { renew(pageId: string, windowId: string): Promise<PublicEditLease | PageFailure> };
-  client: Pick<TeamAssetDesktopClient, 'beginV2' | 'putV2' | 'verifyV2'>;
+  client: Pick<TeamAssetDesktopClient, 'beginV2' | 'statusV2' | 'putV2' | 'verifyV2'>;
 }
 
 export interface TeamPageImage {
@@ -68,7 +69,7 @@ export async function uploadTeamPageImage(
     account.assertCurrent();
     if (!begun.success || begun.state !== 'prepared') return begun;
     const { uploadId, organizationId, action } = begun;
-    if (action.kind !== 'skip_put') await client.putV2({ ...upload, uploadId, organizationId, action, bytes });
+    if (action.kind !== 'skip_put') await putTeamBytes(client, { ...upload, uploadId, organizationId, action, bytes });
     account.assertCurrent();
     const verified = await client.verifyV2({ ...upload, uploadId });
     account.assertCurrent();

@@ -11,8 +11,9 @@ import type {
   TeamAssetVerifiedAnswer,
 } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import type { AccountGuard } from '../../supabase/auth/accountGuard.ts';
+import { putToSignedUrl } from '../../utils/signedUploads.ts';
 import type { TeamAssetTransportV2 } from './client/transportV2.ts';
-import type { TeamAssetUploadV2Input } from './clientContract.ts';
+import type { TeamAssetPutV2Input, TeamAssetUploadV2Input } from './clientContract.ts';
 import { retryEligibleForTerminal } from './uploadStore/operationRecord.ts';
 import type {
   TeamAssetUploadV2OperationRecord as OperationRecord,
@@ -62,7 +63,7 @@ export async function driveTeamAssetV2Operation(
     if (action.kind !== 'skip_put') {
       const bytes = await store.readSource(remote);
       account.assertCurrent();
-      await client.putV2({ ...upload, uploadId, organizationId: remote.organizationId ?? '', action, bytes });
+      await putTeamBytes(client, { ...upload, uploadId, organizationId: remote.organizationId ?? '', action, bytes });
       account.assertCurrent();
     }
     const verified = accepted(await client.verifyV2({ ...upload, uploadId }));
@@ -87,6 +88,21 @@ export async function driveTeamAssetV2Operation(
     if (from.state === 'verified_pending_snapshot') return from;
     return store.transition(from, { state: 'verified_pending_snapshot' });
   }
+}
+
+/** Sends the bytes with a new URL if the one in `action` has expired. */
+export function putTeamBytes(
+  client: Pick<TeamAssetTransportV2, 'putV2' | 'statusV2'>,
+  { action, ...upload }: TeamAssetUploadV2Input & Omit<TeamAssetPutV2Input, keyof TeamAssetUploadV2Input>,
+): Promise<void> {
+  return putToSignedUrl(
+    action,
+    (signed) => client.putV2({ ...upload, action: signed }),
+    async () => {
+      const answer = await client.statusV2(upload);
+      return answer.success && 'action' in answer && answer.action.kind !== 'skip_put' ? answer.action : null;
+    },
+  );
 }
 
 export function transportInput(record: OperationRecord): Omit<TeamAssetUploadV2Input, 'expectedAccountScope'> {

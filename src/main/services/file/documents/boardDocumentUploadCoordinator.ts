@@ -25,6 +25,7 @@ import {
   type AuthSessionProvider,
   authSessionProvider,
 } from '../../../supabase/auth/authSessionProvider.ts';
+import { putToSignedUrl } from '../../../utils/signedUploads.ts';
 import { type AccountWriteLeaseClient, createAccountWriteLeaseClient } from '../../account/accountWriteLeaseClient.ts';
 import { teamAssetDesktopClient } from '../../teamAssets/teamAssetDesktopClient.ts';
 import {
@@ -158,7 +159,9 @@ export function createBoardDocumentUploadCoordinator({
         return durable;
       }
       if (!target) throw codedError('board_document_desktop_upload_target_missing');
-      await source.send((stream) => serverClient.put({ target, stream, descriptor }));
+      const put = (signed: typeof target) =>
+        source.send((stream) => serverClient.put({ target: signed, stream, descriptor }));
+      await putToSignedUrl(target, put, async () => (await serverClient.begin(descriptor)).target);
       assertCurrent(scope);
       const finalized = await serverClient.finalize(descriptor);
       assertCurrent(scope);

@@ -28,6 +28,8 @@ let steps: string[];
 /** Answers of the server that replace the normal ones. */
 let answers: Record<string, unknown>;
 let onPut: () => void;
+/** How many of the next transfers have an expired URL. */
+let expiredUrls: number;
 let teamUploads: string[];
 /** How many of the team uploads have expired on the server. */
 let expiredUploads: number;
@@ -44,6 +46,7 @@ beforeEach(() => {
   answers = {};
   teamUploads = [];
   expiredUploads = 0;
+  expiredUrls = 0;
   isOffline = false;
   onPut = () => {};
 });
@@ -92,7 +95,8 @@ function createCoordinator() {
       const sent = await new Response(body).text();
       steps.push(`put ${sent === PLAN}`);
       onPut();
-      return { status: 200 };
+      expiredUrls -= 1;
+      return { status: expiredUrls >= 0 ? 403 : 200 };
     },
   });
   const accountProvider = {
@@ -162,6 +166,12 @@ it('stores a document with a lease, and accepts the final result once', async ()
   steps = [];
   expect(await complete('aborted')).toMatchObject({ outcome: 'aborted' });
   expect(steps).toEqual(['cancel', 'completed']);
+});
+
+it('asks for a new URL when the one for the bytes has expired', async () => {
+  expiredUrls = 1;
+  await createCoordinator().importSource({ ...request, filePath: plan });
+  expect(steps).toEqual(['begin', 'put true', 'begin', 'put true', 'finalize', 'completed']);
 });
 
 it('sends at most two documents at once', async () => {

@@ -8,6 +8,7 @@ import { plainText, sha256Hex, uuid } from '../../../../shared/records/shapes.ts
 import { checksumHexToBase64 } from '../../../../shared/teamAssets/uploadV2Targets.ts';
 import { boardNodeRefId } from '../../../../shared/teamAssets/uploadV2Terminals.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
+import { putToSignedUrl } from '../../../utils/signedUploads.ts';
 import { measureAssetUploadPhase } from '../../file/assets/upload/assetUploadPhaseTiming.ts';
 import type { PreparedTeamAssetReceipt, TeamAssetDesktopClient } from '../clientContract.ts';
 import {
@@ -117,6 +118,7 @@ const statusAnswer = z.discriminatedUnion('state', [
 
 type UploadInput = Omit<z.output<typeof nodeInput>, 'nodeId'>;
 type BeginAnswer = z.output<typeof beginAnswer>;
+type SignedSession = Extract<BeginAnswer, { uploadRequired: true }>;
 
 export function createTeamAssetUploads({ requestJson, fetch, env }: ClientParts) {
   async function upload(
@@ -135,21 +137,30 @@ export function createTeamAssetUploads({ requestJson, fetch, env }: ClientParts)
       requestJson(route, { method: 'POST', body, expectedAccountScope: account.scope });
 
     const file = { checksumSha256: assetId, sizeBytes: bytes.length, mimeType, fileExt };
-    const opened = await ask(TEAM_BEGIN_ROUTE, { boardId, operationId, ...file, reference });
-    const refuse = () => clientError('team_asset_desktop_begin_response_invalid');
-    const host = resolveSignedHost(env);
-    const session = readReceipt(beginAnswer, opened, { assetId }, refuse);
-    if (session.uploadRequired && !isUploadOf(file, session, host)) throw refuse();
-    account.assertCurrent();
+    async function begin(): Promise<BeginAnswer> {
+      const opened = await ask(TEAM_BEGIN_ROUTE, { boardId, operationId, ...file, reference });
+      const refuse = () => clientError('team_asset_desktop_begin_response_invalid');
+      const host = resolveSignedHost(env);
+      const session = readReceipt(beginAnswer, opened, { assetId }, refuse);
+      if (session.uploadRequired && !isUploadOf(file, session, host)) throw refuse();
+      account.assertCurrent();
+      return session;
+    }
+    async function put({ url, headers }: SignedSession): Promise<void> {
+      const stored = await measureAssetUploadPhase('bytes-put', () =>
+        putObject(fetch, { url, headers, bytes, timeoutMs: PUT_TIMEOUT_MS }),
+      );
+      stored.assertStored();
+      account.assertCurrent();
+    }
+    const session = await begin();
 
     const { uploadId, uploadRequired: uploaded } = session;
     if (session.uploadRequired) {
-      const { url, headers } = session;
-      const put = await measureAssetUploadPhase('bytes-put', () =>
-        putObject(fetch, { url, headers, bytes, timeoutMs: PUT_TIMEOUT_MS }),
-      );
-      put.assertStored();
-      account.assertCurrent();
+      await putToSignedUrl(session, put, async () => {
+        const renewed = await begin();
+        return renewed.uploadRequired ? renewed : null;
+      });
     }
 
     const answer = await ask(TEAM_VERIFY_ROUTE, { boardId, uploadId, operationId, finalizeRequestId });
@@ -204,7 +215,7 @@ function isUploadOf(
     mimeType,
     fileExt,
   }: { checksumSha256: string; sizeBytes: number; mimeType: string; fileExt: string },
-  { url, headers, uploadId }: Extract<BeginAnswer, { uploadRequired: true }>,
+  { url, headers, uploadId }: SignedSession,
   host: string,
 ): boolean {
   const signed = {

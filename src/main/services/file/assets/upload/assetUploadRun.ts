@@ -9,6 +9,7 @@ import { codedError, codeOf, type ErrorDetails } from '../../../../../shared/err
 import { isUncertain, retryWhenUncertain, uncertainFailure } from '../../../../../shared/errors/uncertainFailure.ts';
 import type { AuthSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
 import { sha256Of } from '../../../../utils/contentHash.ts';
+import { putToSignedUrl } from '../../../../utils/signedUploads.ts';
 import type { AccountWriteLeaseClient, WriteLeaseGrant } from '../../../account/accountWriteLeaseClient.ts';
 import { isAlreadyReleased, isCapabilityForbidden } from '../../../account/writeLeaseRemote.ts';
 import type { UploadClock, UploadPhase } from './assetUploadClock.ts';
@@ -121,10 +122,9 @@ export function createUploadRun(parts: UploadParts) {
     assertScopeCurrentAfterUncertain(scope, 'upload');
     if (session.existingAsset) return { existingAsset, assetObjectId: session.assetObjectId, idempotent: true };
 
-    await put(session).catch(async (error: unknown) => {
-      if (!isExpiredUrl(error)) throw error;
+    await putToSignedUrl(session, put, async () => {
       const renewed = await begin();
-      if (!renewed.existingAsset) await put(renewed);
+      return renewed.existingAsset ? null : renewed;
     });
     const finalization = { ...call, uploadId, requestId: finalizeRequestId };
     const { assetObjectId, idempotent } = await attempt('finalize', () => uploadClient.finalize(finalization));
@@ -191,11 +191,6 @@ export function createUploadRun(parts: UploadParts) {
   }
 
   return { acquireLease, assertScopeCurrent, execute, release };
-}
-
-/** The URL is valid for some minutes. It expires if the connection is slow or the computer sleeps. */
-function isExpiredUrl(error: unknown): boolean {
-  return codeOf(error) === 'asset_upload_put_failed' && (error as { status?: number }).status === 403;
 }
 
 async function report(onProgress: RunContext['onProgress'], progress: AssetUploadProgress): Promise<void> {
