@@ -272,6 +272,30 @@ test('gives no access to a team through an own workspace or folder', async () =>
   expect(folders).toEqual([{ name: 'Empty' }]);
 });
 
+test('lets everybody who can edit a team board delete its items, except those that wait for an AI result of others', async () => {
+  const { sql } = cloud.backEnd.database;
+  const waiting = { id: 'waiting', type: 'mediaNode', data: { isGhost: true, jobId: 'job_1' } };
+  await sql("update board_canvases set nodes_json = $1 where id = 'cv1_teamboard_1'", [
+    JSON.stringify([...JSON.parse(nodes), waiting]),
+  ]);
+  await sql(
+    `insert into jobs (id, user_id, type, status, board_id, request_summary, created_at, updated_at)
+     values ('job_1', $1, 'text-to-image', 'queued', 'teamboard_1', '{}', now(), now())`,
+    [member.userId],
+  );
+  const mayDelete = (...ids: string[]) =>
+    Promise.all(
+      [member, guest, stranger].map(async ({ client }) => {
+        const ask = { p_board_id: 'teamboard_1', p_node_ids: ids };
+        return (await client.rpc('team_board_nodes_delete_allowed', ask)).data;
+      }),
+    );
+  expect(await mayDelete('n1')).toEqual([true, true, false]);
+  expect(await mayDelete('n1', 'waiting')).toEqual([true, false, false]);
+  await sql("update jobs set terminal_at = now() where id = 'job_1'");
+  expect(await mayDelete('n1', 'waiting')).toEqual([true, true, false]);
+});
+
 test('stores a separate star for each person on a team board', async () => {
   const star = async ({ client }: Account, p_starred: boolean) =>
     client.rpc('set_team_board_star', { p_board_id: 'teamboard_1', p_starred });

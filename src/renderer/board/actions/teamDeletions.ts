@@ -1,4 +1,4 @@
-/** Teams can restrict who deletes which items of their boards. Only the server knows these rules. */
+/** The server decides who may delete which items of a team's board, such as an item that waits for an AI result. */
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';

@@ -289,7 +289,8 @@ const canvas: English<typeof korean> = {
     unavailable: 'No preview available',
   },
   notices: {
-    deleteForbidden: 'Your team doesn’t allow you to delete these items, so they’re back on the board.',
+    deleteForbidden:
+      'These items are back on the board: a teammate’s AI task is still running, or you aren’t allowed to delete them.',
     editedTextDeleted: 'Someone deleted the item you were typing in.',
     refusedImage: 'Not added: the image is damaged or in an unsupported format. Save it as PNG or JPG, then try again.',
     refusedFormat: 'Not added. Save it as {{format}} in its original program, then try again.',
