@@ -11,7 +11,7 @@ import {
   readNumberFormat,
   readPointCache,
 } from './pointCaches.ts';
-import { readPointStyles } from './seriesPoints.ts';
+import { readOutline, readPointStyles } from './seriesPoints.ts';
 import { isSet, settingOf, wholeSetting } from './settings.ts';
 
 export type SeriesKind = Exclude<ChartModel['kind'], 'funnel' | 'sunburst'>;
@@ -98,6 +98,7 @@ function readOneSeries(
     secondaryAxis: isSecondary || undefined,
     fromStock: isStock || undefined,
     noFill: (kind === 'bar' && childOf(spPr, 'a:noFill') !== undefined) || undefined,
+    outline: kind === 'bar' ? readOutline(line, context) : undefined,
     xValues: numbers('c:xVal'),
     bubbleSizes,
     name: readCachedStrings(childOf(element, 'c:tx'), budget)[0],

@@ -27,7 +27,7 @@ export function readPointStyles(series: XmlElement, valueCount: number, context:
     put(looks.pointColors, index, color);
     put(looks.pointNoFill, index, isBare || undefined);
     put(looks.pointFills, index, fill?.type === 'none' ? undefined : fill);
-    put(looks.pointLines, index, readPointLine(childOf(spPr, 'a:ln'), context));
+    put(looks.pointLines, index, readOutline(childOf(spPr, 'a:ln'), context));
     put(looks.pointExplosionPct, index, wholeSetting(point, 'c:explosion'));
   }
   return Object.fromEntries(Object.entries(looks).filter(([, list]) => list.length > 0));
@@ -40,7 +40,7 @@ function put<Value>(list: Sparse<Value>, index: number, value: Value | undefined
   list[index] = value;
 }
 
-function readPointLine(line: XmlElement | undefined, { theme }: ChartContext): PointLine | undefined {
+export function readOutline(line: XmlElement | undefined, { theme }: ChartContext): PointLine | undefined {
   const width = wholeAttribute(line, 'w') ?? 0;
   const widthPt = width > 0 ? width / 12_700 : undefined;
   if (childOf(line, 'a:noFill')) return { color: null, widthPt };

@@ -121,6 +121,8 @@ export interface ChartSeries {
   secondaryAxis?: boolean;
   fromStock?: boolean;
   noFill?: boolean;
+  /** The border of the bars. */
+  outline?: PointLine;
   xValues?: (number | null)[];
   bubbleSizes?: (number | null)[];
   name?: string;

@@ -22,7 +22,7 @@ export interface TextLook {
   italic?: boolean;
 }
 
-interface PathLook {
+export interface PathLook {
   fill?: string;
   stroke?: string | null;
   width?: number;

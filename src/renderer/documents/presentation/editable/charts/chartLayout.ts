@@ -1,12 +1,21 @@
 /** Draws the title and the legend, and computes the remaining area for the plot. */
 import type { ChartModel } from '../../model/chart.ts';
 import { singleFillColor } from '../fillColors.ts';
-import { type Area, type ChartObject, drawPath, drawText, polyline, rectangle, textWidth } from './chartCanvas.ts';
-import { chartText, paletteColor, pointColor, seriesColor } from './chartLooks.ts';
+import {
+  type Area,
+  type ChartObject,
+  drawPath,
+  drawText,
+  type PathLook,
+  polyline,
+  rectangle,
+  textWidth,
+} from './chartCanvas.ts';
+import { barLook, chartText, paletteColor, pointColor, seriesColor } from './chartLooks.ts';
 
 interface LegendEntry {
   name: string;
-  color: string;
+  look: PathLook;
   isLine: boolean;
 }
 
@@ -47,12 +56,12 @@ function drawTitle(chart: ChartModel, { x, y, w }: Area, scale: number): { objec
   };
 }
 
-function legendEntries(chart: ChartModel): LegendEntry[] {
+function legendEntries(chart: ChartModel, scale: number): LegendEntry[] {
   const [first] = chart.series;
   if (chart.kind === 'pie' && first) {
     return chart.categories.map((name, index) => ({
       name,
-      color: pointColor(first, index, paletteColor(chart, index)) ?? 'transparent',
+      look: { fill: pointColor(first, index, paletteColor(chart, index)) ?? 'transparent' },
       isLine: false,
     }));
   }
@@ -62,14 +71,15 @@ function legendEntries(chart: ChartModel): LegendEntry[] {
     if (!series) return [];
     const kind = series.plotKind ?? chart.kind;
     const isLine = kind === 'line' || kind === 'radar' || (kind === 'scatter' && !series.bubbleSizes);
-    return [{ name: series.name ?? `Series ${index + 1}`, color: seriesColor(chart, series), isLine }];
+    const look = isLine ? { stroke: seriesColor(chart, series) } : barLook(chart, series, { scale });
+    return [{ name: series.name ?? `Series ${index + 1}`, look, isLine }];
   });
 }
 
 function drawLegend(chart: ChartModel, body: Area, frame: Area, scale: number): { objects: ChartObject[]; rest: Area } {
   if (!chart.legendPos) return { objects: [], rest: body };
   const look = chartText(chart, scale, { sizePt: chart.legendPt, color: chart.legendColor, bold: chart.legendBold });
-  const entries = legendEntries(chart);
+  const entries = legendEntries(chart, scale);
   const key = look.size * 0.7;
   const widths = entries.map(({ name }) => key * 1.6 + textWidth(name, look) + look.size * 0.8);
   const isBeside = ['r', 'l', 'tr'].includes(chart.legendPos);
@@ -95,7 +105,7 @@ function drawLegend(chart: ChartModel, body: Area, frame: Area, scale: number): 
 }
 
 function drawEntry(
-  { name, color, isLine }: LegendEntry,
+  { name, look: keyLook, isLine }: LegendEntry,
   { x, y }: { x: number; y: number },
   key: number,
   look: ReturnType<typeof chartText>,
@@ -106,9 +116,9 @@ function drawEntry(
           { x, y },
           { x: x + key * 1.4, y },
         ]),
-        { stroke: color, width: key * 0.25 },
+        { ...keyLook, width: key * 0.25 },
       )
-    : drawPath(rectangle({ x, y: y - key / 2, w: key, h: key }), { fill: color });
+    : drawPath(rectangle({ x, y: y - key / 2, w: key, h: key }), keyLook);
   return [...mark, ...drawText(name, { x: x + key * 1.7, y, originX: 'left' }, look)];
 }
 

@@ -1,7 +1,7 @@
 import { mixColors, shadeColor } from '../../drawing/colorTransforms.ts';
 import type { ChartModel, ChartSeries } from '../../model/chart.ts';
 import { singleFillColor } from '../fillColors.ts';
-import type { TextLook } from './chartCanvas.ts';
+import type { PathLook, TextLook } from './chartCanvas.ts';
 
 const OFFICE_PALETTE = ['#4472C4', '#ED7D31', '#A5A5A5', '#FFC000', '#5B9BD5', '#70AD47'];
 const DEFAULT_TEXT_PT = 10;
@@ -22,6 +22,17 @@ export function seriesColor(chart: ChartModel, series: ChartSeries): string {
 export function pointColor(series: ChartSeries, index: number, fallback: string): string | null {
   if (series.pointNoFill?.[index]) return null;
   return series.pointColors?.[index] ?? singleFillColor(series.pointFills?.[index]).color ?? fallback;
+}
+
+/** Without an index, returns the look of the whole series, for the legend. */
+export function barLook(
+  chart: ChartModel,
+  series: ChartSeries,
+  { index = -1, scale }: { index?: number; scale: number },
+): PathLook {
+  const fill = series.noFill ? null : pointColor(series, index, seriesColor(chart, series));
+  const line = series.pointLines?.[index] ?? series.outline;
+  return { ...(fill && { fill }), ...(line?.color && { stroke: line.color, width: (line.widthPt ?? 0.75) * scale }) };
 }
 
 /** `scale` is page pixels per point. */

@@ -17,3 +17,18 @@ test('labels the second value axis, whose lines would be read with the values of
   expect(leftOf('40%')).toBeGreaterThan(leftOf('April'));
   expect(leftOf('Share')).toBeGreaterThan(leftOf('40%'));
 });
+
+test('draws the borders of bars, also without a fill, and shows the same look in the legend', () => {
+  const chart = {
+    kind: 'bar',
+    categories: ['March', 'April'],
+    series: [{ values: [1, 4], name: 'Plan', noFill: true, outline: { color: '#112233', widthPt: 2 } }],
+    legendPos: 'r',
+  } as unknown as ChartModel;
+  const box = { x: 0, y: 0, w: 800, h: 600, angle: 0, flipH: false, flipV: false };
+  const looks = drawChart(chart, box, 2).flatMap((object) => ('path' in object ? [object] : []));
+  expect(looks.filter(({ stroke }) => stroke === '#112233')).toEqual([
+    expect.objectContaining({ fill: 'transparent', strokeWidth: 4 }),
+    expect.objectContaining({ fill: 'transparent', strokeWidth: 4 }),
+  ]);
+});

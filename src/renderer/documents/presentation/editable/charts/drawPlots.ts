@@ -3,8 +3,17 @@ import type { PathCommand, Point } from '../../geometry/pathCommands.ts';
 import type { ChartModel } from '../../model/chart.ts';
 import { drawAxisLabels, drawGrid, plotArea, secondAxisLabels } from './axisDrawing.ts';
 import { type AxisPlaces, axisPlaces, type PlacedValue, type PlottedSeries, plotSeries } from './axisPlaces.ts';
-import { type Area, type ChartObject, circle, drawPath, drawText, polyline, rectangle } from './chartCanvas.ts';
-import { chartText, pointColor, seriesColor } from './chartLooks.ts';
+import {
+  type Area,
+  type ChartObject,
+  circle,
+  drawPath,
+  drawText,
+  type PathLook,
+  polyline,
+  rectangle,
+} from './chartCanvas.ts';
+import { barLook, chartText, seriesColor } from './chartLooks.ts';
 import { valueLabel } from './valueLabels.ts';
 
 export function drawAxesChart(chart: ChartModel, room: Area, frame: Area, scale: number): ChartObject[] {
@@ -22,7 +31,7 @@ export function drawAxesChart(chart: ChartModel, room: Area, frame: Area, scale:
   return [
     ...drawGrid(chart, { area, at, values: main.scale, isHorizontal, scale }),
     ...plotted.filter(({ kind }) => kind === 'area').flatMap((each) => drawArea(chart, each, at)),
-    ...drawBars(chart, bars, at),
+    ...drawBars(chart, bars, at, scale),
     ...plotted.filter(({ kind }) => kind === 'line').flatMap((each) => drawLine(chart, each, at, scale)),
     ...drawStock(chart, plotted, at, scale),
     ...drawAxisLabels(chart, { area, at, values: main.scale, labels, isHorizontal, scale }),
@@ -36,20 +45,18 @@ function categoryLabels(chart: ChartModel, plotted: readonly PlottedSeries[]): s
   return Array.from({ length: count }, (_, index) => chart.categories[index] ?? '');
 }
 
-/** Draws all bars of one color as a single object, so that large charts don't create thousands of objects. */
-function drawBars(chart: ChartModel, bars: readonly PlottedSeries[], at: AxisPlaces): ChartObject[] {
+/** Draws all bars with the same look as a single object, so that large charts don't create thousands of objects. */
+function drawBars(chart: ChartModel, bars: readonly PlottedSeries[], at: AxisPlaces, scale: number): ChartObject[] {
   return bars.flatMap((plotted) => {
     const { series, values } = plotted;
-    const own = seriesColor(chart, series);
-    const byColor = new Map<string, PathCommand[]>();
-    for (const [index, value] of values.entries()) {
-      const color = series.noFill ? null : pointColor(series, index, own);
-      if (!value || !color) continue;
-      const boxes = byColor.get(color) ?? [];
-      boxes.push(...rectangle(barBox(chart, bars, plotted, { index, value, at })));
-      byColor.set(color, boxes);
-    }
-    return [...byColor].flatMap(([fill, commands]) => drawPath(commands, { fill }));
+    const shown = values.flatMap((value, index) => (value ? [{ value, index }] : []));
+    const byLook = Map.groupBy(shown, ({ index }) => JSON.stringify(barLook(chart, series, { index, scale })));
+    return [...byLook].flatMap(([look, group]) => {
+      const { fill, stroke, width }: PathLook = JSON.parse(look);
+      if (!fill && !stroke) return [];
+      const boxes = group.flatMap(({ index, value }) => rectangle(barBox(chart, bars, plotted, { index, value, at })));
+      return drawPath(boxes, { fill, stroke, width });
+    });
   });
 }
 
