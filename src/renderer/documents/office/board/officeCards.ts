@@ -1,5 +1,6 @@
 /** The cards for office files on a board. Opening a card opens the file in its own program. */
 
+import { containsPoint, type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { createOfficeFileNode } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
@@ -12,6 +13,7 @@ import { type CardDocument, createCards } from '../../items/cards/documentCards.
 import { importOfficeFiles } from '../officeCommands.ts';
 
 const GAP = 24;
+const MAX_IN_ROW = 4;
 
 export interface CardOfficeFile extends CardDocument {
   kind: OfficeFileKind;
@@ -27,12 +29,22 @@ export function officeFileOf({ data }: BoardNode): CardOfficeFile | null {
   return isOfficeFileId(id) && isOfficeFileKind(kind) ? { id, title: textOf(title), kind } : null;
 }
 
-/** Adds the files to the project and places a card for each on the board. */
+/**
+ * Adds the files to the project and places a card for each on the board. The next free place can be outside the window,
+ * so the board scrolls there, unless the user has moved on during the upload.
+ */
 export function addOfficeFiles(canvas: BoardCanvasCore, files: readonly File[], at: Point): Promise<void> {
-  const { width } = BOARD_NODE_KINDS.officeFileNode.size;
-  return importOfficeFiles(canvas.board.boardId, files, (file, index) =>
-    placeUploaded(canvas, file, () => officeCards.place(canvas, file, { x: at.x + index * (width + GAP), y: at.y })),
-  );
+  const { viewport } = canvas;
+  const { width, height } = BOARD_NODE_KINDS.officeFileNode.size;
+  const placed: Rect[] = [];
+  return importOfficeFiles(canvas.board.boardId, files, (file, index) => {
+    const [column, row] = [index % MAX_IN_ROW, Math.floor(index / MAX_IN_ROW)];
+    const about = { x: at.x + column * (width + GAP), y: at.y + row * (height + GAP) };
+    const hasMovedOn = !containsPoint(viewport.visible(), placed.at(-1) ?? at);
+    placeUploaded(canvas, file, () => placed.push(officeCards.place(canvas, file, about)));
+    const all = unionOf(placed);
+    if (all && !hasMovedOn) viewport.show(all);
+  });
 }
 
 /** Adds the card of a new file that was not uploaded from its board, now if the board is open, otherwise later. */
