@@ -14,6 +14,11 @@ registerDraftSenders({
       if (!answer.success) throw codedError(answer.error);
       return answer.page?.boardId ?? null;
     },
+    async readDraft(pageId) {
+      const { pages } = await import('./pages/state/index.ts');
+      const unsent = await pages.detail.readUnsent(pageId);
+      return unsent && { ...unsent, copyTo: (id) => pages.lists.createPage(id, unsent.title, unsent.content) };
+    },
   }),
   sheet: async () => ({
     sendDraft: (await import('./sheets/state/index.ts')).sheets.session.sendDraft,
@@ -22,6 +27,11 @@ registerDraftSenders({
       if (answer.success) return answer.sheet.boardId;
       if (answer.error === 'sheet_not_found') return null;
       throw codedError(answer.error);
+    },
+    async readDraft(sheetId) {
+      const { sheets } = await import('./sheets/state/index.ts');
+      const unsent = await sheets.session.readUnsent(sheetId);
+      return unsent && { ...unsent, copyTo: (id) => sheets.lists.create(id, unsent.title, unsent.content) };
     },
   }),
 });

@@ -28,7 +28,7 @@ import { useStoredChoice } from '../ui/storedChoice.ts';
 import { openVrBuilder } from '../vr/openVrBuilder.ts';
 import { invalidateProjectFigures } from './figures/projectFigures.ts';
 import styles from './HomePage.module.css';
-import { LostEditsNotes } from './LostEditsNotes.tsx';
+import { LostWorkNotes } from './LostWorkNotes.tsx';
 import { layoutSetting, orderSetting } from './listSettings.ts';
 import { OfflineNote } from './OfflineNote.tsx';
 import { CARD_SHAPE, ProjectList } from './ProjectList.tsx';
@@ -167,7 +167,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
         </span>
       </header>
       <OfflineNote />
-      <LostEditsNotes />
+      <LostWorkNotes />
       <ListState
         status={status}
         failure={t('boardList.failed')}

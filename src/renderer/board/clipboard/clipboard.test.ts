@@ -147,7 +147,8 @@ test.each([
 ])('%s, without waiting for the drafts of other documents', async (_case, isSent) => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   const sendDraft = (id: string) => (id === 'page_1' ? Promise.resolve(isSent) : new Promise<boolean>(() => {}));
-  registerDraftSenders({ page: async () => ({ sendDraft, readProjectId: async () => null }) });
+  const read = async () => null;
+  registerDraftSenders({ page: async () => ({ sendDraft, readProjectId: read, readDraft: read }) });
   onTestFinished(() => registerDraftSenders({}));
   const invoke = (async () => ({ success: true, newIds: { page_1: 'page_copy' } })) as unknown as InvokeMain;
   const clip = { boardId: 'a', nodes: [node('n', { pageId: 'page_1' }, { type: 'noteNode' })] };

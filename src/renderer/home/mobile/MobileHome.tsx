@@ -8,7 +8,7 @@ import { createProject } from '../../project/commands/projectCommands.ts';
 import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
 import { kindOf, listProjects, type ProjectItem } from '../../project/projectItems.ts';
 import { Button, IconButton, ListState, type MenuAnchor, type MenuGroup, Message, PointMenu } from '../../ui/index.ts';
-import { LostEditsNotes } from '../LostEditsNotes.tsx';
+import { LostWorkNotes } from '../LostWorkNotes.tsx';
 import { OfflineNote } from '../OfflineNote.tsx';
 import { useProjectMenu } from '../projectMenu.tsx';
 import { UpcomingSection } from '../upcoming/UpcomingSection.tsx';
@@ -91,7 +91,7 @@ export function MobileHome() {
         </header>
         {spaces.length > 1 && <SpaceChips spaces={spaces} chosen={space?.key ?? null} onChoose={setSpace} />}
         <OfflineNote />
-        <LostEditsNotes />
+        <LostWorkNotes />
         {status === 'ready' && <UpcomingSection />}
         <ListState
           status={status}

@@ -19,7 +19,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { closeBoardTab } from '../../project/tabs.ts';
-import { addToast, confirm, dismissToast } from '../../ui/index.ts';
+import { addToast, dismissToast } from '../../ui/index.ts';
 
 /** Prevents a double click from creating two boards. */
 const creations = createSingleFlight<void>();
@@ -104,16 +104,6 @@ export async function saveLostEdits({ userId, boardId, canvasId, projectName, co
   });
 }
 
-export async function discardLostEdits({ userId, boardId, canvasId }: LostEdits): Promise<void> {
-  const isAgreed = await confirm({
-    title: i18n.t('common:boardList.lostEdits.discardQuestion'),
-    message: i18n.t('common:boardList.lostEdits.discardDetail'),
-    confirmLabel: i18n.t('common:boardList.lostEdits.discard'),
-    danger: true,
-  });
-  if (isAgreed) await attempt(() => removeUnsentEdits(userId, boardId, canvasId));
-}
-
 /** Resolves a conflict by saving this window's version as a new project, so that neither version is lost. */
 export async function keepAsNewProject(session: BoardSession): Promise<void> {
   const { boardId, canvasId, saving, board } = session;
@@ -161,7 +151,7 @@ export async function removeFromComputer(boardId: ProjectId, canvasId?: BoardId)
   });
 }
 
-async function attempt(task: () => Promise<unknown>): Promise<void> {
+export async function attempt(task: () => Promise<unknown>): Promise<void> {
   try {
     await task();
   } catch (error) {

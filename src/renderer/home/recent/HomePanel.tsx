@@ -16,7 +16,7 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { Button, ListState, SkeletonTiles } from '../../ui/index.ts';
 import { readRecentPages } from '../figures/homeReads.ts';
 import home from '../HomePage.module.css';
-import { LostEditsNotes } from '../LostEditsNotes.tsx';
+import { LostWorkNotes } from '../LostWorkNotes.tsx';
 import { OfflineNote } from '../OfflineNote.tsx';
 import { PageCard, PageCards, SkeletonPageCards } from '../PageCard.tsx';
 import { ProjectPicture } from '../ProjectPicture.tsx';
@@ -46,7 +46,7 @@ export default function HomePanel() {
         </Button>
       </header>
       <OfflineNote />
-      <LostEditsNotes />
+      <LostWorkNotes />
       <div className={styles.sections}>
         {areProjectsKnown && <UpcomingSection />}
         <ExpiringPages />

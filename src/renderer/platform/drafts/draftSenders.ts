@@ -7,6 +7,16 @@ export interface DraftSender {
   sendDraft(documentId: string): Promise<boolean>;
   /** Returns null if the document no longer exists. Throws if the server can't be reached. */
   readProjectId(documentId: string): Promise<ProjectId | null>;
+  /** Returns null if there is nothing that could be saved elsewhere. */
+  readDraft(documentId: string): Promise<LostDraft | null>;
+}
+
+/** The changes of a document that was deleted, or that the account can't open any more. */
+export interface LostDraft {
+  title: string;
+  /** Creates a new document with the changes. */
+  copyTo(boardId: ProjectId): Promise<unknown>;
+  remove(): Promise<void>;
 }
 
 /** Loads the editor only if there is something to send. */
@@ -22,6 +32,17 @@ export interface UnsentDraft {
   documentId: string;
   /** The project is not known on this computer. Call this only if needed, because it loads the whole document. */
   readProjectId: () => Promise<ProjectId | null>;
+}
+
+/** Returns an empty list if the server can't be reached. */
+export async function listLostDrafts(userId: string): Promise<(LostDraft & { documentId: string })[]> {
+  const lost = (await listDrafts(userId)).map(async ([, kind, documentId]) => {
+    const sender = await senders[kind]?.();
+    if (!sender || (await sender.readProjectId(documentId).catch(() => 'unknown')) !== null) return [];
+    const draft = await sender.readDraft(documentId);
+    return draft ? [{ ...draft, documentId }] : [];
+  });
+  return (await Promise.all(lost)).flat();
 }
 
 /**

@@ -152,6 +152,14 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     return !(await drafts.of(id).read());
   }
 
+  /** Reads the changes of a closed document, so that they can be saved elsewhere. Returns null if only its title changed. */
+  async function readUnsent(id: string) {
+    const doc: Doc = openDocumentOf(id, drafts);
+    await readDraft(doc, kind.parseContent);
+    const { title, content, draft } = doc;
+    return content === null ? null : { title: title ?? '', content, remove: draft.remove };
+  }
+
   async function discardChanges(doc: Doc): Promise<void> {
     doc.conflict = null;
     doc.isDirty = false;
@@ -227,6 +235,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
     closeDocument,
     sendDraft,
+    readUnsent,
 
     /** Checks for changes of other users and renews the lease, until the returned function is called. */
     watch(): () => void {

@@ -69,6 +69,7 @@ export function createPageDetail({
     persistDraft: session.persistDraft,
     prepareForClose: session.prepareForClose,
     sendDraft: session.sendDraft,
+    readUnsent: session.readUnsent,
     endExplicitEdit,
     blocks: (): PageContent => session.content() ?? [],
 

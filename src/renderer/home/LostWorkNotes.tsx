@@ -4,31 +4,30 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { useLoaded } from '../platform/useLoaded.ts';
 import { projects } from '../project/index.ts';
-import { type LostEdits, listLostEdits } from '../project/live/lostEdits.ts';
 import { Button } from '../ui/index.ts';
-import styles from './LostEditsNotes.module.css';
-import { discardLostEdits, saveLostEdits } from './project/boardCommands.ts';
+import styles from './LostWorkNotes.module.css';
+import { type LostWork, listLostWork } from './lostWork.ts';
 import { useReloadWithProjects } from './useReloadWithProjects.ts';
 
-/** Lists unsent edits of boards that the account can't open any more, until the user has saved or discarded them. */
-export function LostEditsNotes() {
+/** Lists unsent changes that the account can't reach any more, until the user has saved or discarded them. */
+export function LostWorkNotes() {
   const isComplete = useStore(projects.store, (state) => state.isComplete);
-  const [loaded, reload] = useLoaded(listLostEdits);
+  const [loaded, reload] = useLoaded(listLostWork);
   useReloadWithProjects(reload);
   useEffect(() => {
     if (isComplete) void reload();
   }, [isComplete, reload]);
   if (loaded.status !== 'ready') return null;
-  return loaded.value.map((edits) => <LostEditsNote key={edits.canvasId} edits={edits} reload={reload} />);
+  return loaded.value.map((work) => <LostWorkNote key={work.id} work={work} reload={reload} />);
 }
 
-function LostEditsNote({ edits, reload }: { edits: LostEdits; reload: () => Promise<void> }) {
+function LostWorkNote({ work, reload }: { work: LostWork; reload: () => Promise<void> }) {
   const { t } = useTranslation();
   const [isBusy, setBusy] = useState(false);
-  const { projectName: name } = edits;
-  const run = (action: typeof saveLostEdits) => {
+  const { name } = work;
+  const run = (action: () => Promise<void>) => {
     setBusy(true);
-    void action(edits)
+    void action()
       .then(reload)
       .finally(() => setBusy(false));
   };
@@ -39,10 +38,10 @@ function LostEditsNote({ edits, reload }: { edits: LostEdits; reload: () => Prom
         <h2>{name ? t('boardList.lostEdits.title', { name }) : t('boardList.lostEdits.titleWithoutName')}</h2>
         <p>{t('boardList.lostEdits.detail')}</p>
       </div>
-      <Button size="sm" disabled={isBusy} onClick={() => run(discardLostEdits)}>
+      <Button size="sm" disabled={isBusy} onClick={() => run(work.discard)}>
         {t('boardList.lostEdits.discard')}
       </Button>
-      <Button size="sm" variant="primary" busy={isBusy} onClick={() => run(saveLostEdits)}>
+      <Button size="sm" variant="primary" disabled={isBusy} onClick={() => run(work.save)}>
         {t('boardList.lostEdits.save')}
       </Button>
     </section>
