@@ -14,13 +14,25 @@ import { movedStroke, strokeBounds } from '../strokes/flowStrokes.ts';
 
 /** Returns the innermost frame for a node at this place, or null. */
 export function frameFor(scene: Scene, node: BoardNode, place: Rect): SceneItem | null {
-  const isFree = (frame: SceneItem) => liesIn(frame, node, place) && !isCovered(scene, frame.node, frame, node, place);
-  return scene.frames.findLast(isFree) ?? null;
+  return createFrameFinder(scene)(node, place);
+}
+
+/** For many nodes of the same scene. */
+function createFrameFinder(scene: Scene): (node: BoardNode, place: Rect) => SceneItem | null {
+  const covers = new Map<SceneItem, ReturnType<typeof createCoverCheck>>();
+  const isCovered = (frame: SceneItem, node: BoardNode, place: Rect) => {
+    const check = covers.get(frame) ?? createCoverCheck(scene, frame.node, frame);
+    covers.set(frame, check);
+    return check(node, place);
+  };
+  return (node, place) =>
+    scene.frames.findLast((frame) => liesIn(frame, node, place) && !isCovered(frame, node, place)) ?? null;
 }
 
 /** Assigns new nodes to the frames under them and puts them above the existing nodes there. */
 export function assignToFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
   const { scene } = canvas.state.getState();
+  const findFrame = createFrameFinder(scene);
   const isLoose = ({ parentId, type }: BoardNode) => !parentId && type !== 'frameNode';
   const lowest = nodes.filter(isLoose).reduce((layer, node) => Math.min(layer, layerOf(node)), Infinity);
   // Items are sorted from bottom to top, so the last entry for each frame is its topmost layer.
@@ -28,7 +40,7 @@ export function assignToFrames(canvas: BoardCanvasCore, nodes: readonly BoardNod
   return nodes.map((node) => {
     if (node.parentId) return node;
     const { x, y } = node.position;
-    const frame = frameFor(scene, node, { x, y, ...sizeOf(node) });
+    const frame = findFrame(node, { x, y, ...sizeOf(node) });
     const lift = isLoose(node) ? (highest.get(frame?.id) ?? lowest) - lowest : 0;
     return {
       ...node,
@@ -59,11 +71,8 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
   const isResizedFrame = (item: SceneItem) =>
     item.node.type === 'frameNode' && (item.width !== formerOf(item).width || item.height !== formerOf(item).height);
   const moved = outermost.filter((item) => !isResizedFrame(item));
-  const homeOf = (item: SceneItem) => frameFor(after, item.node, item)?.id;
-  const homes = Map.groupBy(
-    moved.filter((item) => homeOf(item) !== item.node.parentId),
-    homeOf,
-  );
+  const findFrame = createFrameFinder(after);
+  const homes = Map.groupBy(moved, (item) => findFrame(item.node, item)?.id);
   const members = [
     ...outermost.filter(isResizedFrame).flatMap((frame) => memberPatches(after, arranged, frame.node, frame)),
     ...[...homes].flatMap(([frameId, items]) => reparentPatches(arranged, idsOf(items), frameId ?? null)),
@@ -83,12 +92,10 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
  * already contain the frame in its new state.
  */
 export function memberPatches(scene: Scene, nodes: readonly BoardNode[], frame: BoardNode, area: Rect): RecordPatch[] {
+  const isCovered = createCoverCheck(scene, frame, area);
   const free = scene.items.filter(({ id, node }) => id !== frame.id && !isLocked(node));
   const arriving = free.filter(
-    (item) =>
-      item.node.parentId === frame.parentId &&
-      liesIn(area, item.node, item) &&
-      !isCovered(scene, frame, area, item.node, item),
+    (item) => item.node.parentId === frame.parentId && liesIn(area, item.node, item) && !isCovered(item.node, item),
   );
   const leaving = free.filter((item) => item.node.parentId === frame.id && !liesIn(area, item.node, item));
   return [
@@ -131,20 +138,21 @@ function liesIn(area: Rect, { type }: BoardNode, place: Rect): boolean {
 }
 
 /**
- * Returns whether something under the node covers the frame, for example a locked floor plan. The node would disappear
- * behind it if it joined the frame.
+ * Returns a function that tells whether something under a node covers the frame, for example a locked floor plan. The node
+ * would disappear behind it if it joined the frame.
  */
-function isCovered(scene: Scene, frame: BoardNode, area: Rect, node: BoardNode, place: Rect): boolean {
-  const index = scene.items.findIndex(({ id }) => id === node.id);
-  const below = index === -1 ? scene.items : scene.items.slice(0, index);
-  return below.some(
-    (other) =>
-      other.node.type !== 'frameNode' &&
-      other.node.parentId === frame.parentId &&
-      layerOf(other.node) > layerOf(frame) &&
-      (isLocked(other.node) || !liesIn(area, other.node, other)) &&
-      liesIn(other, node, place),
+function createCoverCheck(scene: Scene, frame: BoardNode, area: Rect): (node: BoardNode, place: Rect) => boolean {
+  const covers = scene.items.filter(
+    (item) =>
+      item.node.type !== 'frameNode' &&
+      item.node.parentId === frame.parentId &&
+      layerOf(item.node) > layerOf(frame) &&
+      (isLocked(item.node) || !liesIn(area, item.node, item)),
   );
+  if (covers.length === 0) return () => false;
+  const order = new Map(scene.items.map(({ id }, index) => [id, index]));
+  const orderOf = ({ id }: { id: string }) => order.get(id) ?? Infinity; // New nodes are placed on top.
+  return (node, place) => covers.some((cover) => orderOf(cover) < orderOf(node) && liesIn(cover, node, place));
 }
 
 function idsOf(items: readonly SceneItem[]): string[] {
