@@ -28,6 +28,8 @@ export const PATHS = Object.freeze({
   /** Unfinished uploads to file libraries, and the preview images of their photos. */
   FILE_TRANSFER_DIR: () => userData('file-library-transfers'),
   FILE_PREVIEW_DIR: () => userData('file-library-previews'),
+  /** Copies of documents that were dropped on boards and are not uploaded yet. */
+  DOCUMENT_COPIES_DIR: () => userData('document-uploads'),
   /** Working copies of office files that are open in other programs. */
   OFFICE_EDIT_DIR: () => userData('office-edit'),
   /** Working copies of open image documents. */

@@ -1,6 +1,6 @@
 /**
- * Remembers unfinished document uploads of a board, so that the next window continues them, also after a crash. Only
- * the paths are stored, not the files.
+ * Remembers unfinished document uploads of a board, so that the next window continues them, also after a crash. The main
+ * process keeps copies of the files.
  */
 
 import { z } from 'zod';

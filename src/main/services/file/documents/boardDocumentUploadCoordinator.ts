@@ -1,7 +1,6 @@
 /**
- * Uploads a dropped document before the board shows it, and removes it again if it was not placed. Only the path of the
- * file is stored on this computer. After a crash, the same import with the same operation key continues with what the
- * server already has.
+ * Uploads a dropped document before the board shows it, and removes it again if it was not placed. After a crash, the
+ * same import with the same operation key continues with what the server already has.
  */
 import { randomUUID as platformRandomUUID } from 'node:crypto';
 import { z } from 'zod';
@@ -36,6 +35,7 @@ import {
   plainName,
 } from './boardDocumentUploadServerClient.ts';
 import { createChosenDocuments } from './chosenDocuments.ts';
+import { createDocumentCopies } from './documentCopies.ts';
 import { withRecognizableDeck } from './recognizableDeck.ts';
 import { type SourceFile, type SourceStorage, withSourceFile } from './sourceFile.ts';
 import { storeTeamDocument, type TeamDocumentClient } from './teamDocument.ts';
@@ -87,6 +87,7 @@ export function createBoardDocumentUploadCoordinator({
 }: BoardDocumentUploadCoordinatorOptions = {}) {
   const pendingSources = new Map<string, PendingSource>();
   const chosenDocuments = createChosenDocuments();
+  const copies = createDocumentCopies({ now });
   const permits = createPermits(UPLOADS_AT_ONCE);
   let inFlightImports = 0;
 
@@ -101,10 +102,11 @@ export function createBoardDocumentUploadCoordinator({
     try {
       const scope = captureScope();
       assertCurrent(scope);
+      const filePath = await copies.keep({ ...request, userId: scope.userId });
       const result = await permits.run(() =>
         withSourceFile(
-          request.filePath,
-          (source) => withRecognizableDeck(request.filePath, source, (sent) => store(request, sent, scope)),
+          filePath,
+          (source) => withRecognizableDeck(filePath, source, (sent) => store(request, sent, scope)),
           storage,
         ),
       );
@@ -189,7 +191,9 @@ export function createBoardDocumentUploadCoordinator({
     if (outcome === 'aborted' && !namesTeamBoard(request.boardId)) await abort(pending, operationKey);
     pendingSources.delete(identity);
     // Keep an aborted one, because it may be tried again, also after a restart.
-    if (outcome === 'committed') await chosenDocuments.forget(operationKey);
+    if (outcome !== 'committed') return { acknowledged: true, outcome };
+    await chosenDocuments.forget(operationKey);
+    await copies.remove({ userId: scope.userId, operationKey });
     return { acknowledged: true, outcome };
   }
 

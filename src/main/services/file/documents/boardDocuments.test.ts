@@ -1,5 +1,14 @@
 import { createHash } from 'node:crypto';
-import { appendFileSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
@@ -215,7 +224,6 @@ it('sends nothing if the owner of the board already has the document', async () 
 });
 
 it.each([
-  ['a plan that changes meanwhile', 'file_changed', () => (onPut = () => appendFileSync(plan, '!'))],
   ['an address for another document', 'response_uncertain', () => (answers.begin = { ...stored, target })],
   ['a lost answer', 'lost', () => (answers.finalize = codedError('lost'))],
   ['a program with the name of a plan', 'signature_invalid', () => writeFileSync(plan, 'MZ')],
@@ -249,6 +257,30 @@ it('uploads only files that the user has selected, also after a restart', async 
   await expect(afterRestart.importSource({ ...yesterday, operationKey })).rejects.toMatchObject(denied);
   answers.begin = stored;
   expect(await afterRestart.importSource(yesterday)).toMatchObject({ fileName: 'Yesterday.pdf' });
+});
+
+it('uploads a dropped document although the user deletes or edits the original before the upload', async () => {
+  isOffline = true;
+  const uncertain = { code: 'account_write_lease_acquire_uncertain' };
+  await expect(createCoordinator().importSource({ ...request, filePath: plan })).rejects.toMatchObject(uncertain);
+  rmSync(plan);
+  isOffline = false;
+  onPut = () => writeFileSync(plan, 'another file with this name');
+  const { importSource, completeSource } = createCoordinator(); // after a restart
+  expect(await importSource({ ...request, filePath: plan })).toMatchObject({ assetId, fileName: 'Plan.PDF' });
+  const copies = join(folder, 'data', 'document-uploads', OWNER);
+  expect(readdirSync(copies)).toEqual([operationKey]);
+  await completeSource({ ...request, assetId, assetObjectId: ID, outcome: 'committed' });
+  expect(readdirSync(copies)).toEqual([]);
+});
+
+it('reads the original if there is no space for a copy, and notices if it changes meanwhile', async () => {
+  mkdirSync(join(folder, 'data'));
+  writeFileSync(join(folder, 'data', 'document-uploads'), ''); // A file, so that no folder can be created.
+  onPut = () => appendFileSync(plan, '!');
+  const failed = createCoordinator().importSource({ ...request, filePath: plan });
+  await expect(failed).rejects.toMatchObject({ code: expect.stringContaining('file_changed') });
+  expect(steps.slice(-2)).toEqual(['cancel', 'failed']);
 });
 
 it('refuses links to files', async () => {

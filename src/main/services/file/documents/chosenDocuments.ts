@@ -42,10 +42,7 @@ export function createChosenDocuments() {
     async require({ operationKey, filePath }: { operationKey: string; filePath: string }): Promise<void> {
       const paths = await load();
       if (paths.get(operationKey) === filePath) return;
-      if (!isChosenFile(filePath)) {
-        await requireReadableFile(filePath);
-        return;
-      }
+      if (!isChosenFile(filePath)) await requireReadableFile(filePath);
       paths.set(operationKey, filePath);
       await store(paths);
     },
