@@ -94,9 +94,13 @@ it('trusts the content of an image more than its declared type', () => {
   ]);
 });
 
+/** The header contains "ffd9", the end of a preview. The image data follows. */
+const PHOTO_START = 'ffd8ffe10008ffd80000ffd9ffda0002';
+
 it.each([
   ['a PNG file', '89504e470d0a1a0a', '49454e44ae426082'],
   ['a JPEG file with data of a phone at its end', 'ffd8ffdb', `ffd9${'01'.repeat(40)}`],
+  ['a photo with a preview in its header and a video at its end', PHOTO_START, `ffd9${'01'.repeat(100_000)}`],
 ])('finds out whether %s is truncated', async (_, start, end) => {
   const [head, tail] = [start, end].map((hex) => Uint8Array.from(Buffer.from(hex, 'hex')));
   const pixels = new Uint8Array(100_000);

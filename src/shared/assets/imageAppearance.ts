@@ -19,6 +19,7 @@ const JPEG_START = 0xffd8ff;
 /** The letters "IEND". */
 const PNG_END = [0x49, 0x45, 0x4e, 0x44];
 const JPEG_END = [0xff, 0xd9];
+const JPEG_IMAGE_DATA = 0xda;
 const TAIL_BYTES = 64 * 1024;
 const EXIF_FLAG = 0x08;
 const ANIMATION_FLAG = 0x02;
@@ -48,31 +49,51 @@ export async function hasUnstableAppearance(read: ReadBytes): Promise<boolean> {
 /** Also returns true for truncated files: browsers show the part that exists, but the AI providers reject them. */
 export async function hasBlobUnstableAppearance(file: Blob): Promise<boolean> {
   const read = async (start: number, end: number) => new Uint8Array(await file.slice(start, end).arrayBuffer());
-  return (await hasUnstableAppearance(read)) || isTruncated(await read(0, 4), await read(tailStart(file), file.size));
+  return (await hasUnstableAppearance(read)) || (await isTruncated(read, file.size));
 }
 
-const tailStart = ({ size }: Blob) => Math.max(0, size - TAIL_BYTES);
-
-/** Checks PNG and JPEG files. Some programs add data after the end marker, so it needn't be at the very end. */
-function isTruncated(head: Uint8Array, tail: Uint8Array): boolean {
+/** Checks PNG and JPEG files. */
+async function isTruncated(read: ReadBytes, size: number): Promise<boolean> {
+  const head = await read(0, 4);
   if (head.length < 4) return false;
   const start = viewOf(head).getUint32(0);
   const end = start === PNG_START ? PNG_END : start >>> 8 === JPEG_START ? JPEG_END : null;
-  return end !== null && !tail.some((_, offset) => end.every((byte, index) => tail[offset + index] === byte));
+  // Some programs add data after the end marker, so it needn't be at the very end.
+  if (!end || includesBytes(await read(Math.max(0, size - TAIL_BYTES), size), end)) return false;
+  if (end === PNG_END) return true;
+  // Phones add a whole video to some photos. Begin after the header, because it can contain a complete preview.
+  const image = await findJpegSegment(read, (marker) => marker === JPEG_IMAGE_DATA);
+  return !image || !includesBytes(await read(image.offset, size), end);
+}
+
+function includesBytes(bytes: Uint8Array, wanted: readonly number[]): boolean {
+  const [first = 0] = wanted;
+  for (let offset = bytes.indexOf(first); offset !== -1; offset = bytes.indexOf(first, offset + 1)) {
+    if (wanted.every((byte, index) => bytes[offset + index] === byte)) return true;
+  }
+  return false;
 }
 
 async function countJpegChannels(read: ReadBytes): Promise<number> {
+  // The segments C0 to CF contain the size, except for the three that contain tables.
+  const isSize = (marker: number) => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
+  return (await findJpegSegment(read, isSize))?.segment.getUint8(9) ?? 0;
+}
+
+async function findJpegSegment(
+  read: ReadBytes,
+  isWanted: (marker: number) => boolean,
+): Promise<{ offset: number; segment: DataView } | null> {
   let offset = 2;
   for (let count = 0; count < MAX_SEGMENTS; count += 1) {
     const segment = viewOf(await read(offset, offset + 10));
-    if (segment.byteLength < 10 || segment.getUint8(0) !== 0xff) return 0;
+    if (segment.byteLength < 10 || segment.getUint8(0) !== 0xff) return null;
     const marker = segment.getUint8(1);
-    // The segments C0 to CF contain the size, except for the three that contain tables.
-    if (marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)) return segment.getUint8(9);
+    if (isWanted(marker)) return { offset, segment };
     // Any number of FF bytes can stand before a marker.
     offset += marker === 0xff ? 1 : 2 + segment.getUint16(2);
   }
-  return 0;
+  return null;
 }
 
 async function readWebpOrientation(read: ReadBytes): Promise<number> {
