@@ -13,15 +13,13 @@ import {
 } from '../../../shared/fileLibrary/libraryFiles.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { textOf } from '../../locales/index.ts';
-import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
+import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { addToast } from '../../ui/index.ts';
 import { categoryCommands } from './categoryCommands.ts';
 import { fileLibraryRequest } from './libraryCalls.ts';
 import { transfers } from './transfers.ts';
 import { useChanges } from './useChanges.ts';
-
-const REFRESH_MS = 20_000;
 
 /** The files of one project, or those of all projects of a space. */
 export type LibraryPlace = { boardId: ProjectId } | { space: string };
@@ -61,9 +59,7 @@ export function useLibraryContent(place: LibraryPlace) {
     void reload();
   }, [arrived, reload]);
 
-  // Colleagues also upload, rename and delete files.
-  const subject = 'boardId' in place ? place.boardId : place.space;
-  useChecksWhileVisible(() => content.status === 'ready' && reload(), subject, REFRESH_MS);
+  useFreshList(content, reload, 'boardId' in place ? place.boardId : place.space);
 
   const change = useChanges(reload);
 
@@ -92,14 +88,13 @@ export function useLibraryContent(place: LibraryPlace) {
 
     async remove(files: readonly LibraryFile[]): Promise<void> {
       if (!(await change(() => changeFiles(files, { action: 'remove' })))) return;
-      const removed = files.map((file) => ({ ...file, revision: file.revision + 1 }));
       addToast({
         message: textOf('fileLibrary:removed', { count: files.length }),
         replaceKey: 'file-library-removed',
         actions: [
           {
             label: textOf('fileLibrary:undo'),
-            onClick: () => void change(() => changeFiles(removed, { action: 'restore' })),
+            onClick: () => void change(() => changeFiles(files, { action: 'restore' })),
           },
         ],
       });
@@ -120,10 +115,20 @@ export function useLibraryContent(place: LibraryPlace) {
   };
 }
 
+/**
+ * The revisions of files after the changes of this window. The displayed list is older if the user makes the next change
+ * before it has been reloaded, and the server would reject that change.
+ */
+const ownRevisions = new Map<string, number>();
+
 async function changeFiles(files: readonly LibraryFile[], change: object): Promise<void> {
   for (const [boardId, own] of Map.groupBy(files, (file) => file.boardId)) {
-    const items = own.map(({ id, revision }) => ({ id, expectedRevision: revision }));
+    const items = own.map(({ id, revision }) => ({
+      id,
+      expectedRevision: Math.max(revision, ownRevisions.get(id) ?? 0),
+    }));
     if (items.length === 1) await fileLibraryRequest('item', { boardId, ...items[0], ...change });
     else await fileLibraryRequest('items', { boardId, items, ...change });
+    for (const { id, expectedRevision } of items) ownRevisions.set(id, expectedRevision + 1);
   }
 }

@@ -206,7 +206,9 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
         const now = isoNow();
         const moved = getDb().query('SELECT id FROM boards WHERE project_id = ?', [folderId]).length;
         getDb().run('UPDATE boards SET project_id = ?, board_folder_id = ? WHERE project_id = ?', [
-          ...[target, target, folderId],
+          target,
+          target,
+          folderId,
         ]);
         getDb().run('DELETE FROM projects WHERE id = ?', [folderId]);
         return {
