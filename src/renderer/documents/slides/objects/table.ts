@@ -9,6 +9,7 @@ import {
   type TableModel,
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
+import type { TextRun } from '../../../../shared/board/table/textRuns.ts';
 import { breaksBetweenCharacters, MARKUP_FONT } from './style.ts';
 
 /** The outer lines of the grid make the object larger than the table by this width. */
@@ -95,15 +96,24 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
   });
 }
 
-function stylesOf({ text, textRuns = [] }: TableCell) {
-  // The canvas library counts whole characters, and no line breaks.
-  const place = (position: number) => [...text.slice(0, position).replaceAll('\n', '')].length;
-  const ranges = textRuns.map(({ start, end, textColor, fontStyle, ...style }) => ({
-    start: place(start),
-    end: place(end),
-    style: { ...style, ...(textColor && { fill: textColor }), ...(fontStyle && { fontStyle: fontStyle as 'normal' }) },
-  }));
-  return util.stylesFromArray(ranges, text);
+/** The canvas library counts letters as users see them. An emoji can consist of several code units. */
+function stylesOf({ text, textRuns = [] }: TableCell): Record<number, Record<number, object>> {
+  if (textRuns.length === 0) return {};
+  let position = 0;
+  const lines = text.split('\n').map((line) => {
+    const styles = util.string.graphemeSplit(line).map((letter) => {
+      const run = textRuns.find(({ start, end }) => start < position + letter.length && position < end);
+      position += letter.length;
+      return run && styleOf(run);
+    });
+    position += 1;
+    return Object.fromEntries(styles.flatMap((style, index) => (style ? [[index, style]] : [])));
+  });
+  return { ...lines };
+}
+
+function styleOf({ start: _start, end: _end, textColor, ...style }: TextRun): object {
+  return { ...style, ...(textColor && { fill: textColor }) };
 }
 
 function borderLines(borders: TableCellBorders, { left, top, width, height }: CellBox): Line[] {
