@@ -9,7 +9,16 @@ class Monospaced extends Textbox {
     return word.length * this.fontSize;
   }
   override getLineWidth(line: number): number {
-    return (this._textLines[line]?.length ?? 0) * this.fontSize;
+    const letters = this._textLines[line] ?? [];
+    const { fontSize: width } = this;
+    this.__charBounds[line] ??= [...letters, ''].map((_, index) => ({
+      left: index * width,
+      width,
+      kernedWidth: width,
+      height: width,
+      deltaY: 0,
+    }));
+    return letters.length * width;
   }
 }
 
@@ -31,4 +40,14 @@ test('moves the alignments along with their paragraphs while the user types', ()
   expect(text.sornTextAligns).toEqual(['center', 'center', 'center', 'left', 'right']);
   text.removeChars(5, text.text.indexOf('ash'));
   expect([text.text, text.sornTextAligns]).toEqual(['Floorash', ['center']]);
+});
+
+test('centers one paragraph of a justified text', () => {
+  const text = new Monospaced('oak and pine\noak and pine', { ...place, width: 90, textAlign: 'justify-left' });
+  text.set({ sornTextAligns: ['center', 'justify-left'] });
+  text.initDimensions();
+  expect(text.textLines).toEqual(['oak and', 'pine', 'oak and', 'pine']);
+  expect(offsetsOf(text)).toEqual([10, 25, 0, 0]);
+  const spaces = [0, 2].map((line) => text.__charBounds[line]?.[3]?.width ?? 0);
+  expect(spaces[1]).toBeGreaterThan(spaces[0] ?? 0);
 });

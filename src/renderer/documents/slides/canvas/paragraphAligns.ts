@@ -4,7 +4,7 @@
  */
 import { FabricText, IText, type Textbox } from 'fabric';
 
-const { _getLineLeftOffset } = FabricText.prototype;
+const { _getLineLeftOffset, enlargeSpaces } = FabricText.prototype;
 const { shiftLineStyles } = IText.prototype;
 
 /** Returns the alignment of a line, which can be a part of a wrapped paragraph. */
@@ -34,6 +34,15 @@ FabricText.prototype._getLineLeftOffset = function (lineIndex) {
   if (align === this.textAlign) return _getLineLeftOffset.call(this, lineIndex);
   const free = this.width - this.getLineWidth(lineIndex);
   return { center: free / 2, right: free }[align] ?? 0;
+};
+
+/** The library calls it for justified texts, and would stretch the lines of all paragraphs. */
+FabricText.prototype.enlargeSpaces = function () {
+  const { textLines } = this;
+  // Lines without spaces stay as they are.
+  this.textLines = textLines.map((line, index) => (alignOfLine(this, index) === this.textAlign ? line : ''));
+  enlargeSpaces.call(this);
+  this.textLines = textLines;
 };
 
 /** The library calls it when lines are added or removed while the user is typing. */
