@@ -7,16 +7,17 @@ import { libraryErrorText } from './libraryCalls.ts';
 export type Change = (work: () => Promise<unknown>) => Promise<boolean>;
 
 /**
- * Runs one change at a time and shows an error if it fails. The list is reloaded in both cases, because a failure often
- * means that it was out of date.
+ * Runs the changes one after another and shows an error if one fails. The list is reloaded in both cases, because a
+ * failure often means that it was out of date.
  */
 export function useChanges(reload: () => Promise<void>): Change {
-  const isBusy = useRef(false);
+  const last = useRef<Promise<unknown>>(Promise.resolve());
   return async (work) => {
-    if (isBusy.current) return false;
-    isBusy.current = true;
+    // With a slow connection, users start the next change before the last one has finished.
+    const done = last.current.then(work);
+    last.current = done.catch(() => {}); // The error is shown below.
     try {
-      await work();
+      await done;
       return true;
     } catch (error) {
       const code = codeOf(error);
@@ -24,7 +25,6 @@ export function useChanges(reload: () => Promise<void>): Change {
       addToast({ type, message: libraryErrorText(code), replaceKey: 'file-library' });
       return false;
     } finally {
-      isBusy.current = false;
       await reload();
     }
   };
