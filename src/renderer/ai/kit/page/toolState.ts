@@ -59,8 +59,9 @@ export function fillToolState(tool: string, saved: Pick<ToolState, 'source' | 's
   if (restoreId) {
     if (!replaced) changeToolState(tool, { replaced: { ...EMPTY, ...saved } });
   } else if (Object.keys(settings).length === 0) {
-    // The page may only know the id of the same picture, but not the board that grants access to it.
-    const isKnown = source !== null && source.assetId !== saved.source?.assetId;
+    // The page may only know the id of the same picture, but not the board that grants access to it. If it does know the
+    // board, the picture is a copy, and the results belong to the copy.
+    const isKnown = source !== null && (source.boardId !== null || source.assetId !== saved.source?.assetId);
     changeToolState(tool, { source: isKnown ? source : saved.source, settings: saved.settings });
   }
 }
