@@ -7,6 +7,7 @@ it.each([
   ['Sofa 1/2: "oak"?.png', 'Sofa 1 2 oak.png'],
   ['../../etc/passwd', 'etc passwd'],
   ['photo\u202egnp.exe', 'photo gnp.exe'],
+  ['거실.pdf'.normalize('NFD'), '거실.pdf'],
   [' ?? ', ''],
 ])('cleans %j to %j', (given, cleaned) => {
   expect(cleanFileName(given)).toBe(cleaned);

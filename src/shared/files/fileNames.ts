@@ -1,4 +1,7 @@
-/** The names under which files are saved. They stay as the user typed them, except for forbidden characters. */
+/**
+ * The names under which files are saved. They stay as the user typed them, except for forbidden characters and for Hangul
+ * from a Mac, whose decomposed syllables other systems show as single letters.
+ */
 
 /** Control characters, characters that change the text direction, and characters that some file systems don't allow. */
 const FORBIDDEN = '\\0-\\x1f\\x7f-\\x9f\\u202a-\\u202e\\u2066-\\u2069<>:"/\\\\|?*';
@@ -15,6 +18,7 @@ export function hasForbiddenCharacters(fileName: string): boolean {
  */
 export function cleanFileName(name: string): string {
   return name
+    .normalize('NFC')
     .replace(SPACES_AND_FORBIDDEN, ' ')
     .replace(/^[. ]+/, '')
     .replace(/ (?=\.[^. ]+$)/, '')

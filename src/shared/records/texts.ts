@@ -28,9 +28,12 @@ export function toSingleLine(text: string): string {
   return removeUnpairedSurrogates(text).replace(/\s+/g, ' ').trim();
 }
 
-/** Returns "Plan" for "Plan.pdf". */
+/** Returns "Plan" for "Plan.pdf". Composes the Hangul syllables of names from a Mac. */
 export function nameWithoutExtension(fileName: string): string {
-  return fileName.replace(/\.[^.]*$/, '').trim();
+  return fileName
+    .normalize('NFC')
+    .replace(/\.[^.]*$/, '')
+    .trim();
 }
 
 /** "New project", "New project 2", … */

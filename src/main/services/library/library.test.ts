@@ -193,7 +193,13 @@ test('stores items in folders, and keeps the items when a folder is deleted', as
   await expect(ask('library:save-item', sofa('a', { folderId: 'juns' }))).rejects.toThrow('not_authorized');
   await ask('library:save-item', sofa('a', { folderId: 'living', createdAt: '2026-01-01' }));
   await ask('library:save-item', {
-    item: { id: 'b', name: 'Plan', nodeType: 'documentFileNode', tags: ['가구'], createdAt: '2026-01-02' },
+    item: {
+      id: 'b',
+      name: '평면도 100%'.normalize('NFD'),
+      nodeType: 'documentFileNode',
+      tags: ['가구'],
+      createdAt: '2026-01-02',
+    },
   });
   await ask('library:set-favorite', { itemId: 'b', value: true });
   expect(await ask('library:item-counts')).toEqual({
@@ -209,6 +215,8 @@ test('stores items in folders, and keeps the items when a folder is deleted', as
     [{ filterType: 'document' }, ['b']],
     [{ search: ' 가구 ' }, ['b']],
     [{ search: 'SOF', filterType: 'image' }, ['a']],
+    [{ search: '평면도' }, ['b']],
+    [{ search: '%' }, ['b']],
   ] as const) {
     expect(await ids(request), JSON.stringify(request)).toEqual(found);
   }

@@ -258,7 +258,7 @@ function rowOf(userId: string, item: NewLibraryItem): SqlRow {
   const filled = (value: SqlValue | undefined) => value || null;
   return {
     id: item.id,
-    name: item.name,
+    name: item.name.normalize('NFC'),
     user_id: userId,
     asset_id: filled(item.assetId),
     file_name: filled(item.fileName),

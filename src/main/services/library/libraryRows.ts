@@ -91,9 +91,10 @@ export function createLibraryRows(db: LocalDatabase) {
         .trim()
         .toLowerCase();
       if (words) {
-        const columns = ['name', 'category', 'tags', 'brand'].map(lowered);
-        conditions.push(`(${columns.map((column) => `${column} LIKE ?`).join(' OR ')})`);
-        values.push(...columns.map(() => `%${words}%`));
+        // Older versions stored the names of files from a Mac with decomposed Hangul syllables.
+        const text = ['name', 'category', 'tags', 'brand'].map(lowered).join(' || char(10) || ');
+        conditions.push(`(instr(${text}, ?) OR instr(${text}, ?))`);
+        values.push(words.normalize('NFC'), words.normalize('NFD'));
       }
       const where = conditions.join(' AND ');
       const total = countRows(db, 'library_items', where, values);

@@ -76,7 +76,7 @@ async function prepare(assets: Pick<BoardAssets, 'prepareImage'>, file: Blob): P
 }
 
 function asPicture(image: Blob, natural: Size | null, file: Blob): ReadPicture | null {
-  return natural && { image, natural, fileName: file instanceof File ? file.name : '' };
+  return natural && { image, natural, fileName: file instanceof File ? file.name.normalize('NFC') : '' };
 }
 
 function isTooLarge({ size }: Blob): boolean {

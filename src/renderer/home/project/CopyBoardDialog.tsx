@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { canRenameTeamBoard } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
+import { matchesQuery } from '../../platform/search/search.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf, listProjects, type ProjectItem } from '../../project/projectItems.ts';
 import { resolveBoardThumbnailAssetId } from '../../project/records/boardRecord.ts';
@@ -27,7 +28,7 @@ export function CopyBoardDialog({ item, board, onClose }: CopyBoardDialogProps) 
   const folders = useStore(projects.store, (state) => state.projects);
   const all = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language });
   const targets = all.filter((target) => canCopyTo(target, item));
-  const found = targets.filter(({ board: { name } }) => name.toLowerCase().includes(query.trim().toLowerCase()));
+  const found = targets.filter(({ board: { name } }) => matchesQuery(name, query.trim()));
   return (
     <Dialog open onClose={onClose} title={t('boards.copyToTitle', { name: board.name })} width={360}>
       {targets.length >= SEARCHED_FROM && (

@@ -201,7 +201,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
           nodeId,
           operationKey: `board_${crypto.randomUUID()}`,
           filePath: placeOf(file),
-          fileName: file.name,
+          fileName: file.name.normalize('NFC'),
           sizeBytes: file.size,
           x: Math.round(left + index * (width + GAP)),
           y: Math.round(about.y - height / 2),

@@ -6,6 +6,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { type ImageLayer, walkLayers } from '../../../../shared/imageEditor/imageDocument.ts';
 import { SourcePicker } from '../../../ai/kit/source/SourcePicker.tsx';
 import { storePicture } from '../../../ai/run/storePicture.ts';
+import { matchesQuery } from '../../../platform/search/search.ts';
 import { Button, Popover, SearchField, Select, useEscape } from '../../../ui/index.ts';
 import { composeDocument } from '../../document/compositing/composeDocument.ts';
 import { contentBoxes } from '../../editor/hitLayers.ts';
@@ -92,7 +93,7 @@ function LayerItems({
   const [items] = useState(() => layerItems(editor.doc().layers));
   const [search, setSearch] = useState('');
   const [order, setOrder] = useState<SortOrder>('order');
-  const found = items.filter(({ label }) => label.toLowerCase().includes(search.trim().toLowerCase()));
+  const found = items.filter(({ label }) => matchesQuery(label, search.trim()));
   const shown = order === 'name' ? found.toSorted((a, b) => a.label.localeCompare(b.label)) : found;
 
   return (
