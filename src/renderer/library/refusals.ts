@@ -7,6 +7,7 @@ const REFUSALS = [
   'board_import_timeout',
   'board_import_target_unavailable',
   'network_unavailable',
+  'team_document_import_type_invalid',
 ] as const;
 
 /** Returns the key of the text in `library:refusals`. */

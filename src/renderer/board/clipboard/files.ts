@@ -1,5 +1,5 @@
 /** Adds chosen or dropped files to the board: as images, documents, or whatever a feature makes of them. */
-import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
+import { documentKindOf, isDocumentForBoard } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { chooseFiles } from '../../bridge/index.ts';
@@ -22,7 +22,9 @@ export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], 
 }
 
 export function addDocuments(canvas: BoardCanvasCore, files: readonly File[], at: Point): void {
-  const notSent = canvas.assets.documents?.bring(files, at);
+  const accepted = files.filter(({ name }) => isDocumentForBoard(canvas.board.boardId, name));
+  if (accepted.length < files.length) showBoardNotice('canvas:boardDocument.notForTeams', { type: 'warning' });
+  const notSent = canvas.assets.documents?.bring(accepted, at);
   if (notSent) showBoardNotice('canvas:boardDocument.dropInstead', { type: 'warning' });
 }
 

@@ -4,7 +4,7 @@
  */
 import { useEffect } from 'react';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
-import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
+import { documentKindOf, isDocumentForBoard } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -104,8 +104,9 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
   const read = await Promise.all(items.map(async (item) => (isMedia(item) ? null : readFile(item))));
   const files = new Map(read.filter((entry) => entry !== null));
   const isDocument = ({ name }: File) => documentKindOf(name) !== null;
+  const isAccepted = ({ name }: File) => isDocumentForBoard(canvas.board.boardId, name);
   const [documents, pictures] = [
-    [...files.keys()].filter(isDocument),
+    [...files.keys()].filter((file) => isDocument(file) && isAccepted(file)),
     [...files.keys()].filter((file) => !isDocument(file)),
   ];
   canvas.assets.documents?.bring(documents, at, (file) => files.get(file) ?? '');
@@ -116,6 +117,7 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
       if (isMedia(item)) return putMedia(canvas, item, places.next().value ?? at);
       const entry = read[index];
       if (!entry) return 'library_file_missing';
+      if (!isAccepted(entry[0])) return 'team_document_import_type_invalid';
       const isPlaced = isDocument(entry[0]) ? canvas.assets.documents !== undefined : arePlaced;
       return isPlaced ? null : 'board_import_failed';
     }),

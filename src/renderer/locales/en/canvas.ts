@@ -247,7 +247,7 @@ const canvas: English<typeof korean> = {
     notItsKind: 'The file’s content doesn’t match its file type.',
     fileInvalid: 'This file is empty or larger than {{MAX_BOARD_DOCUMENT_BYTES, size}}.',
     fileGone: 'Couldn’t find the file. If you moved it, add it again.',
-    notForTeams: 'Team boards only accept PDF and PowerPoint documents.',
+    notForTeams: 'Team boards don’t accept CAD drawings. Upload them in Library > Files, then add them to the board.',
     teamStorageFull: 'Couldn’t upload the document because your team’s storage is full.',
     dropInstead: 'Documents can’t be pasted. Drag them onto the board instead.',
     noConverter:
@@ -383,6 +383,7 @@ const canvas: English<typeof korean> = {
     assigneeName: 'Assignee',
     ganttColumns: { name: 'Task', assignee: 'Assignee', start: 'Start', end: 'End', duration: 'Days', period: 'Dates' },
     deleted: 'Deleted “{{name}}”',
+    deletedByOthers: 'Couldn’t rename “{{name}}”, because somebody else has deleted it.',
     unlink: 'Remove dependency',
     linkOf: '{{source}}, then {{target}}',
     linkRefused: {

@@ -83,6 +83,8 @@ const library: English<typeof korean> = {
     board_import_timeout: 'The board hasn’t responded yet. Check whether the item was added.',
     board_import_target_unavailable: 'Another board was opened meanwhile, so the item wasn’t added.',
     network_unavailable: 'Couldn’t download the image. Check your internet connection and try again.',
+    team_document_import_type_invalid:
+      'Team boards don’t accept CAD drawings. Upload them in Library > Files on the board instead.',
     other: 'Couldn’t add this to the board. Try again.',
   },
   chooseProject: 'Choose a project',

@@ -240,7 +240,7 @@ const canvas = {
     notItsKind: '파일 내용이 파일 형식과 달라요.',
     fileInvalid: '빈 파일이거나 {{MAX_BOARD_DOCUMENT_BYTES, size}}보다 커요.',
     fileGone: '파일을 찾을 수 없어요. 옮겼다면 다시 추가해 주세요.',
-    notForTeams: '팀 보드에는 PDF와 PowerPoint 문서만 추가할 수 있어요.',
+    notForTeams: '팀 보드에는 CAD 도면을 추가할 수 없어요. 라이브러리 > 파일에 업로드한 뒤 보드에 놓아 주세요.',
     teamStorageFull: '팀의 저장 공간이 가득 차서 문서를 업로드할 수 없어요.',
     dropInstead: '문서는 붙여넣을 수 없어요. 폴더에서 보드로 끌어다 놓아 주세요.',
     noConverter:
@@ -369,6 +369,7 @@ const canvas = {
     assigneeName: '담당자',
     ganttColumns: { name: '작업', assignee: '담당', start: '시작', end: '종료', duration: '기간', period: '기간' },
     deleted: '‘{{name}}’ 삭제함',
+    deletedByOthers: '다른 사람이 ‘{{name}}’ 작업을 삭제해서 이름을 바꾸지 못했어요.',
     unlink: '연결 삭제',
     linkOf: '{{source}} 다음 {{target}}',
     linkRefused: {

@@ -76,6 +76,8 @@ const library = {
     board_import_timeout: '보드가 아직 응답하지 않아요. 항목이 추가됐는지 확인해 주세요.',
     board_import_target_unavailable: '그사이 다른 보드가 열려서 놓지 못했어요.',
     network_unavailable: '인터넷에 연결할 수 없어서 이미지를 가져오지 못했어요. 연결을 확인하고 다시 시도해 주세요.',
+    team_document_import_type_invalid:
+      '팀 보드에는 CAD 도면을 놓을 수 없어요. 보드의 ‘라이브러리 > 파일’에 업로드해 주세요.',
     other: '보드에 놓지 못했어요. 다시 시도해 주세요.',
   },
   chooseProject: '프로젝트 선택',

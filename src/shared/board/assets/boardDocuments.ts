@@ -2,6 +2,7 @@
 
 import { USER_DOCUMENT_EXTENSIONS } from '../../assets/assetReadPhysicalKey.ts';
 import type { ProjectId } from '../../ids.ts';
+import { namesTeamBoard } from '../../teams/teamValues.ts';
 
 export type BoardDocumentKind = 'pdf' | 'ppt' | 'pptx' | 'dwg';
 
@@ -47,6 +48,11 @@ export interface BoardDocumentCompletionAnswer {
 export function documentKindOf(fileName: string): BoardDocumentKind | null {
   const [, extension = ''] = /\.([a-z0-9]+)$/.exec(fileName.toLowerCase()) ?? [];
   return USER_DOCUMENT_EXTENSIONS.includes(extension) ? (extension as BoardDocumentKind) : null;
+}
+
+/** The storage of teams accepts no CAD drawings. They can be uploaded to the project's files instead. */
+export function isDocumentForBoard(boardId: ProjectId, fileName: string): boolean {
+  return !namesTeamBoard(boardId) || documentKindOf(fileName) !== 'dwg';
 }
 
 /** The number of leading bytes that are needed to recognize a file. */
