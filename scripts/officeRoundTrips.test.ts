@@ -54,11 +54,11 @@ const PAGES: Record<string, PageBlock[]> = {
   'quotes and lines': [block('quote', 'Less is more'), { type: 'divider', props: {} }, end],
   'page breaks': [block('paragraph', 'One'), { type: 'pageBreak', props: {} }, end],
   links: [{ type: 'paragraph', props: {}, content: [text('see the '), link] }],
-  'tables with their lines': [
+  'tables with their lines and the place of their texts': [
     {
       type: 'table',
       // The first cell has a thick line above and none below, the second one a dotted line at its right.
-      props: { cellBorders: '[["t-n-","-d--"]]' },
+      props: { cellBorders: '[["t-n-","-d--"]]', cellFormat: '[[null,"m"]]' },
       content: { type: 'tableContent', columnWidths: [120, 200], rows: [{ cells: ['Oak', '12'].map(cell) }] },
     },
     end,
@@ -68,7 +68,7 @@ const PAGES: Record<string, PageBlock[]> = {
 /** Leaves out ids, children without content, and default spacing, which each format defines itself. */
 function contentOf(blocks: readonly PageBlock[]): unknown[] {
   return blocks.map(({ type, props, content, children = [] }) => {
-    const { level, start, checked, cellBorders = '' } = recordOf(props);
+    const { level, start, checked, cellBorders = '', cellFormat = '' } = recordOf(props);
     const rows = listOf(recordOf(content).rows).map((row) =>
       listOf(recordOf(row).cells).map((one) => recordOf(one).content),
     );
@@ -78,6 +78,7 @@ function contentOf(blocks: readonly PageBlock[]): unknown[] {
       start,
       checked,
       cellBorders,
+      cellFormat,
       content: rows.length ? rows : (content ?? []),
       children: contentOf(children),
     };

@@ -31,6 +31,7 @@ const TEXT_HEIGHT = 1000;
 const MIN_TEXT_HEIGHT = 500;
 const HEADER_FILL = 'EBECED';
 const ALL_SIDES = { left: true, right: true, top: true, bottom: true };
+const CELL_VALIGN = { middle: 'CENTER', bottom: 'BOTTOM' } as const;
 const CELL_ALIGN = { left: 'LEFT', center: 'CENTER', right: 'RIGHT', justify: 'JUSTIFY' } as const;
 
 export function hwpxTable(
@@ -139,7 +140,7 @@ function cellXml(
         id: '',
         textDirection: 'HORIZONTAL',
         lineWrap: 'BREAK',
-        vertAlign: cell.valign === 'bottom' ? 'BOTTOM' : 'CENTER',
+        vertAlign: cell.valign ? CELL_VALIGN[cell.valign] : 'TOP',
         linkListIDRef: 0,
         linkListNextIDRef: 0,
         textWidth: 0,
