@@ -105,12 +105,13 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
     const wantedPageId = input.sourceActivePageId ?? input.activePageId;
     const activePageId = manifest.pages.some(({ id }) => id === wantedPageId) ? wantedPageId : manifest.pages[0]?.id;
     let activePage: DrawingPage | null = null;
-    const masterPage = normalizeMasterPage({ ...source.masterPage, ...version }, options);
+    const newIds = new Map(manifest.pages.map(({ id }) => [id, createPageId()]));
+    const masterOverlay = withNewPageLinks(source.masterPage.overlayJson, newIds);
+    const masterPage = normalizeMasterPage({ ...source.masterPage, ...version, overlayJson: masterOverlay }, options);
     assertOverlayMediaReferences(masterPage.overlayJson, manifest.overlayMedia);
 
     const copy = await publish(documentId, async (made, to) => {
       const named = collectNestedOverlayMediaIds(masterPage.overlayJson);
-      const newIds = new Map(manifest.pages.map(({ id }) => [id, createPageId()]));
       const pages = await mapPages(manifest.pages, async ({ id }, position) => {
         const { page: original } = await storage.readPage(sourceId, id, manifest.pageSetup);
         if (!original) throw codedError('drawing_document_page_not_found');

@@ -223,8 +223,12 @@ describe('images', () => {
     await repository.save({ ...latest(document), overlayJson });
     document = await repository.load(document.id);
     await repository.createPage({ ...latest(document), newPageId: 'page_costs' });
-    const { pages, overlayJson: copied } = await repository.cloneDocument({ cloneDocumentFromId: document.id });
-    expect(copied.objects).toMatchObject([{ text: 'slide:page_costs' }, { sornLink: `slide:${pages[1]?.id}` }]);
+    document = await repository.load(document.id);
+    await repository.saveMaster({ ...latest(document), overlayJson });
+    const copy = await repository.cloneDocument({ cloneDocumentFromId: document.id });
+    const { pages } = copy;
+    for (const { objects } of [copy.overlayJson, copy.masterPage.overlayJson])
+      expect(objects).toMatchObject([{ text: 'slide:page_costs' }, { sornLink: `slide:${pages[1]?.id}` }]);
     expect(pages[1]?.id).not.toBe('page_costs');
   });
 
