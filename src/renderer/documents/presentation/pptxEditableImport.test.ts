@@ -389,10 +389,11 @@ test('splits a text with several columns, and continues the numbers of its list'
   const item = (text: string) =>
     paragraphXml(text, { run: 'sz="2400"', paragraph: '<a:pPr><a:buAutoNum type="arabicPeriod"/></a:pPr>' });
   const words = 'oak pine ash '.repeat(9).trim();
-  const text = `<p:txBody><a:bodyPr numCol="2" spcCol="${EMU}"/><a:lstStyle/>${item('floor')}${item(words)}${item('wall')}</p:txBody>`;
+  const text = `<p:txBody><a:bodyPr numCol="2" spcCol="${EMU}" anchor="ctr"/><a:lstStyle/>${item('floor')}${item(words)}${item('wall')}</p:txBody>`;
   const columns = only(objectsOf(shapeXml({ place: [0, 0, 5 * EMU, 2 * EMU], text })), 'textbox', 'i-text');
   expect(columns.map(({ width }) => width)).toEqual([364.8, 364.8]);
   expect((columns[1]?.left ?? 0) - (columns[0]?.left ?? 0)).toBeCloseTo(2.9 * PIXELS);
+  expect(columns[1]?.top).toBe(columns[0]?.top);
   const [first = '', second = ''] = columns.map((column) => column.text.replaceAll('\u00a0', ' '));
   expect(first).toMatch(/^1\. floor\n2\. oak/);
   expect(second).toMatch(/^(oak|pine|ash) .*\n3\. wall$/);

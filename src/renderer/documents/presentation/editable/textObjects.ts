@@ -45,11 +45,17 @@ export function textObjects(shape: ShapeElement, box: PlacedBox, scale: number):
   const frame = textFrame(shape, shape.text, box, scale);
   const size = { width: frame.width / scale, height: frame.height / scale };
   const columns = textColumns(shrinkToFit(shape.text, size), size, estimateHeight);
+  const [only] = columns;
+  if (only && columns.length === 1) return [textObject(only.body, frame, scale)];
+  // All columns begin at the same height, also if the text is in the middle and the last one is shorter.
+  const free = size.height - Math.max(...columns.map(({ body, width }) => estimateHeight(body, width)));
+  const top = { top: 0, middle: free / 2, bottom: free }[shape.text.anchor ?? 'top'];
   return columns
     .filter(({ body }) => !isBlank(body))
     .map(({ body, left, width }) => {
       const offsetX = frame.offsetX + (left + width / 2) * scale - frame.width / 2;
-      return textObject(body, { ...frame, offsetX, width: width * scale }, scale);
+      const place = { ...frame, offsetX, offsetY: frame.offsetY + top * scale, width: width * scale };
+      return textObject({ ...body, anchor: 'top' }, place, scale);
     });
 }
 
