@@ -1,6 +1,7 @@
 import { File, FileSpreadsheet, FileText, Link2, type LucideIcon, Presentation } from 'lucide-react';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { isBoardNodeType } from '../../../../shared/board/nodes/nodeKinds.ts';
+import { ownTitle } from '../../../../shared/records/untitled.ts';
 import { textOf } from '../../../locales/index.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
@@ -26,10 +27,8 @@ function CardNode({ node }: NodeViewProps) {
   );
 }
 
-/** Documents without a title are stored with an English default title, which is translated here. */
 function titleOf(node: BoardNode): string {
-  const title = nodeDisplayTitle(node);
-  return /^Untitled\b/.test(title) ? textOf('canvas:planning.untitled') : title;
+  return ownTitle(nodeDisplayTitle(node)) || textOf('canvas:planning.untitled');
 }
 
 function paint(brush: Brush, item: SceneItem): void {

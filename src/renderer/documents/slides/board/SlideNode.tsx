@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { ownTitle } from '../../../../shared/records/untitled.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawCovering, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
@@ -22,7 +23,7 @@ function SlideNode({ node }: NodeViewProps) {
   const isGone = useIsDeleted(row === undefined ? slideCardOf(node).documentId : null, projects);
   const place = useRef<HTMLDivElement>(null);
   const preview = useSlidePreview(row, projectOfSlides(node, boardId), place);
-  const title = row?.title || slideCardOf(node).title || t('markup:untitled');
+  const title = ownTitle(row?.title || slideCardOf(node).title) || t('markup:untitled');
   const pages = row && t('markup:documents.pages', { count: row.pageCount });
   const isHidden = row === undefined && isCardOfHiddenProject(node, boardId);
   const detail = isHidden ? t('hidden') : isGone ? t('gone') : row?.serverOnly ? t('notHere') : pages;

@@ -2,6 +2,7 @@ import { Presentation } from 'lucide-react';
 import { type HTMLAttributes, type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
+import { ownTitle } from '../../../../shared/records/untitled.ts';
 import { timeAgo } from '../../../ui/timeAgo.ts';
 import { useSlidePreview } from './slidePreviews.ts';
 import styles from './slides.module.css';
@@ -18,6 +19,7 @@ export interface SlideCardProps extends HTMLAttributes<HTMLLIElement> {
 export function SlideCard({ row, onOpen, nameField, children, ...item }: SlideCardProps) {
   const { t, i18n } = useTranslation('markup');
   const edited = row.updatedAt && timeAgo(Date.parse(row.updatedAt), i18n.language);
+  const title = ownTitle(row.title) || t('untitled');
   const detail = [t('documents.pages', { count: row.pageCount }), edited].filter(Boolean).join(' · ');
   const place = useRef<HTMLSpanElement>(null);
   const preview = useSlidePreview(row, row.boardId ?? '', place);
@@ -38,9 +40,9 @@ export function SlideCard({ row, onOpen, nameField, children, ...item }: SlideCa
           {nameField}
         </div>
       ) : (
-        <button type="button" className={styles.open} title={row.title} onClick={onOpen}>
+        <button type="button" className={styles.open} title={title} onClick={onOpen}>
           {picture}
-          <span className={styles.name}>{row.title || t('untitled')}</span>
+          <span className={styles.name}>{title}</span>
           <span className={styles.detail}>{detail}</span>
         </button>
       )}

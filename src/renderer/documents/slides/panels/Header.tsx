@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { ownTitle } from '../../../../shared/records/untitled.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { ActionMenu, addToast, IconButton, UndoButtons } from '../../../ui/index.ts';
 import { EditorToolbar } from '../../items/chrome/EditorToolbar.tsx';
@@ -100,7 +101,7 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, o
 function DocumentName({ canEdit }: { canEdit: boolean }) {
   const { t } = useTranslation('markup');
   const { session } = useWorkspace();
-  const title = useSlides(({ document }) => document?.title ?? '');
+  const title = useSlides(({ document }) => ownTitle(document?.title ?? ''));
   const [isNaming, setNaming] = useState(false);
   if (isNaming) {
     const rename = (name: string | null) => {
