@@ -71,7 +71,7 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     // Focus the new board, so that keys and the clipboard don't go to the element that opened it.
     const focused = document.activeElement;
     if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) takeFocus(element);
-    void repeatEarlyInput(element);
+    void repeatEarlyInput(element, { typeWords: (text) => pasteText(element, text) });
     return () => {
       // End editing, so that a text that was left empty is deleted. It would stay on the board as an invisible node.
       canvas.editText(null);
@@ -105,4 +105,10 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
       </div>
     </CanvasContext>
   );
+}
+
+function pasteText(element: HTMLElement, text: string): void {
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  element.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
 }

@@ -59,6 +59,18 @@ test('repeats drops and keys in the order in which they happened', async () => {
   expect(document.querySelector('textarea')).toBeNull();
 });
 
+test('types several letters into an editor with shortcuts, instead of choosing tools', async () => {
+  await open('#/board?id=a');
+  const field = document.querySelector('textarea') as HTMLTextAreaElement;
+  for (const key of 'oak') field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  field.value = 'oak';
+  const editor = document.querySelector('section') as HTMLElement;
+  const heard: string[] = [];
+  editor.addEventListener('keydown', ({ key }) => heard.push(key));
+  await repeatEarlyInput(editor, { typeWords: (text) => heard.push(text) });
+  expect(heard).toEqual(['oak']);
+});
+
 test('keeps a drop during the creation for the created document only', async () => {
   await keepInputWhile(async () => {
     drop(document.querySelector('main') as Element);

@@ -80,6 +80,11 @@ export async function moveEarlyLine(target: HTMLTextAreaElement): Promise<boolea
 interface RepeatOptions {
   /** Enters typed text. Without it, an editor that is no text field receives the keys, for its shortcuts. */
   type?: ((text: string) => void) | null;
+  /**
+   * For an editor that has single letters as shortcuts. Several letters are a text: as shortcuts, they would choose a random
+   * tool.
+   */
+  typeWords?: (text: string) => void;
   /** Set to false if nothing in the editor is ready for text. Only files are then repeated. */
   hasText?: boolean;
   /** Waits for a pause in typing. Set it if the next letter would replace the text, as in the cells of a sheet. */
@@ -89,7 +94,12 @@ interface RepeatOptions {
 /** Repeats the input in an editor that is ready. */
 export async function repeatEarlyInput(
   editor: HTMLElement | null,
-  { type = editor?.isContentEditable ? typeText : null, hasText = true, isWhole = false }: RepeatOptions = {},
+  {
+    type = editor?.isContentEditable ? typeText : null,
+    typeWords,
+    hasText = true,
+    isWhole = false,
+  }: RepeatOptions = {},
 ): Promise<void> {
   const kept = early;
   if (!kept || !editor) return;
@@ -103,7 +113,11 @@ export async function repeatEarlyInput(
     editor.focus({ preventScroll: true });
     type?.(text);
   }
+  const hasWords = typeWords && events.filter((event) => event instanceof KeyboardEvent && isLetter(event)).length > 1;
+  // The field also contains pasted text, which is inserted by its event.
+  if (hasWords && !events.some((event) => event instanceof ClipboardEvent)) typeWords(text);
   for (const event of events) {
+    if (hasWords && event instanceof KeyboardEvent) continue;
     const isInText = event instanceof KeyboardEvent || (event instanceof ClipboardEvent && filesOf(event).length === 0);
     if (!type || !isInText) editor.dispatchEvent(event);
   }
