@@ -1,5 +1,5 @@
 /** Zoom and navigation actions. They also work on read-only boards. */
-import { unionOf } from '../../../shared/board/geometry/rects.ts';
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { selectionBounds } from '../canvas/selection.ts';
@@ -14,6 +14,8 @@ export interface ViewAction {
 
 const ZOOM_STEP = 1.25;
 const DURATION = 160;
+/** The smallest zoom of a board that has just been opened. Texts would be unreadable below it. */
+const MIN_FIRST_ZOOM = 0.1;
 
 export const VIEW_ACTIONS: readonly ViewAction[] = [
   { id: 'zoomIn', label: 'canvas:zoom.in', shortcut: 'Mod++', run: (canvas) => zoomBy(canvas, ZOOM_STEP) },
@@ -47,6 +49,27 @@ export function fitBoard(
   const { width, height } = canvas.viewport.size();
   if (bounds) canvas.viewport.fit(bounds, options);
   else canvas.viewport.set({ x: width / 2, y: height / 2, zoom: 1 }, options);
+}
+
+/** The same for a board that has just been opened, but without items that are so far away that the others look like dots. */
+export function fitMainContent(canvas: BoardCanvasCore, options: Parameters<typeof fitBoard>[1] = {}): void {
+  const items = [...canvas.state.getState().scene.items, ...canvas.content().flowStrokes.map(strokeBounds)];
+  const { width, height } = canvas.viewport.size();
+  const fits = (area: Rect) => area.width * MIN_FIRST_ZOOM <= width && area.height * MIN_FIRST_ZOOM <= height;
+  const middle = { x: medianOf(items.map(({ x }) => x)), y: medianOf(items.map(({ y }) => y)) };
+  const distanceOf = ({ x, y }: Rect) => Math.hypot(x - middle.x, y - middle.y);
+  let main: Rect | null = null;
+  for (const item of items.toSorted((a, b) => distanceOf(a) - distanceOf(b))) {
+    const next = unionOf(main ? [main, item] : [item]);
+    if (main && next && !fits(next)) break;
+    main = next;
+  }
+  if (main) canvas.viewport.fit(main, options);
+  else fitBoard(canvas, options);
+}
+
+function medianOf(values: readonly number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 }
 
 function zoomBy({ viewport }: BoardCanvasCore, factor: number): void {

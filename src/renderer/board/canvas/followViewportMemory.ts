@@ -1,6 +1,6 @@
 import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import { currentAccount } from '../../bridge/index.ts';
-import { fitBoard } from '../actions/viewActions.ts';
+import { fitMainContent } from '../actions/viewActions.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import type { BoardCanvasCore } from './canvas.ts';
 import type { Viewport } from './viewportControl.ts';
@@ -28,7 +28,7 @@ export function followViewportMemory(canvas: BoardCanvasCore): () => void {
     setViewport: viewport.set,
     canvas: {
       showsAnyNodeAt,
-      fitBoard: ({ padding, ...options }) => fitBoard(canvas, fillsWindow ? options : { ...options, padding }),
+      fitBoard: ({ padding, ...options }) => fitMainContent(canvas, fillsWindow ? options : { ...options, padding }),
     },
     ...(scope && { scope }),
     isWanted: () => isShown,

@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { afterEach, expect, test, vi } from 'vitest';
+import { fitMainContent } from '../actions/viewActions.ts';
 import { applyWheelViewport } from './applyWheelViewport.ts';
+import type { BoardCanvasCore } from './canvas.ts';
 import { createViewportControl } from './viewportControl.ts';
 import { rememberBoardViewports, rememberedViewport, restoreBoardViewport } from './viewportMemory.ts';
 
@@ -89,4 +91,16 @@ test.each([
   control.show(content, 12);
   const { zoom, ...place } = control.get();
   expect({ ...place, zoom }).toMatchObject({ ...expected, zoom: expect.closeTo(expected.zoom) });
+});
+
+test('shows most of the board first, even if one item lies far away', () => {
+  const fit = vi.fn();
+  const item = (x: number) => ({ x, y: 0, width: 100, height: 100 });
+  const canvas = {
+    state: { getState: () => ({ scene: { items: [item(0), item(1e6), item(200)] } }) },
+    content: () => ({ flowStrokes: [] }),
+    viewport: { size: () => ({ width: 1_000, height: 800 }), fit },
+  };
+  fitMainContent(canvas as unknown as BoardCanvasCore);
+  expect(fit.mock.lastCall?.[0]).toEqual({ x: 0, y: 0, width: 300, height: 100 });
 });
