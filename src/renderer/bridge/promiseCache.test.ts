@@ -38,3 +38,10 @@ test('a late failure does not remove the newer entry of the same key', async () 
   await expect(first).rejects.toThrow('offline');
   expect(cache.resolve('a', async () => 'never')).toBe(second);
 });
+
+test('evicts the oldest values when all together are too large', async () => {
+  const cache = createPromiseCache<string>({ maxSize: 5, sizeOf: ({ length }) => length });
+  const load = vi.fn(async (key: string) => key);
+  for (const key of ['aaa', 'bb', 'cc', 'bb', 'aaa']) await cache.resolve(key, () => load(key));
+  expect(load.mock.calls.flat()).toEqual(['aaa', 'bb', 'cc', 'aaa']);
+});

@@ -26,12 +26,18 @@ const PREVIEW_SIDE = 800;
 const PREVIEW_LEVEL = 1;
 const LOADS_AT_ONCE = 6;
 const MOST_ADDRESSES = 400;
+/** In characters. The addresses contain the images, and 400 large ones would fill the memory of the window. */
+const MOST_ADDRESS_LENGTH = 100 * 1024 * 1024;
 
 export function createAccountAssets({
   sharedBoardId = null,
   invoke = invokeMain,
 }: AccountAssetsOptions = {}): StoredAssets {
-  const addresses = createPromiseCache<string>({ maxEntries: MOST_ADDRESSES });
+  const addresses = createPromiseCache<string>({
+    maxEntries: MOST_ADDRESSES,
+    maxSize: MOST_ADDRESS_LENGTH,
+    sizeOf: ({ length }) => length,
+  });
   const permits = createPermits(LOADS_AT_ONCE);
 
   const previewOf = (assetId: string) => ({ assetId, level: PREVIEW_LEVEL, sharedBoardId });
