@@ -65,7 +65,8 @@ const markup: English<typeof korean> = {
   notice: {
     elsewhere: 'These slides are being edited in another window.',
     lockedBy: '{{name}} is editing. You can view the slides until they’re done.',
-    lockedByYou: 'This account is editing in another window or on another computer. Close it there to edit here.',
+    lockedByYou:
+      'This account is editing in another window or on another computer. Close it there to edit here. If the app has just crashed, wait about a minute.',
     lockedBySomebody: 'Someone else is editing. You can view the slides until they’re done.',
     editHere: 'Edit here',
     tryAgain: 'Check again',
