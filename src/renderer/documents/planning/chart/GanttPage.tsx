@@ -87,6 +87,19 @@ export function BoardPlanningGanttPage({
     onOpenIntentDone?.();
   }, [openIntent]);
 
+  const renamedName = useRef('');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the language doesn't matter here
+  useEffect(() => {
+    if (!renaming) return;
+    const task = taskOf(renaming);
+    if (task) {
+      renamedName.current = nameOf(task);
+      return;
+    }
+    setRenaming(null);
+    addToast({ type: 'warning', message: t('planning.deletedByOthers', { name: renamedName.current }) });
+  }, [renaming, ganttTasks]);
+
   const context = useMemo(
     () =>
       canEdit
