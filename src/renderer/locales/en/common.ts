@@ -77,6 +77,8 @@ const common: English<typeof korean> = {
     pages: 'Pages',
     documents: 'Documents',
     nothing: 'No results',
+    showAll_one: 'Show {{count}} result',
+    showAll_other: 'Show all {{count}} results',
   },
   account: {
     theme: 'Appearance',
@@ -88,6 +90,7 @@ const common: English<typeof korean> = {
     signOutUnsaved: 'Sign out with unsaved changes?',
     unsavedStaysHere: 'Changes that are on this computer will be uploaded when you sign in here again.',
     unsavedIsLost: 'If you sign out now, your latest changes will be lost.',
+    exportIsCanceled: 'If you sign out now, the export will be canceled.',
     signOutAnyway: 'Sign out anyway',
     cutItemsNotPasted: 'Sign out without pasting the items you cut?',
     cutItemsAreLost:
@@ -112,6 +115,7 @@ const common: English<typeof korean> = {
     },
   },
   closing: 'Saving and closing',
+  signingOut: 'Saving and signing out',
   documentWindow: {
     open: 'Open in a new window',
     openFailed: 'Couldn’t open the window.',
@@ -119,6 +123,9 @@ const common: English<typeof korean> = {
     unsaved: 'Couldn’t save your changes',
     unsavedDetail: 'If you close the window now, your latest changes will be lost.',
     closeAnyway: 'Close without saving',
+    exporting: 'A file is still being exported',
+    exportingDetail: 'If you close the window now, the export will be canceled.',
+    closeAndCancel: 'Cancel and close',
   },
   session: {
     unavailable: 'Couldn’t check whether you’re signed in.',

@@ -73,6 +73,7 @@ const common = {
     pages: '페이지',
     documents: '문서',
     nothing: '검색 결과가 없어요',
+    showAll_other: '{{count}}개 모두 보기',
   },
   account: {
     theme: '화면 모드',
@@ -84,6 +85,7 @@ const common = {
     signOutUnsaved: '저장되지 않은 내용이 있어요. 로그아웃할까요?',
     unsavedStaysHere: '이 컴퓨터에 남은 내용은 여기서 다시 로그인하면 저장돼요.',
     unsavedIsLost: '지금 로그아웃하면 최근 변경 내용이 사라져요.',
+    exportIsCanceled: '지금 로그아웃하면 내보내기가 취소돼요.',
     signOutAnyway: '그래도 로그아웃',
     cutItemsNotPasted: '잘라낸 항목을 아직 붙여넣지 않았어요. 로그아웃할까요?',
     cutItemsAreLost: '로그아웃하면 클립보드가 비워져 잘라낸 항목이 사라져요. 남겨 두려면 먼저 보드에 붙여넣어 주세요.',
@@ -104,6 +106,7 @@ const common = {
     },
   },
   closing: '저장하고 닫는 중',
+  signingOut: '저장하고 로그아웃하는 중',
   documentWindow: {
     open: '새 창에서 열기',
     openFailed: '새 창에서 열지 못했어요.',
@@ -111,6 +114,9 @@ const common = {
     unsaved: '변경한 내용을 저장하지 못했어요',
     unsavedDetail: '지금 닫으면 마지막 변경이 사라져요.',
     closeAnyway: '저장하지 않고 닫기',
+    exporting: '파일을 아직 내보내는 중이에요',
+    exportingDetail: '지금 닫으면 내보내기가 취소돼요.',
+    closeAndCancel: '취소하고 닫기',
   },
   session: {
     unavailable: '로그인 상태를 확인하지 못했어요.',

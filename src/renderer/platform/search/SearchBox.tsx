@@ -6,10 +6,16 @@ import { workArea } from '../../ui/workArea.ts';
 import styles from './SearchBox.module.css';
 import { type SearchResults, searchEverywhere } from './search.ts';
 
+/** The number of results that each source shows at first. */
+const FIRST_HITS = 6;
+const SHOW_ALL = 'show-all ';
+
 export function SearchBox() {
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
   const results = useSearch(query);
+  /** The source whose results are all shown. */
+  const [expanded, setExpanded] = useState<string | null>(null);
   const field = useRef<HTMLInputElement>(null);
   const combobox = useCombobox({ onDropdownClose: () => combobox.resetSelectedOption() });
   const open = combobox.dropdownOpened && query.trim() !== '' && results !== null;
@@ -34,6 +40,7 @@ export function SearchBox() {
   }, [open, results?.query, firstId]);
 
   const openHit = (id: string) => {
+    if (id.startsWith(SHOW_ALL)) return setExpanded(id.slice(SHOW_ALL.length));
     const hit = results?.groups.flatMap(({ hits }) => hits).find((one) => one.id === id);
     combobox.closeDropdown();
     setQuery('');
@@ -57,6 +64,7 @@ export function SearchBox() {
               onKeyDown={({ key }) => key === 'Escape' && !query && workArea.current?.focus({ preventScroll: true })}
               onChange={(value) => {
                 setQuery(value);
+                setExpanded(null);
                 combobox.openDropdown();
               }}
             />
@@ -70,13 +78,18 @@ export function SearchBox() {
           )}
           {results?.groups.map(({ heading, hits }) => (
             <Combobox.Group key={heading} label={heading}>
-              {hits.map(({ id, title, detail, icon: Icon }) => (
+              {hits.slice(0, heading === expanded ? undefined : FIRST_HITS).map(({ id, title, detail, icon: Icon }) => (
                 <Combobox.Option key={id} value={id} className={styles.hit}>
                   <Icon size={16} strokeWidth={1.6} aria-hidden />
                   <span className={styles.title}>{title}</span>
                   {detail && <span className={styles.detail}>{detail}</span>}
                 </Combobox.Option>
               ))}
+              {hits.length > FIRST_HITS && heading !== expanded && (
+                <Combobox.Option value={SHOW_ALL + heading} className={styles.hit}>
+                  {t('search.showAll', { count: hits.length })}
+                </Combobox.Option>
+              )}
             </Combobox.Group>
           ))}
         </Combobox.Options>

@@ -21,7 +21,8 @@ export interface SearchSource {
   search: (query: string, signal: AbortSignal) => Promise<SearchHit[]> | SearchHit[];
 }
 
-const HITS_PER_SOURCE = 6;
+/** Rendering thousands of results would block the field. */
+const MOST_HITS = 200;
 
 const sources = new Set<() => SearchSource>();
 
@@ -36,7 +37,7 @@ export function addSearchSource(source: () => SearchSource): () => void {
 
 export interface SearchResults {
   query: string;
-  groups: { heading: string; hits: SearchHit[] }[];
+  groups: { heading: string; hits: readonly SearchHit[] }[];
   /** False while some sources are still searching. */
   isComplete: boolean;
 }
@@ -58,7 +59,7 @@ export function searchEverywhere(query: string, signal: AbortSignal, show: (resu
   ordered.forEach(async ({ heading, search }, index) => {
     let hits: SearchHit[] = [];
     try {
-      hits = (await search(wanted, signal)).slice(0, HITS_PER_SOURCE);
+      hits = (await search(wanted, signal)).slice(0, MOST_HITS);
     } catch (error) {
       if (!signal.aborted) console.warn(`[search] "${heading}" could not be searched:`, error);
     }
