@@ -4,6 +4,7 @@ export type CloseBlockedSituation =
   | 'rendererUnresponsive'
   | 'collaborationSyncPending'
   | 'imagePreparationPending'
+  | 'exportRunning'
   | 'unsavableChanges'
   | 'boardNotLoaded'
   | 'localWriteFailed'
@@ -19,6 +20,7 @@ export const closeBlockedSituations = {
   // The page rejected the request.
   close_collaboration_sync_pending: 'collaborationSyncPending',
   close_image_preparation_pending: 'imagePreparationPending',
+  close_export_running: 'exportRunning',
   close_unsavable_changes: 'unsavableChanges',
   close_board_not_loaded: 'boardNotLoaded',
   close_local_serialize_failed: 'localWriteFailed',

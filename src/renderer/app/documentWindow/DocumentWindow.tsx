@@ -7,7 +7,7 @@ import { windowClose } from '../../platform/closing/index.ts';
 import { followOpenedDocuments } from '../../platform/pages/earlyInput.ts';
 import { usePlace } from '../../platform/pages/navigation.ts';
 import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
-import { useSession } from '../../platform/session/session.ts';
+import { accountOf, useSession } from '../../platform/session/session.ts';
 import { followLostAccess } from '../../project/access/lostAccess.ts';
 import { projects } from '../../project/index.ts';
 import { readProjectsOnce } from '../../project/readProjects.ts';
@@ -29,8 +29,8 @@ export function DocumentWindow({
   boardId: ProjectId;
   children: ReactNode;
 }) {
-  const session = useSession();
-  const userId = session.status === 'signed-in' ? session.user.id : null;
+  // The document stays open while the session is expired, so that no edits are lost.
+  const userId = accountOf(useSession())?.id;
   const { t } = useTranslation();
   const [hasRights, setRights] = useState(false);
   const [isLost, setLost] = useState(false);
@@ -65,10 +65,11 @@ function useSavingBeforeClose(): void {
       console.warn('[document-window] not saved:', refusal);
       void invokeMain('library:keep-document-open');
       // The user may try to close the window again while the question is open.
+      const isExporting = refusal === 'close_export_running';
       question.current ??= confirm({
-        title: t('documentWindow.unsaved'),
-        message: t('documentWindow.unsavedDetail'),
-        confirmLabel: t('documentWindow.closeAnyway'),
+        title: t(isExporting ? 'documentWindow.exporting' : 'documentWindow.unsaved'),
+        message: t(isExporting ? 'documentWindow.exportingDetail' : 'documentWindow.unsavedDetail'),
+        confirmLabel: t(isExporting ? 'documentWindow.closeAndCancel' : 'documentWindow.closeAnyway'),
         danger: true,
       }).finally(() => {
         question.current = null;

@@ -29,8 +29,9 @@ export interface SignOutParts {
   invoke?: InvokeMain;
   /** Otherwise, items that were cut and not pasted yet would be lost. Returns false if they can't return. */
   returnCutItems?: () => Promise<boolean>;
-  /** Saves all changes in the window. */
-  flush?: () => Promise<void>;
+  /** Saves all changes in the window, and prevents others until the sign-out has failed or the window reloads. */
+  freeze?: () => Promise<void>;
+  thaw?: () => void;
   ask?: typeof confirm;
   current?: Pick<Session, 'store' | 'refresh'>;
 }
@@ -38,7 +39,8 @@ export interface SignOutParts {
 export function createSignOut({
   invoke = invokeMain,
   returnCutItems = returnItemsOnClipboard,
-  flush = windowClose.flush,
+  freeze = windowClose.freezeForSignOut,
+  thaw = windowClose.thaw,
   ask = confirm,
   current = session,
 }: SignOutParts = {}) {
@@ -57,9 +59,15 @@ export function createSignOut({
       clearAuthState: current.refresh,
       // The main process has already told all windows to clean up.
       cleanupLocal: () => {},
+    }).catch((error: unknown) => {
+      thaw();
+      throw error;
     });
-    if ('detail' in answer) return tellFailure({ error: 'auth_transition_in_progress' });
-    if (!('success' in answer) || answer.success || answer.error === SIGN_OUT_CANCELED) return;
+    const isRefused = 'detail' in answer;
+    if (!isRefused && (!('success' in answer) || answer.success)) return;
+    thaw();
+    if (isRefused) return tellFailure({ error: 'auth_transition_in_progress' });
+    if (answer.error === SIGN_OUT_CANCELED) return;
     if (!(await leavesUnsaved(answer.error))) return;
 
     // Another account may have signed in while the question was open, so name the account and its session.
@@ -73,7 +81,7 @@ export function createSignOut({
   /** The other windows close without asking when the user signs out. */
   async function saveAllWindows(): Promise<void> {
     if (!(await returnCutItems()) && !(await leavesCutItems())) throw codedError(SIGN_OUT_CANCELED);
-    await flush();
+    await freeze();
     const { outcome } = await invoke('window:save-others');
     if (outcome === 'canceled') throw codedError(SIGN_OUT_CANCELED);
     if (outcome === 'unsaved') throw codedError('close_unsavable_changes');
@@ -102,6 +110,14 @@ export function createSignOut({
   async function leavesUnsaved(reason: string): Promise<boolean> {
     const language = languageSetting.value();
     const situation = closeBlockedSituationFor(reason);
+    if (situation === 'exportRunning') {
+      return ask({
+        title: `${CLOSE_SITUATION_TITLES[situation][language]}.`,
+        message: i18n.t('common:account.exportIsCanceled'),
+        confirmLabel: i18n.t('common:account.signOutAnyway'),
+        danger: true,
+      });
+    }
     const { unconfirmed } = await invoke('board-collaboration:has-unconfirmed-changes').catch(() => ({
       unconfirmed: true,
     }));

@@ -8,6 +8,7 @@ import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { cleanFileStem, withProjectName } from '../../../shared/files/fileNames.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { frameColorOf, frameOf } from '../nodes/frame/frameOf.ts';
@@ -62,7 +63,11 @@ const NOT_EXPORTED = '[role="status"], [data-own-pointer], video';
 const PAGES_PERCENT = 90;
 
 /** Returns the number of missing images, or null if the user canceled the save dialog. */
-export async function exportFrames(run: FrameExportRun): Promise<number | null> {
+export function exportFrames(run: FrameExportRun): Promise<number | null> {
+  return holdWindowDuring(exportPages(run));
+}
+
+async function exportPages(run: FrameExportRun): Promise<number | null> {
   const { frames, options, projectName, tell, signal } = run;
   const pages: ExportedPage[] = [];
   let missing = 0;

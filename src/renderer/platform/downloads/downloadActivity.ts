@@ -6,6 +6,8 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { textOf as asText, isRecord, listOf, parsedJson, recordOf } from '../../../shared/records/looseValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
+import { holdWindowDuring } from '../closing/holdWindowDuring.ts';
+import { showSaveFailure } from './saveFailures.ts';
 
 export type DownloadStatus = 'running' | 'success' | 'failed';
 
@@ -166,7 +168,10 @@ export function noteSavedFile(payload: DownloadPayload, saved: { fileName: strin
   put(buildDownloadActivity({ id: crypto.randomUUID(), payload, status: 'success', patch: saved }));
 }
 
-/** Asks the user for a place, saves the file and shows the progress in the list. Returns how it ended. */
+/**
+ * Asks the user for a place, saves the file and shows the progress in the list. Returns how it ended. If the file can't be
+ * saved at this place, the user is told so, and the answer is the same as after canceling.
+ */
 export async function saveDownload(
   payload: DownloadPayload,
   { invoke = invokeMain }: { invoke?: InvokeMain } = {},
@@ -176,14 +181,18 @@ export async function saveDownload(
   put(running);
   const end = (patch: Partial<DownloadActivity>) => put({ ...running, ...patch });
   try {
-    const answer = await invoke('export:save-download-interactive', {
+    const saving = invoke('export:save-download-interactive', {
       source,
       ...(defaultName != null && { defaultName }),
       ...(mimeType != null && { mimeType }),
     });
+    const answer = await holdWindowDuring(saving);
     if (answer.success) end({ status: 'success', fileName: answer.fileName, path: answer.path });
     else if ('canceled' in answer) forget(running);
-    else end({ status: 'failed' });
+    else {
+      end({ status: 'failed' });
+      if (await showSaveFailure(answer.error)) return { success: false, canceled: true };
+    }
     return answer;
   } catch (error) {
     end({ status: 'failed' });

@@ -3,6 +3,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
+import { holdWindowDuring } from '../closing/holdWindowDuring.ts';
 import { saveDownload } from './downloadActivity.ts';
 
 /** Returns false if the user cancels the save dialog. */
@@ -29,7 +30,7 @@ async function withNotice<Result>(
 ): Promise<Result> {
   const notice = addToast({ message: i18n.t(text), duration: 0 });
   try {
-    return await task();
+    return await holdWindowDuring(task());
   } finally {
     dismissToast(notice);
   }

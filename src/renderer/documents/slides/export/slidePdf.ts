@@ -10,6 +10,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
 import { typefaceStyles } from '../../../board/frames/pageStyles.ts';
 import { invokeMain } from '../../../bridge/index.ts';
+import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
 import { saveDownload } from '../../../platform/downloads/downloadActivity.ts';
 import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import { exportNameOf } from '../../../project/exportNames.ts';
@@ -59,7 +60,7 @@ const PARALLEL = 4;
 export async function downloadSlidesPdf(run: PdfRun): Promise<number | null> {
   const media = printedMedia(run.place, run.signal);
   try {
-    return await savePdf(run, media);
+    return await holdWindowDuring(savePdf(run, media));
   } finally {
     media.release();
   }
