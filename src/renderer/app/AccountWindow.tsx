@@ -60,7 +60,7 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
   useUnsyncedEdits(user.id);
   return (
     <HelpGuideProvider userId={user.id}>
-      <div className={styles.window} data-window inert={closing || locked}>
+      <div className={styles.window} data-window inert={closing !== false || locked}>
         <Suspense fallback={null}>{isPhone ? <MobileBar user={user} /> : <TopBar user={user} />}</Suspense>
         <ShownPage isPhone={isPhone} />
       </div>

@@ -27,6 +27,7 @@ test.each<[string, Case, string[]]>([
   const { unconfirmed = false, hasUnsentImages = false, losesCutItems = false } = more;
   const done: string[] = [];
   const questions: string[] = [];
+  let isFrozen = false;
   const user = { id: 'user-a' };
   const signOut = createSignOut({
     invoke: (async (channel: string, argument: unknown) => {
@@ -43,8 +44,12 @@ test.each<[string, Case, string[]]>([
       done.push('return cut items');
       return !losesCutItems;
     },
-    flush: async () => {
+    freeze: async () => {
+      isFrozen = true;
       if (!saves) throw codedError('close_local_write_failed');
+    },
+    thaw: () => {
+      isFrozen = false;
     },
     ask: async ({ message = '' }) => {
       questions.push(message);
@@ -60,5 +65,7 @@ test.each<[string, Case, string[]]>([
   if (!hasUnsentImages || agrees) expect(done.shift()).toBe('return cut items');
   expect(done).toEqual(steps);
   expect(questions).toHaveLength(saves && others !== 'unsaved' && !hasUnsentImages && !losesCutItems ? 0 : 1);
+  // Edits made during the sign-out would be lost. If the user stays, the window must accept them again.
+  expect(isFrozen).toBe(steps.includes('auth:signout'));
   if (unconfirmed) expect(questions[0]).toMatch(/팀 보드|Team board/);
 });

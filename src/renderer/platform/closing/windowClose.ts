@@ -7,7 +7,7 @@ import { createStore } from 'zustand';
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import type { NativeCloseResponse, RendererReadyFence } from '../../../shared/channels/window.ts';
 import { FENCE_KIND } from '../../../shared/closing/rendererReadyFence.ts';
-import { codeOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { currentAccount, type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
 import { type BoardSessionFreeze, DRAIN_DEADLINE_MS } from './boardSessionFreeze.ts';
 import type { BoardSessionRegistry } from './boardSessionRegistry.ts';
@@ -33,15 +33,15 @@ export function createWindowClose({
   listen?: OnMainEvent;
   now?: () => number;
 }) {
-  /** True while the page is frozen for a close. The window frame shows it. */
-  const store = createStore<{ closing: boolean }>(() => ({ closing: false }));
+  /** Why the page is frozen at the moment, or false. The window frame shows it. */
+  const store = createStore<{ closing: false | 'window' | 'sign-out' }>(() => ({ closing: false }));
   const surfaces = new Set<HeldWork>();
   /** The id of the latest close request. Answers that belong to an earlier one are ignored. */
   let attempt: string | null = null;
 
   async function onCloseRequest(requestId: string): Promise<void> {
     attempt = requestId;
-    store.setState({ closing: true });
+    store.setState({ closing: 'window' });
     const refusal = await freezeAndDrain();
     const mainLeaseFence = await closeFence();
     if (attempt !== requestId) return;
@@ -125,6 +125,15 @@ export function createWindowClose({
     holdWork(work: HeldWork): () => void {
       surfaces.add(work);
       return () => surfaces.delete(work);
+    },
+    /**
+     * Saves all open work and rejects if that fails. The page then accepts no edits until `thaw`, because they would be
+     * lost when it reloads after the sign-out.
+     */
+    async freezeForSignOut(): Promise<void> {
+      store.setState({ closing: 'sign-out' });
+      const refusal = await freezeAndDrain();
+      if (refusal) throw codedError(refusal);
     },
     /** For windows with one document, which close themselves. Call `thaw` if the window stays open. */
     freezeAndDrain,
