@@ -16,6 +16,7 @@ import { loadGlyphs, loadWholeTypeface } from '../ui/typeface.ts';
 import { UiProvider } from '../ui/UiProvider.tsx';
 import { FullWindowMessage } from './FullWindowMessage.tsx';
 import { matchTitleBar } from './frame/titleBar.ts';
+import { ExpiredSessionNotice } from './signIn/ExpiredSessionNotice.tsx';
 import { followSignInLinks } from './signIn/signInLinks.ts';
 import { type WindowRole, windowRoleOf } from './windowRole.ts';
 
@@ -33,12 +34,13 @@ const WINDOWS: Partial<Record<WindowRole, LoadWindow>> = {
 async function start(): Promise<void> {
   reportUncaughtErrors();
   const query = new URLSearchParams(location.search);
+  const role = windowRoleOf(query);
   const Window = windowPage(query);
   session.follow();
   followSignInLinks();
   // Start before the first render, because the main process may ask at any time whether the window can close.
   windowClose.follow();
-  await Promise.all([loadWords(windowRoleOf(query)), hasDesktopBridge() && session.refresh()]);
+  await Promise.all([loadWords(role), hasDesktopBridge() && session.refresh()]);
 
   hideLinkAddresses();
   followPrintShortcut();
@@ -52,6 +54,7 @@ async function start(): Promise<void> {
       <ErrorBoundary screen="window">
         <Suspense fallback={null}>
           <Window />
+          {role !== 'main' && <ExpiredSessionNotice />}
         </Suspense>
       </ErrorBoundary>
     </UiProvider>,

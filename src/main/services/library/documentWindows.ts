@@ -91,7 +91,7 @@ export function createDocumentWindows({
       ...(parent && { parent }),
     });
     installDevToolsShortcut(window);
-    closeOnAccountChange(window, { userId });
+    closeOnAccountChange(window, { userId, keepWhenExpired: true });
     saveBeforeClose(window);
     const address = { ...query, ...(title && { title }), mode: isPage ? 'page-document' : 'slide-document' };
     window.page.load(developmentServer ?? PAGE_FILES.app, address).catch((error: unknown) => {

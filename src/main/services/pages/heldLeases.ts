@@ -40,11 +40,14 @@ export function createHeldLeases(
     return isScopeCurrent(context.expectedAccountScope) ? context : refusal('project_write_account_changed');
   }
 
-  /** Returns the same session id for a window as long as its account stays signed in. */
+  /**
+   * Returns the same session id for a window until another user signs in. After an expired session, the window can then
+   * continue at once, instead of waiting until its own lease has expired on the server.
+   */
   function holderSessionOf({ userId, expectedAccountScope: { generation } }: LeaseAccount, windowId: string): string {
     for (const [key, lease] of leases)
       if (lease.userId !== userId || lease.accountGeneration !== generation) leases.delete(key);
-    const account = `${userId}:${generation}:`;
+    const account = `${userId}:`;
     for (const key of holderSessions.keys()) if (!key.startsWith(account)) holderSessions.delete(key);
     const id = holderSessions.get(account + windowId) ?? randomUUID();
     holderSessions.set(account + windowId, id);

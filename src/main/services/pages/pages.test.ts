@@ -58,14 +58,18 @@ describe('the edit lease of a page', () => {
     expect(await pages.renamePage('p', 'x', 'A')).toMatchObject({ error: 'page_edit_lease_lost' });
   });
 
-  it('ends when the account signs out', async () => {
+  it('ends when the account signs out, and the same user can acquire it again at once', async () => {
     const { lease, sent, account } = setUp();
     await lease.acquire('p', 'A');
     account.generation = 2;
     expect(await lease.release('p', 'A')).toMatchObject({ error: 'page_edit_lease_lost' });
     await lease.acquire('p', 'A');
-    const holders = sent('rpc_page_edit_acquire').map((body) => body?.p_holder_session_id);
-    expect(new Set(holders).size).toBe(2);
+    account.userId = 'another';
+    await lease.acquire('p', 'A');
+    // The server refuses the lease to all other holders until it has expired.
+    const [first, again, another] = sent('rpc_page_edit_acquire').map((body) => body?.p_holder_session_id);
+    expect(again).toBe(first);
+    expect(another).not.toBe(first);
   });
 
   it('is dropped when releasing it fails, but a late refusal does not drop a newer one', async () => {

@@ -45,7 +45,7 @@ export function createVrBuilderWindowKeeper() {
       const closeHandlers = new Set(onClosed ? [onClosed] : []);
       const guard = installVrAutosaveCloseGuard(window, parts.registry, parts.desktop);
       current = { window, closeHandlers, guard };
-      closeOnAccountChange(window);
+      closeOnAccountChange(window, { keepWhenExpired: true });
       window.once('closed', () => {
         current = null;
         for (const handler of closeHandlers) runApart(handler);

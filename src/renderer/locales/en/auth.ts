@@ -62,6 +62,7 @@ const auth: English<typeof korean> = {
   again: {
     title: 'Sign in again',
     kept: 'Your session has expired. Your work is still here. Sign in to continue.',
+    inMainWindow: 'Your session has expired. Your work is still here. Sign in again in the main window to continue.',
     expired: 'Your session has expired. Sign in again.',
     offline: 'Couldn’t reach the server. Once you’re online, you’ll be signed in automatically.',
     otherAccount: 'Use another account',
