@@ -385,6 +385,14 @@ test('keeps the outline of letters, without which white ones would be invisible'
   expect(text).toMatchObject({ stroke: '#CC0000', strokeWidth: 2.67 });
 });
 
+test('begins the lines after a line break below the text of their bullet', () => {
+  const bullet = `<a:pPr marL="${EMU / 4}" indent="${-EMU / 4}"><a:buChar char="•"/></a:pPr>`;
+  const run = (words: string) => `<a:r><a:rPr sz="2000"/><a:t>${words}</a:t></a:r>`;
+  const text = `<p:txBody><a:bodyPr/><a:lstStyle/><a:p>${bullet}${run('oak')}<a:br/>${run('pine')}</a:p></p:txBody>`;
+  const [list] = only(objectsOf(shapeXml({ place: [0, 0, 5 * EMU, 2 * EMU], text })), 'textbox', 'i-text');
+  expect(list?.text).toMatch(/^•\u00a0+oak\n\u00a0{3}pine$/);
+});
+
 test('splits a text with several columns, and continues the numbers of its list', () => {
   const item = (text: string) =>
     paragraphXml(text, { run: 'sz="2400"', paragraph: '<a:pPr><a:buAutoNum type="arabicPeriod"/></a:pPr>' });

@@ -177,8 +177,10 @@ function styleText(body: TextBody, scale: number): StyledText {
       const style = { ...runStyle(first, body, scale), underline: false };
       add(piece, piece.startsWith('\u00a0') ? style : { ...style, ...bulletStyle(paragraph, style.fontSize) });
     }
+    const lineStart = `\n${hangingIndent(paragraph)}`;
     for (const run of replaceTabs(paragraph)) {
-      const shown = run.cap === 'all' || run.cap === 'small' ? run.text.toUpperCase() : run.text;
+      const cased = run.cap === 'all' || run.cap === 'small' ? run.text.toUpperCase() : run.text;
+      const shown = cased.replaceAll('\n', lineStart);
       const url = pageLink(run.hyperlink);
       if (url) addLink(links, { text: shown, start: text.length, url });
       for (const piece of piecesByFont(shown, run))
@@ -217,7 +219,7 @@ function addLink(links: TextLink[], link: TextLink): void {
 function paragraphLead(paragraph: TextParagraph, bullet: string, run: TextRun): string {
   const { marL = 0, indent = 0 } = paragraph;
   const fontSize = (run.fontSize ?? DEFAULT_SIZE_PT) * POINT;
-  const spaces = (length: number) => '\u00a0'.repeat(Math.max(0, Math.min(40, Math.round(length / (fontSize * 0.3)))));
+  const spaces = (length: number) => spacesFor(length, fontSize);
   const start = marL + indent;
   if (!bullet) return spaces(start);
   const gap = Math.max(
@@ -225,6 +227,16 @@ function paragraphLead(paragraph: TextParagraph, bullet: string, run: TextRun): 
     spaces(-indent - estimateTextWidth(bullet, bulletStyle(paragraph, fontSize).fontSize)).length,
   );
   return spaces(start) + bullet + '\u00a0'.repeat(gap);
+}
+
+/** The lines after a line break within a paragraph begin below its text, not below its bullet. */
+function hangingIndent({ marL = 0, align = 'left', runs: [run] }: TextParagraph): string {
+  const isAtMargin = align === 'left' || align === 'justify';
+  return isAtMargin ? spacesFor(marL, (run?.fontSize ?? DEFAULT_SIZE_PT) * POINT) : '';
+}
+
+function spacesFor(length: number, fontSize: number): string {
+  return '\u00a0'.repeat(Math.max(0, Math.min(40, Math.round(length / (fontSize * 0.3)))));
 }
 
 /** A size in points can't be compared with the pixels of the page, so both are relative to the text. */
