@@ -86,3 +86,10 @@ test.each([
   const order = canvas.state.getState().scene.items.map(({ id }) => id);
   expect(order.indexOf('plan')).toBeLessThan(order.indexOf('sofa'));
 });
+
+test('a frame around the selection does not cover the items next to it', () => {
+  const canvas = openCanvas([node('sofa', 0), node('lamp', 210)]);
+  canvas.select({ nodes: ['sofa'] });
+  addFrameAroundContent(canvas);
+  expect(canvas.state.getState().scene.items.at(-1)?.id).toBe('lamp');
+});

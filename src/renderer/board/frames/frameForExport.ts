@@ -35,8 +35,10 @@ export function addFrameAroundContent(canvas: BoardCanvasCore, options?: Pick<Ne
   const { x, y, width, height } = outer ? areaInside(outer, area) : area;
   const { node } = newFrame({ x: Math.round(x), y: Math.round(y) });
   const style = { width: Math.round(width), height: Math.round(height) };
-  // Frames are usually below everything else. A floor plan under the items would then cover them.
-  const layerOrder = Math.max(layerOf(node), ...members.map((item) => layerOf(item.node)));
+  // Frames are usually below everything else. A floor plan under the items would then cover them. But without one, a
+  // higher frame would only cover its neighbors.
+  const isOnOthers = scene.items.some((item) => !ids.has(item.id) && members.some((member) => overlaps(item, member)));
+  const layerOrder = isOnOthers ? Math.max(...members.map((item) => layerOf(item.node))) : layerOf(node);
   const merge = crypto.randomUUID();
   addNode(canvas, { ...node, data: { ...node.data, presetId: FREE_FRAME, layerOrder }, style }, { ...options, merge });
   // Locked items and items of other frames don't join by themselves, and would cover the others or be covered.
