@@ -172,7 +172,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   /**
    * `middle` is the place where the files were dropped. Several images are placed side by side, and undone in one step.
    */
-  const insertPictures = (files: readonly File[], middle = middleOfView()) => trackInsert(placePictures(files, middle));
+  const insertPictures = (files: readonly File[] | Promise<readonly File[]>, middle = middleOfView()) =>
+    trackInsert(Promise.resolve(files).then((read) => placePictures(read, middle), ports.onFailure));
 
   let waitingImages = 0;
 

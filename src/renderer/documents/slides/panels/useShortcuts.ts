@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
+import { readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { isPageLoading } from '../editor/waitingInput.ts';
@@ -74,14 +75,18 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   const copied = copiedObjects(transfer?.getData('text/html') ?? '');
   const pictures = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
   const text = transfer?.getData('text/plain').trim();
-  const other = copied ? null : transfer;
+  const fromBoard = copied ? null : readCopiedFromBoard(transfer?.getData('text/html') ?? '');
+  const other = copied || fromBoard ? null : transfer;
   const cells = other && readCells(other);
   // Check for a table before images: spreadsheets also put an image of the cells on the clipboard.
   const table = other && readWholeTable(other);
   return ({ commands, editor, insertPictures, insertText, insertTable }) => {
     const { cells: selected } = editor.store.getState();
     if (copied) void commands.paste(copied);
-    else if (cells && selected && fitsTable(cells, selected)) {
+    else if (fromBoard) {
+      // The text comes last, or the images would cover it.
+      void insertPictures(fromBoard.readImages()).then(() => fromBoard.text && insertText(fromBoard.text));
+    } else if (cells && selected && fitsTable(cells, selected)) {
       editor.changeTable({ action: 'paste-cells', payload: cells });
     } else if (table?.isWhole) insertTable(table.table);
     else if (pictures.length) void insertPictures(pictures);

@@ -8,6 +8,7 @@ import { cellAround } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { captureAccountScope } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
+import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
 import { addToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
@@ -59,18 +60,21 @@ export const dropWithPictures = createExtension(({ editor }) => ({
 }));
 
 function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: number; to: number }): boolean {
+  const html = data.getData('text/html');
+  const fromBoard = readCopiedFromBoard(html);
+  if (fromBoard) {
+    void insertFromBoard(editor, fromBoard, range);
+    return true;
+  }
   const images = [...(data.files ?? [])];
   if (images.some(({ type }) => !type.startsWith('image/'))) {
     // Pages have no block for other files, and the editor would ignore them without a message.
     addToast({ type: 'error', message: i18n.t('pages:editor.pictureWrong'), replaceKey: 'page-picture' });
     return true;
   }
-  const html = data.getData('text/html');
   // Word copies a single image both as a file and as an address, which pages must not read.
   if (images.length > 0 && (!html || hasOnlyLocalImages(html))) {
-    const place = editor.prosemirrorState.doc.resolve(range.from);
-    if (cellAround(place)) void insertPicturesInCell(editor, images, range.from);
-    else void insertPictures(editor, images, blockIdAt(place));
+    void insertFiles(editor, images, range.from);
     return true;
   }
   const words = data.getData('text/plain');
@@ -89,6 +93,30 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
     addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: 'page-paste' });
   });
   return true;
+}
+
+function insertFiles(editor: PageEditorCore, images: readonly File[], at: number): Promise<void> {
+  const place = editor.prosemirrorState.doc.resolve(at);
+  return cellAround(place)
+    ? insertPicturesInCell(editor, images, at)
+    : insertPictures(editor, images, blockIdAt(place));
+}
+
+async function insertFromBoard(
+  editor: PageEditorCore,
+  copied: CopiedFromBoard,
+  range: { from: number; to: number },
+): Promise<void> {
+  const end = trackPosition(editor, range.to);
+  if (copied.html) pasteTargetAt(editor, range).pasteHTML(copied.html);
+  try {
+    const images = await noteInsert(copied.readImages());
+    requireOpenPage(editor);
+    await insertFiles(editor, images, end());
+  } catch (error) {
+    console.error('[pages] images of a board could not be pasted:', error);
+    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: 'page-paste' });
+  }
 }
 
 function hasOutsidePicture(html: string): boolean {

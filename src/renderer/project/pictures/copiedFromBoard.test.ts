@@ -1,0 +1,40 @@
+// @vitest-environment jsdom
+import { beforeAll, expect, test } from 'vitest';
+import { clipToHtml } from '../../board/clipboard/boardClip.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
+import { readCopiedFromBoard } from './copiedFromBoard.ts';
+
+// Node.js does not have these functions yet.
+beforeAll(() => {
+  Object.assign(Uint8Array, { fromBase64: (text: string) => Uint8Array.from(Buffer.from(text, 'base64')) });
+  Object.assign(Object.getPrototypeOf(new TextEncoder().encode()), {
+    toBase64(this: Uint8Array) {
+      return Buffer.from(this).toString('base64');
+    },
+  });
+});
+
+test('reads the images of a copied selection, and the texts without the names of images', async () => {
+  setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
+  const position = { x: 0, y: 0 };
+  const nodes = [
+    { id: '1', type: 'mediaNode', position, data: { assetId: 'sofa', label: 'Sofa' } },
+    { id: '2', type: 'textNode', position, data: { textHtml: '<p>Oak floor</p>' } },
+    { id: '3', type: 'documentFileNode', position, data: { assetId: 'contract', label: 'Contract' } },
+    { id: '4', type: 'mediaNode', position, data: { assetId: 'lamp', fileName: 'lamp.jpg' } },
+  ];
+  const clip = { userId: 'mina', boardId: 'board', scope: null, edges: [], strokes: [] };
+  const assetsOf = (boardId: string) => ({
+    readFile: async (assetId: string) => new Blob([`${assetId} of ${boardId}`], { type: 'image/png' }),
+  });
+  const copied = readCopiedFromBoard(clipToHtml({ ...clip, nodes }), assetsOf);
+  expect(copied?.text).toBe('Oak floor\nContract');
+  const images = await copied?.readImages();
+  expect(images?.map(({ name, type }) => [name, type])).toEqual([
+    ['Sofa', 'image/png'],
+    ['lamp.jpg', 'image/png'],
+  ]);
+
+  expect(readCopiedFromBoard(clipToHtml({ ...clip, nodes: nodes.slice(1, 3) }))).toBeNull();
+  expect(readCopiedFromBoard(clipToHtml({ ...clip, nodes, userId: 'jun' }))).toBeNull();
+});

@@ -1,0 +1,49 @@
+/** Images and texts that were copied on a board, for documents. The clipboard only has their names and positions. */
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { type BoardClip, clipFromHtml, clipToHtml, clipToText } from '../../board/clipboard/boardClip.ts';
+import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
+import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { currentAccount } from '../../bridge/index.ts';
+import { createBoardAssets, type StoredAssets } from './accountAssets.ts';
+
+export interface CopiedFromBoard {
+  /** The texts and tables that were copied together with the images. */
+  text: string;
+  html: string;
+  /** Rejects if an image is not available now. */
+  readImages(): Promise<File[]>;
+}
+
+/** `html` is the content of the clipboard. Returns null if it has no images of a board that the account may read. */
+export function readCopiedFromBoard(
+  html: string,
+  assetsOf: (boardId: string) => Pick<StoredAssets, 'readFile'> = createBoardAssets,
+): CopiedFromBoard | null {
+  const clip = clipFromHtml(html);
+  if (!clip || clip.userId !== currentAccount().userId) return null;
+  const images = clip.nodes.filter(isImage);
+  if (images.length === 0) return null;
+  const others: BoardClip = { ...clip, nodes: clip.nodes.filter((node) => !isImage(node)) };
+  const text = clipToText(others);
+  return {
+    text,
+    html: text && clipToHtml(others),
+    readImages() {
+      const assets = assetsOf(clip.boardId);
+      return Promise.all(images.map((node) => readImage(assets, node)));
+    },
+  };
+}
+
+function isImage(node: BoardNode): boolean {
+  const { assetId, isStill } = pictureOf(node);
+  return assetId !== null && !isStill && node.type !== 'documentFileNode';
+}
+
+async function readImage(assets: Pick<StoredAssets, 'readFile'>, node: BoardNode): Promise<File> {
+  const { assetId, turns } = pictureOf(node);
+  const stored = await assets.readFile(String(assetId));
+  const image = turns ? await drawPicture(await createImageBitmap(stored), turns).convertToBlob() : stored;
+  return new File([image], nodeDisplayTitle(node), { type: image.type });
+}
