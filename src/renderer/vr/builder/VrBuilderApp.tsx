@@ -5,10 +5,12 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { onMainEvent, sendToMain } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
 import { addToast } from '../../ui/index.ts';
+import { useDroppedFiles } from '../../ui/useDroppedFiles.ts';
 import { ExportProgress } from './exports/ExportProgress.tsx';
 import { exporting } from './exports/exporting.ts';
 import { OWN_TOURS, TourList } from './projects/TourList.tsx';
 import { InterruptedPublication } from './publishing/InterruptedPublication.tsx';
+import { keepEarlyPhotos, keepPhotosWhile } from './tour/earlyPhotos.ts';
 import { failureText } from './tour/failureText.ts';
 import { countFilesLeft } from './tour/importFiles.ts';
 import { type OpenTarget, openTour } from './tour/openTour.ts';
@@ -29,6 +31,7 @@ function Builder() {
   const [place, setPlace] = useState(OWN_TOURS);
   const [opening, setOpening] = useState<string | null>(null);
   const newest = useRef<OpenTarget | null>(null);
+  useDroppedFiles(keepEarlyPhotos);
 
   const open = async (target: OpenTarget) => {
     // The second click of a double click.
@@ -36,7 +39,8 @@ function Builder() {
     newest.current = target;
     setOpening(target.projectId);
     try {
-      await openTour(target);
+      // An open tour accepts the photos itself.
+      await (id ? openTour(target) : keepPhotosWhile(() => openTour(target)));
       // Copies and restored tours of a team are opened without naming the team.
       const { project } = tourSession.store.getState();
       setPlace(project?.teamSource?.organizationId ?? OWN_TOURS);

@@ -27,6 +27,7 @@ import { exporting, restoreTour } from '../exports/exporting.ts';
 import { PublishedPages } from '../publishing/PublishedPages.tsx';
 import { useTeams } from '../teams.ts';
 import { builderAssets } from '../tour/builderAssets.ts';
+import { keepPhotosWhile } from '../tour/earlyPhotos.ts';
 import { failureText } from '../tour/failureText.ts';
 import { createTour, type OpenTarget, releaseTour, runningRelease } from '../tour/openTour.ts';
 import { answerOf, hasCloudCopy } from '../tour/tourSession.ts';
@@ -93,7 +94,8 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
       setBusy(false);
     }
   };
-  const create = () => run(() => createTour(t('untitled'), language, organizationId), t('list.createFailed'));
+  const create = () =>
+    run(() => keepPhotosWhile(() => createTour(t('untitled'), language, organizationId)), t('list.createFailed'));
   const duplicate = (entry: Entry) =>
     run(async () => {
       const sent = { ...targetOf(entry), organizationId, title: t('list.copyName', { name: entry.title }) };

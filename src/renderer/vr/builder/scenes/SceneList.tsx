@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp, Flag, ImagePlus, Pencil, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
@@ -7,7 +7,9 @@ import { Button, confirm, type MenuAnchor, PointMenu, Progress } from '../../../
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { useDroppedFiles } from '../../../ui/useDroppedFiles.ts';
 import { startSceneOfType } from '../../viewer/viewerTour.ts';
+import { isKeepingPhotos, refusePhotos, takeEarlyPhotos } from '../tour/earlyPhotos.ts';
 import { moveScene, patchScene, patchType, removeScene } from '../tour/tourEdits.ts';
+import { useTour } from '../tour/tourSession.ts';
 import { VrWorkflowThumbnail } from '../VrWorkflowThumbnail.tsx';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './SceneList.module.css';
@@ -23,7 +25,14 @@ export function SceneList() {
   const [menu, setMenu] = useState<{ id: string; anchor: MenuAnchor } | null>(null);
   const [naming, setNaming] = useState<string | null>(null);
   const [dragged, setDragged] = useState<string | null>(null);
-  const isOver = useDroppedFiles((files) => !isReadOnly && void add(files));
+  const { source } = useTour();
+  const receive = (files: readonly File[]) => {
+    if (source.readOnly) refusePhotos(files);
+    else if (files.length > 0) void add(files);
+  };
+  const isOver = useDroppedFiles((files) => !isKeepingPhotos() && receive(files));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the tour is ready
+  useEffect(() => receive(takeEarlyPhotos()), []);
   const entries = getProjectSceneEntries(project).filter(([, scene]) => scene.typeId === typeId);
   const startId = startSceneOfType(project, typeId);
 
