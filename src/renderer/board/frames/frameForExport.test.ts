@@ -87,8 +87,12 @@ test.each([
   expect(order.indexOf('plan')).toBeLessThan(order.indexOf('sofa'));
 });
 
-test('a frame around the selection does not cover the items next to it', () => {
-  const canvas = openCanvas([node('sofa', 0), node('lamp', 210)]);
+test.each([
+  ['next to the selection', [node('sofa', 0), node('lamp', 210)]],
+  ['next to the selection, on another frame', [room, node('sofa', 0), node('lamp', 210)]],
+  ['on the selection', [node('sofa', 0), node('lamp', 50)]],
+])('a frame around the selection does not cover an item %s', (_case, nodes) => {
+  const canvas = openCanvas(nodes);
   canvas.select({ nodes: ['sofa'] });
   addFrameAroundContent(canvas);
   expect(canvas.state.getState().scene.items.at(-1)?.id).toBe('lamp');

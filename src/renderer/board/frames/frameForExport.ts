@@ -2,7 +2,7 @@ import { expandRect, overlaps, type Rect, unionOf } from '../../../shared/board/
 import { FREE_FRAME } from '../../../shared/board/nodes/framePresets.ts';
 import { reparentPatches } from '../../../shared/board/nodes/nodeTree.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { layerOf } from '../canvas/scene.ts';
+import { layerOf, type SceneItem } from '../canvas/scene.ts';
 import { isInsideAny, selectedItems, selectionBounds } from '../canvas/selection.ts';
 import { addNode, type NewNode } from '../gestures/placeGesture.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
@@ -35,10 +35,10 @@ export function addFrameAroundContent(canvas: BoardCanvasCore, options?: Pick<Ne
   const { x, y, width, height } = outer ? areaInside(outer, area) : area;
   const { node } = newFrame({ x: Math.round(x), y: Math.round(y) });
   const style = { width: Math.round(width), height: Math.round(height) };
-  // Frames are usually below everything else. A floor plan under the items would then cover them. But without one, a
-  // higher frame would only cover its neighbors.
-  const isOnOthers = scene.items.some((item) => !ids.has(item.id) && members.some((member) => overlaps(item, member)));
-  const layerOrder = isOnOthers ? Math.max(...members.map((item) => layerOf(item.node))) : layerOf(node);
+  // Frames are usually below everything else. But a floor plan under the items would then cover them.
+  const isBelowMember = (item: SceneItem, index: number) =>
+    !ids.has(item.id) && members.some((member) => overlaps(item, member) && scene.items.indexOf(member) > index);
+  const layerOrder = Math.max(...[node, ...scene.items.filter(isBelowMember).map((item) => item.node)].map(layerOf));
   const merge = crypto.randomUUID();
   addNode(canvas, { ...node, data: { ...node.data, presetId: FREE_FRAME, layerOrder }, style }, { ...options, merge });
   // Locked items and items of other frames don't join by themselves, and would cover the others or be covered.
