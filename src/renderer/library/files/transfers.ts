@@ -8,7 +8,14 @@ import { currentAccount, pathForFile, subscribeAccount } from '../../bridge/inde
 import { textOf } from '../../locales/index.ts';
 import { followDownloads } from '../../platform/downloads/downloadActivity.ts';
 import { addToast } from '../../ui/index.ts';
-import { callFileLibrary, libraryScope, notifyOnFailure, setLibraryScope } from './libraryCalls.ts';
+import {
+  callFileLibrary,
+  downloadErrorText,
+  libraryErrorText,
+  libraryScope,
+  notifyOnFailure,
+  setLibraryScope,
+} from './libraryCalls.ts';
 
 interface Transfers {
   uploads: readonly UploadRow[];
@@ -31,15 +38,29 @@ export function isActive({ state }: UploadRow | DownloadRow): boolean {
 
 let pollNow: () => void = () => {};
 
+/** Shows transfers that have failed since the last snapshot, because the list of transfers is usually closed. */
+function showNewFailures(before: readonly { id: string; state: string }[]): void {
+  const { uploads, downloads } = transfers.getState();
+  const known = new Set(before.flatMap(({ id, state }) => (state === 'failed' ? id : [])));
+  const isNew = ({ id, state }: UploadRow | DownloadRow) => state === 'failed' && !known.has(id);
+  const [download, upload] = [downloads.findLast(isNew), uploads.findLast(isNew)];
+  const failed = download ?? upload;
+  if (!failed) return;
+  const message = (download ? downloadErrorText : libraryErrorText)(failed.errorCode ?? '');
+  addToast({ type: 'error', title: failed.fileName, message, replaceKey: 'file-library' });
+}
+
 /** Polls the transfers. The first request also resumes uploads that the previous run did not finish. */
 export function useFileTransfers(userId: string): void {
   useEffect(() => {
     const unfollowDownloads = followDownloads(userId);
     let timer: ReturnType<typeof setTimeout> | undefined;
     let isOver = false;
+    /** The first snapshot contains the failures of earlier runs. */
+    let isFirst = true;
     async function ask(): Promise<void> {
       clearTimeout(timer);
-      const { uploads, arrived } = transfers.getState();
+      const { uploads, downloads, arrived } = transfers.getState();
       try {
         const watching = uploads.some(isActive);
         const snapshot = await callFileLibrary('file-library:snapshot', { userId, watching });
@@ -52,11 +73,13 @@ export function useFileTransfers(userId: string): void {
           downloads: snapshot.downloads,
           arrived: arrived + Number(isNew),
         });
+        if (!isFirst) showNewFailures([...uploads, ...downloads]);
+        isFirst = false;
       } catch (error) {
         console.warn('[file-library] the transfers could not be read:', error);
       }
-      const { uploads: next, downloads } = transfers.getState();
-      const isBusy = next.some(isActive) || downloads.some(isActive);
+      const current = transfers.getState();
+      const isBusy = [...current.uploads, ...current.downloads].some(isActive);
       clearTimeout(timer);
       if (!isOver) timer = setTimeout(() => void ask(), isBusy ? BUSY_MS : IDLE_MS);
     }

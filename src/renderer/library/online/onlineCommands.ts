@@ -7,7 +7,7 @@ import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { libraryAddNotice } from '../board/libraryAddNotice.ts';
 import { thumbnailOf } from '../captureMediaThumbnail.ts';
-import { putOnBoard, saveItem } from '../window/itemCommands.ts';
+import { putOnBoard, saveItem, showNotSaved } from '../window/itemCommands.ts';
 import { readOnlinePicture } from './onlinePictures.ts';
 import { noteUsedItems } from './usedItems.ts';
 
@@ -33,10 +33,9 @@ export function putOnlineItemsOnBoard(items: readonly Item[], chooseProject: () 
 }
 
 export async function downloadOnlineItem({ id }: Pick<Item, 'id'>): Promise<void> {
-  const answer = await invokeMain('online-library:download-file', { itemId: id }).catch(() => null);
-  if (!answer || (!answer.saved && answer.reason)) {
-    addToast({ type: 'error', message: i18n.t('library:notSaved') });
-  } else if (answer.saved) {
+  const answer = await invokeMain('online-library:download-file', { itemId: id }).catch(showNotSaved);
+  if (answer && !answer.saved && answer.reason) await showNotSaved(answer.reason);
+  else if (answer?.saved) {
     const name = answer.filePath.split(/[/\\]/).at(-1);
     addToast({ type: 'success', message: i18n.t('library:saved', { name }) });
   }

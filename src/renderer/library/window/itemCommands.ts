@@ -5,6 +5,7 @@ import type { LibraryFolder, LibraryItem } from '../../../shared/library/library
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { noteSavedFile } from '../../platform/downloads/downloadActivity.ts';
+import { showSaveFailure } from '../../platform/downloads/saveFailures.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { followTransfer } from '../boardTransfer.ts';
 import { fileNameOf } from '../draggedItems.ts';
@@ -155,15 +156,21 @@ export async function exportItem(item: LibraryItem): Promise<void> {
   const { assetId, fileExt } = item;
   if (!assetId || !fileExt) return;
   const request = { assetId, fileExt, defaultName: fileNameOf(item) };
-  const answer = await invokeMain('library:export-item', request).catch(() => null);
-  if (!answer) addToast({ type: 'error', message: i18n.t('library:notSaved') });
-  else if ('success' in answer) addToast({ type: 'error', message: i18n.t('library:fileMissing') });
+  const answer = await invokeMain('library:export-item', request).catch(showNotSaved);
+  if (!answer) return;
+  if ('success' in answer) addToast({ type: 'error', message: i18n.t('library:fileMissing') });
   else if (answer.saved) {
     const { fileName, filePath: path } = answer;
     const payload = { source: { assetId }, defaultName: request.defaultName, origin: 'local-library' };
     noteSavedFile({ ...payload, title: item.name || fileName }, { fileName, path });
     addToast({ type: 'success', message: i18n.t('library:saved', { name: fileName }) });
   }
+}
+
+/** Also for items of the online library. */
+export async function showNotSaved(error: unknown): Promise<null> {
+  if (!(await showSaveFailure(error))) addToast({ type: 'error', message: i18n.t('library:notSaved') });
+  return null;
 }
 
 export function createFolder(name: string): Promise<unknown> {

@@ -15,6 +15,8 @@ const activity: English<typeof korean> = {
     runningMessage: 'Saving',
     success: 'Saved',
     failed: 'Couldn’t save this',
+    notWritable:
+      'Couldn’t save there. If a file with this name is open in another program, close it and try again, or choose another place.',
     open: 'Open',
     notOpened: 'Couldn’t open the file. It may have been moved or deleted.',
   },

@@ -12,6 +12,8 @@ const activity = {
     runningMessage: '저장 중',
     success: '저장됨',
     failed: '저장하지 못했어요',
+    notWritable:
+      '이 위치에 저장할 수 없어요. 같은 이름의 파일이 다른 프로그램에 열려 있으면 닫고 다시 시도하거나, 다른 위치를 선택해 주세요.',
     open: '열기',
     notOpened: '파일을 열지 못했어요. 옮겨졌거나 삭제됐을 수 있어요.',
   },

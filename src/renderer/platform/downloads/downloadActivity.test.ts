@@ -2,8 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { DownloadAnswer } from '../../../shared/channels/export.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
+import { addToast } from '../../ui/index.ts';
 import { buildDownloadActivity, downloadActivity, readDownloadActivity, saveDownload } from './downloadActivity.ts';
 
+vi.mock('../../ui/index.ts', () => ({ addToast: vi.fn() }));
 const stored = new Map<string, string>();
 vi.stubGlobal('localStorage', {
   getItem: (key: string) => stored.get(key) ?? null,
@@ -29,6 +31,15 @@ test.for<[string, Promise<DownloadAnswer>, object[]]>([
   expect(downloadActivity.getState().items).toMatchObject([{ status: 'running', fileName: 'sofa.webp' }]);
   await saving;
   expect(downloadActivity.getState().items).toMatchObject(items);
+});
+
+test('says why a file cannot be saved at the chosen place, so that callers add nothing', async () => {
+  vi.mocked(addToast).mockClear();
+  const saveWith = (error: string) =>
+    saveDownload({ source: { assetId: 'a' } }, answering(Promise.resolve({ success: false, error })));
+  expect(await saveWith('EBUSY')).toEqual({ success: false, canceled: true });
+  expect(addToast).toHaveBeenCalledOnce();
+  expect(await saveWith('download_source_missing')).toMatchObject({ error: 'download_source_missing' });
 });
 
 test('keeps the downloads that other windows have stored', async () => {
