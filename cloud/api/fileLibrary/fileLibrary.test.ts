@@ -100,6 +100,22 @@ test('keeps the preview that a file shares with its copies', async () => {
   expect(Buffer.from((await objects.read(buckets.assets, previewKey(file))) ?? [])).toEqual(webp('old'));
 });
 
+test('adds a missing preview to one copy only, and to copies of it', async () => {
+  const { database, objects, buckets } = server.cloud;
+  await database.sql('update api.file_library_files set has_preview = false where object_id = $1', [file]);
+  const item = { boardId: 'board_other', id: copy, preview: webp('of the copy').toString('base64') };
+  await other.post('/api/board-file-library/transfer/previewFill', item);
+  const copied = { boardId: 'board_other', ids: [copy], targetBoardId: 'board_other' };
+  const { body } = await other.post('/api/board-file-library/copy', copied);
+  const rows = await database.sql<{ id: string; preview_id: string | null }>(
+    'select id, preview_id from api.file_library_files where has_preview and object_id = $1',
+    [file],
+  );
+  expect(rows.map(({ id }) => id).sort()).toEqual([copy, ...(body.ids as string[])].sort());
+  expect(new Set(rows.map(({ preview_id }) => preview_id))).toEqual(new Set([copy]));
+  expect(Buffer.from((await objects.read(buckets.assets, previewKey(copy))) ?? [])).toEqual(webp('of the copy'));
+});
+
 test('finishes an upload whose registration was interrupted by an outage of the database', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const stop = family.start?.(server.cloud);

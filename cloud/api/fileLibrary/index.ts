@@ -137,24 +137,23 @@ const routes: RouteFamily['routes'] = {
   async 'POST /api/board-file-library/transfer/previews'({ user, body }, cloud) {
     const request = requireBody(manyFiles, body, INVALID);
     await requireReadable(cloud.database, user, request.boardId);
-    const found = await cloud.database.sql<{ id: string; object_id: string }>(
-      `select id, object_id from api.file_library_files
+    const found = await cloud.database.sql<{ id: string; preview_id: string }>(
+      `select id, coalesce(preview_id, object_id) as preview_id from api.file_library_files
        where board_id = $1 and id = any($2) and has_preview and removed_at is null`,
       [request.boardId, request.ids],
     );
     const urlOf = (id: string) => cloud.objects.presignGet(cloud.buckets.assets, previewKey(id));
-    return { body: { previews: found.map(({ id, object_id }) => ({ id, url: urlOf(object_id) })) } };
+    return { body: { previews: found.map(({ id, preview_id }) => ({ id, url: urlOf(preview_id) })) } };
   },
 
   async 'POST /api/board-file-library/transfer/previewFill'({ user, body }, cloud) {
     const request = requireBody(newPreview, body, INVALID);
     const file = await requireFile(cloud.database, user, request.boardId, request.id);
     if (!(await mayWrite(cloud.database, user, file.board_id))) throw new Refusal(403, 'file_library_write_denied');
-    // Copies of a file share its preview, so people who can only copy the file must not replace it for everybody.
     if (file.has_preview) return { body: { success: true } };
-    await storePreview(cloud, file.object_id, request.preview);
-    await cloud.database.sql('update api.file_library_files set has_preview = true where object_id = $1', [
-      file.object_id,
+    await storePreview(cloud, file.id, request.preview);
+    await cloud.database.sql('update api.file_library_files set has_preview = true, preview_id = id where id = $1', [
+      file.id,
     ]);
     return { body: { success: true } };
   },

@@ -238,9 +238,9 @@ async function copyFiles(
       const id = randomUUID();
       await transaction.sql(
         `insert into api.file_library_files
-           (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by)
+           (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, preview_id, created_by)
          select $1, object_id, $3, case when board_id = $3 then category_id end, name, size_bytes, checksum_sha256,
-           has_preview, $4
+           has_preview, preview_id, $4
          from api.file_library_files where id = $2`,
         [id, source, targetBoardId, user.id],
       );

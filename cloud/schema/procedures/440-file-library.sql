@@ -76,9 +76,9 @@ end $$;
 
 create function internal.insert_library_copy(p_new_id uuid, p_file_id uuid, p_target boards) returns void
 language sql set search_path = public as $$
-  insert into api.file_library_files (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by, created_at)
+  insert into api.file_library_files (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, preview_id, created_by, created_at)
   -- Categories belong to a person or team.
   select p_new_id, f.object_id, p_target.id, case when b.user_id is not distinct from p_target.user_id then f.category_id end,
-    f.name, f.size_bytes, f.checksum_sha256, f.has_preview, f.created_by, f.created_at
+    f.name, f.size_bytes, f.checksum_sha256, f.has_preview, f.preview_id, f.created_by, f.created_at
   from api.file_library_files f join boards b on b.id = f.board_id where f.id = p_file_id
 $$;
