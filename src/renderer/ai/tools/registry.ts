@@ -44,6 +44,11 @@ export interface AiTool {
    * only used for results that were deleted from their board or made by another version.
    */
   restore?: Restore;
+  /**
+   * The names of settings that only fit the picture they were chosen for, such as the other sides of an object. They are
+   * removed when the tool is opened with another picture.
+   */
+  pictureSettings?: readonly string[];
   /** The tool only uses a prompt, so it can't be opened with a picture. */
   takesNoPicture?: true;
   /** The page persists its settings itself. */

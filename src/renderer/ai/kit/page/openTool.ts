@@ -18,7 +18,7 @@ import { readGeneration } from '../../run/waitingNode.ts';
 import { type AiTool, aiToolOf, canReopenTool, toolOfEntry, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 import { settingsOnBoard } from './settingsOnBoard.ts';
-import { changeToolState, restoreToolState, type ToolState } from './toolState.ts';
+import { openToolState, restoreToolState, type ToolState } from './toolState.ts';
 
 export function openTool(id: string, changes: Partial<ToolState> = {}): void {
   const editor = aiToolOf(id)?.editor;
@@ -28,7 +28,8 @@ export function openTool(id: string, changes: Partial<ToolState> = {}): void {
     else editor.open();
     return;
   }
-  (changes.settings ? restoreToolState : changeToolState)(id, { shown: null, ...changes });
+  if (settings) restoreToolState(id, { shown: null, ...changes });
+  else openToolState(id, changes);
   openPage(toolRoute(id));
 }
 

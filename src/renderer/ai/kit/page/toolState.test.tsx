@@ -2,13 +2,21 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, it } from 'vitest';
-import { changeToolState, fillToolState, useToolState } from './toolState.ts';
+import { type AiTool, registerAiTools } from '../../tools/registry.ts';
+import { changeToolState, fillToolState, openToolState, type ToolState, useToolState } from './toolState.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 const photo = { assetId: 'photo', name: '' };
 const first = { ...photo, boardId: 'board', nodeId: 'first' };
-const Source = ({ tool }: { tool: string }) => JSON.stringify(useToolState(tool).source);
+
+const State = ({ tool }: { tool: string }) => JSON.stringify(useToolState(tool));
+
+async function showState(tool: string): Promise<() => ToolState> {
+  const screen = document.createElement('div');
+  await act(async () => createRoot(screen).render(<State tool={tool} />));
+  return () => JSON.parse(screen.textContent);
+}
 
 // Copies of a photo have the same asset. The result for a copy must not be added to the photo of the last session.
 it.each([
@@ -16,11 +24,25 @@ it.each([
   ['a copy on another board', { ...first, boardId: 'other' }, { ...first, boardId: 'other' }],
   ['a picture whose board is unknown', { ...photo, boardId: null, nodeId: null }, first],
 ])('opens %s after a restart', async (tool, source, expected) => {
-  const screen = document.createElement('div');
-  await act(async () => createRoot(screen).render(<Source tool={tool} />));
+  const state = await showState(tool);
   await act(async () => {
     changeToolState(tool, { source });
     fillToolState(tool, { source: first, settings: { size: 1 } });
   });
-  expect(JSON.parse(screen.textContent)).toEqual(expected);
+  expect(state().source).toEqual(expected);
+});
+
+// Otherwise, the user would pay for a model that has the front of one chair and the back of another.
+it.each(['in the same session', 'after a restart'])('removes the other sides of another object %s', async (tool) => {
+  registerAiTools([{ id: tool, pictureSettings: ['views'] } as unknown as AiTool]);
+  const state = await showState(tool);
+  const chair = { source: first, settings: { views: 'sides of the chair', quadMesh: true } };
+  const sofa = { assetId: 'sofa', name: '', boardId: 'board', nodeId: 'sofa' };
+  await act(async () => {
+    if (tool === 'in the same session') changeToolState(tool, chair);
+    openToolState(tool, { source: sofa });
+    fillToolState(tool, chair);
+  });
+  expect(state()).toMatchObject({ source: sofa, settings: { quadMesh: true } });
+  expect(state().settings).not.toHaveProperty('views');
 });

@@ -8,6 +8,7 @@ import { createStore } from 'zustand/vanilla';
 import type { PlainRecord } from '../../../../shared/board/model.ts';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { aiToolOf } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 
 export interface ToolState {
@@ -50,6 +51,24 @@ export function changeToolState(tool: string, changes: Partial<ToolState>): void
   states.setState({ [tool]: { ...state, ...(canRedo && { undone }), ...changes } });
 }
 
+/** Opens the page with another picture, or with the current one if `changes` has none. The settings are kept. */
+export function openToolState(tool: string, changes: Partial<Omit<ToolState, 'settings'>>): void {
+  const settings = settingsFor(tool, changes.source, states.getState()[tool] ?? EMPTY);
+  changeToolState(tool, { shown: null, ...(settings && { settings }), ...changes });
+}
+
+/** Returns the settings without those that only fit the previous picture. Returns null if all of them can stay. */
+function settingsFor(
+  tool: string,
+  next: SourcePicture | null | undefined,
+  { source, settings }: Pick<ToolState, 'source' | 'settings'>,
+): PlainRecord | null {
+  const isSame = !next || !source || next.assetId === source.assetId || pictureKey(next) === pictureKey(source);
+  const removed = aiToolOf(tool)?.pictureSettings?.filter((name) => name in settings) ?? [];
+  if (isSame || removed.length === 0) return null;
+  return Object.fromEntries(Object.entries(settings).filter(([name]) => !removed.includes(name)));
+}
+
 /**
  * Restores the work of the last session. If the page was opened with a result, the user can return to that work with
  * `undoRestore`.
@@ -62,7 +81,10 @@ export function fillToolState(tool: string, saved: Pick<ToolState, 'source' | 's
     // The page may only know the id of the same picture, but not the board that grants access to it. If it does know the
     // board, the picture is a copy, and the results belong to the copy.
     const isKnown = source !== null && (source.boardId !== null || source.assetId !== saved.source?.assetId);
-    changeToolState(tool, { source: isKnown ? source : saved.source, settings: saved.settings });
+    changeToolState(tool, {
+      source: isKnown ? source : saved.source,
+      settings: settingsFor(tool, source, saved) ?? saved.settings,
+    });
   }
 }
 
