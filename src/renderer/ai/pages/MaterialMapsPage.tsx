@@ -9,6 +9,7 @@ import { addToast, Message, Skeleton } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { keepBoardOpen } from '../kit/page/useResultBoard.ts';
 import { useTool } from '../kit/page/useTool.ts';
+import { sourceFor } from '../kit/source/sourcePicture.ts';
 import { addMapsToBoard, generatePbrMaps, type MaterialMaps, saveMap } from '../textures/materialMaps.ts';
 import { PBR_KINDS, PBR_LABELS } from '../textures/pbrMaps.ts';
 import { TextureModes } from '../textures/TextureModes.tsx';
@@ -28,7 +29,9 @@ export default function MaterialMapsPage({ params }: PageProps) {
     setAdding(true);
     try {
       const nodeId = source.boardId === boardId ? source.nodeId : null;
-      await keepBoardOpen(boardId, () => addMapsToBoard(target, maps, { assetId: source.assetId, nodeId }));
+      await keepBoardOpen(boardId, async () =>
+        addMapsToBoard(target, maps, { assetId: await sourceFor(source, boardId, 'pbr'), nodeId }),
+      );
       const actions = boardId
         ? [{ label: t('activity:openBoard'), onClick: () => openPage('board', { id: boardId }) }]
         : [];

@@ -1,13 +1,21 @@
 import { ArrowLeftRight, ImagePlus, X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import { IconButton } from '../../../ui/index.ts';
+import { textOf } from '../../../locales/index.ts';
+import { addToast, IconButton } from '../../../ui/index.ts';
 import type { ToolSession } from '../../kit/page/useTool.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
-import type { SourcePicture } from '../../kit/source/sourcePicture.ts';
+import {
+  failureOfSource,
+  SOURCE_FAILURES,
+  type SourcePicture,
+  settingsPictureFor,
+  sourceFor,
+} from '../../kit/source/sourcePicture.ts';
 import styles from './VideoPage.module.css';
 
 interface FrameFieldsProps {
@@ -20,12 +28,30 @@ interface FrameFieldsProps {
 export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
   const { t } = useTranslation('video');
   const [picking, setPicking] = useState<'start' | 'end' | null>(null);
+  const [isSwapping, setSwapping] = useState(false);
+  /** The user may change other settings during a swap. */
+  const latestOnEnd = useRef(onEnd);
+  useEffect(() => {
+    latestOnEnd.current = onEnd;
+  });
   const { source, boardId } = session;
   const pickStart = (picked: SourcePicture) => session.change({ source: picked, shown: null });
-  const swap = () => {
+  /** The end frame must belong to the account, and the start frame to the board. */
+  const swap = async () => {
     if (!source || !endAssetId) return;
-    pickStart({ assetId: endAssetId, name: '', boardId, nodeId: null });
-    onEnd(source.assetId);
+    setSwapping(true);
+    try {
+      const [start, end] = await Promise.all([
+        settingsPictureFor(endAssetId, boardId, 'video'),
+        sourceFor(source, null, 'video'),
+      ]);
+      pickStart({ assetId: start, name: '', boardId, nodeId: null });
+      latestOnEnd.current(end);
+    } catch (error) {
+      console.warn('[video] the frames could not be swapped:', messageOf(error));
+      addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });
+    }
+    setSwapping(false);
   };
   return (
     <fieldset className={styles.frames}>
@@ -37,7 +63,13 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
         boardId={source?.boardId ?? null}
         onPick={() => setPicking('start')}
       />
-      <IconButton icon={ArrowLeftRight} size="sm" label={t('swap')} disabled={!source || !endAssetId} onClick={swap} />
+      <IconButton
+        icon={ArrowLeftRight}
+        size="sm"
+        label={t('swap')}
+        disabled={!source || !endAssetId || isSwapping}
+        onClick={() => void swap()}
+      />
       <Frame
         label={t('end')}
         action={t('chooseEnd')}
