@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { normalizeBoardPlanning } from '../../../shared/pages/planning/boardPlanning.ts';
 import { calendarEventForm, normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
 import { createQuickTask, type PlanningTask } from '../../../shared/pages/planning/planningTask.ts';
@@ -39,8 +39,22 @@ test('the grid has a strong line at the start of each month, but none at the lef
 test('rejects charts without tasks and charts with too many', async () => {
   const t = () => '';
   expect(await buildGanttPdfSheet({ tasks: [], t })).toMatchObject({ ok: false, error: 'gantt_empty' });
-  const tasks = Array.from({ length: 121 }, (_, index) => task(`t${index}`));
-  expect(await buildGanttPdfSheet({ tasks, t })).toEqual({ ok: false, error: 'gantt_too_many_rows', max: 120 });
+  const tasks = Array.from({ length: 1_001 }, (_, index) => task(`t${index}`));
+  expect(await buildGanttPdfSheet({ tasks, t })).toEqual({ ok: false, error: 'gantt_too_many_rows', max: 1_000 });
+});
+
+test.each([
+  [60, [60]],
+  [61, [31, 30]],
+  [150, [50, 50, 50]],
+])('prints a chart with %i tasks on pages with %o tasks', async (count, expected) => {
+  const tasks = Array.from({ length: count }, (_, index) => task(`t${index}`, { text: `Task ${index}` }));
+  vi.stubGlobal('document', { styleSheets: [] });
+  const sheet = await buildGanttPdfSheet({ tasks, t: () => '' });
+  vi.unstubAllGlobals();
+  const pages = sheet.ok ? sheet.html.split('<header').slice(1) : [];
+  expect(pages.map((page) => page.match(/gp-row"/g)?.length)).toEqual(expected);
+  expect(pages.join('').match(/>Task \d+</g)).toEqual(tasks.map(({ text }) => `>${text}<`));
 });
 
 test.each([

@@ -86,7 +86,7 @@ export function chartRange(tasks: readonly PlanningTask[], leastDays: number, to
 }
 
 /** If a task is in the year 0026, shows only the years around today. */
-function withoutMistypedYears({ start, end }: ChartRange, today: Date): ChartRange {
+export function withoutMistypedYears({ start, end }: ChartRange, today = new Date()): ChartRange {
   if (daysBetween(start, end) <= MAX_CHART_DAYS) return { start, end };
   const earliest = addDaysToKey(dayOf(today), -MAX_CHART_DAYS / 2);
   const latest = addDaysToKey(dayOf(today), MAX_CHART_DAYS / 2);

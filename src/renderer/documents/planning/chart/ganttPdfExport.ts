@@ -1,4 +1,4 @@
-/** Creates a self-contained HTML document with the Gantt chart on a single page, for printing and PDF. */
+/** Creates a self-contained HTML document with the Gantt chart, for printing and PDF. */
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import { withProjectName } from '../../../../shared/files/fileNames.ts';
 import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
@@ -8,7 +8,7 @@ import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { typefaceStyles } from '../../../board/frames/pageStyles.ts';
 import type { Translate } from '../../../locales/index.ts';
 import tokenCss from '../../../ui/tokens.css?inline';
-import { barOf, type ChartRow, type ChartScale, chartRows, chartScale } from './chartLayout.ts';
+import { barOf, type ChartRow, type ChartScale, chartRows, chartScale, withoutMistypedYears } from './chartLayout.ts';
 import { linkPath } from './linkPath.ts';
 
 export interface GanttSheetInput {
@@ -33,22 +33,28 @@ export interface SheetLayout extends ChartScale {
   /** Empty if the chart has no dates. */
   period: string;
   rows: readonly SheetRow[];
-  /** SVG paths. */
+  /** Long charts continue on further pages. */
+  rowsPerPage: number;
+  /** SVG paths. Their origin is the first row of the first page. */
   links: readonly string[];
   paper: 'A4' | 'A3';
+  zoom: number;
 }
 
 const LABELS = ['name', 'assignee', 'period'] as const;
 type Labels = Readonly<Record<(typeof LABELS)[number], string>>;
 
-/** With more rows, the text would be too small to read on paper. */
-const MAX_ROWS = 120;
+const MAX_ROWS = 1_000;
 const A4_ROWS = 36;
+/** With more rows on one page, the text would be too small to read on paper. */
+const A3_ROWS = 60;
 /** In pixels, without the margins. */
 const PAGE = { A4: { width: 1047, height: 718 }, A3: { width: 1511, height: 1047 } } as const;
 const ROW = 22;
 const SCALE = 44;
 const HEAD = 56;
+/** The lines around the chart, and a pixel for rounding. With less, each page would continue on an empty one. */
+const BORDERS = 3;
 const LABEL_COLUMN = 330;
 const MIN_DAY = 0.5;
 const MAX_DAY = 64;
@@ -82,24 +88,30 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
       .toSorted()
       .at(-1) ?? '';
   // Leave space for the diamond of a milestone and for the end of a dependency.
-  const range = { start: addDaysToKey(start, -1), end: addDaysToKey(end, 1) };
+  const range = withoutMistypedYears({ start: addDaysToKey(start, -1), end: addDaysToKey(end, 1) });
   const paper = rows.length > A4_ROWS ? 'A3' : 'A4';
+  const rowsPerPage = Math.ceil(rows.length / Math.ceil(rows.length / A3_ROWS));
+  const page = PAGE[paper];
+  const zoom = Math.min(1, page.height / (HEAD + SCALE + rowsPerPage * ROW + BORDERS));
   const days = daysBetween(range.start, range.end);
-  const dayWidth = Math.min(MAX_DAY, Math.max(MIN_DAY, (PAGE[paper].width - LABEL_COLUMN) / days));
+  const dayWidth = Math.min(MAX_DAY, Math.max(MIN_DAY, (page.width / zoom - LABEL_COLUMN) / days));
   const placed = rows.map((row): SheetRow => {
     const { start: first, end: after } = taskDays(row.task);
     return { ...row, ...barOf(row.task, range, dayWidth), days: shortPeriod(first, after) };
   });
   const bars = new Map(placed.map(({ task, x, width }, index) => [task.id, { x, width, y: (index + 0.5) * ROW }]));
+  const scale = chartScale(range, dayWidth, language);
   const layout: SheetLayout = {
-    ...chartScale(range, dayWidth, language),
+    ...scale,
     period: formatGanttPeriod(localDay(start), localDay(end), { language }),
     rows: placed,
+    rowsPerPage,
     links: links.flatMap((link) => {
       const [source, target] = [bars.get(link.source), bars.get(link.target)];
       return source && target ? [`${linkPath(source, target)}M${target.x} ${target.y}l-5 -3v6z`] : [];
     }),
     paper,
+    zoom: Math.min(zoom, page.width / (LABEL_COLUMN + scale.width)),
   };
   return layout;
 }
@@ -115,18 +127,35 @@ export function renderGanttSheetHtml(
   }: { title?: string; labels: Labels; language?: string; tokenCss: string; fontFaceCss: string },
 ): string {
   const name = escapeHtml(title);
-  const { period, rows, links, width } = layout;
+  const { period, rows, rowsPerPage } = layout;
   const heading = period ? `<h1>${escapeHtml(period)}</h1><span>${name}</span>` : `<h1>${name}</h1>`;
-  const bars = rows.map(({ task, isGroup, x, width: size, progress }) => {
-    const kind = isGroup ? 'group' : task.type === 'milestone' ? 'milestone' : 'task';
-    const fill = kind === 'task' ? `<i style="width:${progress}%"></i>` : '';
-    return `<div class="gp-row"><div class="gp-bar gp-bar-${kind}" style="left:${px(x)};width:${px(size)};--bar:${escapeHtml(task.color)}">${fill}</div></div>`;
-  });
-  const paths = links.map((path) => `<path d="${path}"/>`).join('');
-  const lines = paths && `<svg width="${width}" height="${rows.length * ROW}">${paths}</svg>`;
+  const timeline = `${renderGanttScale(layout)}${renderGanttGrid(layout)}`;
+  let pages = '';
+  for (let first = 0; first < rows.length; first += rowsPerPage) {
+    const shown = rows.slice(first, first + rowsPerPage);
+    const bars = renderLinks(layout, first, shown.length) + renderBars(shown);
+    pages += `<header class="gp-head">${heading}</header><section class="gp-chart">${renderLabels(shown, labels)}<div class="gp-timeline">${timeline}<div class="gp-rows">${bars}</div></div></section>`;
+  }
   return `<!doctype html><html lang="${language === 'ko' ? 'ko' : 'en'}" data-theme="light"><head><meta charset="utf-8"><title>${name}</title><style>${fontFaceCss}
 ${tokens}
-${sheetCss(layout)}</style></head><body><main class="gp-sheet"><header class="gp-head">${heading}</header><section class="gp-chart">${renderLabels(rows, labels)}<div class="gp-timeline">${renderGanttScale(layout)}${renderGanttGrid(layout)}<div class="gp-rows">${lines}${bars.join('')}</div></div></section></main></body></html>`;
+${sheetCss(layout)}</style></head><body><main class="gp-sheet">${pages}</main></body></html>`;
+}
+
+/** A dependency between two pages continues on the next one. */
+function renderLinks({ links, width }: SheetLayout, firstRow: number, count: number): string {
+  if (!links.length) return '';
+  const paths = links.map((path) => `<path d="${path}"/>`).join('');
+  const height = count * ROW;
+  return `<svg width="${width}" height="${height}" viewBox="0 ${firstRow * ROW} ${width} ${height}">${paths}</svg>`;
+}
+
+function renderBars(rows: readonly SheetRow[]): string {
+  const bars = rows.map(({ task, isGroup, x, width, progress }) => {
+    const kind = isGroup ? 'group' : task.type === 'milestone' ? 'milestone' : 'task';
+    const fill = kind === 'task' ? `<i style="width:${progress}%"></i>` : '';
+    return `<div class="gp-row"><div class="gp-bar gp-bar-${kind}" style="left:${px(x)};width:${px(width)};--bar:${escapeHtml(task.color)}">${fill}</div></div>`;
+  });
+  return bars.join('');
 }
 
 function renderLabels(rows: readonly SheetRow[], labels: Labels): string {
@@ -193,16 +222,14 @@ function px(length: number): string {
   return `${Math.round(length * 100) / 100}px`;
 }
 
-function sheetCss({ rows, paper, width }: SheetLayout): string {
-  const page = PAGE[paper];
-  const height = HEAD + SCALE + rows.length * ROW;
-  const zoom = Math.min(1, page.height / height, page.width / (LABEL_COLUMN + width));
+function sheetCss({ paper, width, zoom }: SheetLayout): string {
   return `@page{size:${paper} landscape;margin:10mm}
 html,body{height:auto;background:none}
 *{box-sizing:border-box}
 body{margin:0;color:var(--sorn-ink);font:400 11px/1.4 var(--sorn-font);print-color-adjust:exact;-webkit-print-color-adjust:exact}
 .gp-sheet{zoom:${zoom.toFixed(4)};width:${LABEL_COLUMN + Math.ceil(width)}px}
 .gp-head{display:flex;gap:12px;align-items:baseline;height:${HEAD}px}
+.gp-chart+.gp-head{break-before:page}
 .gp-head h1{margin:0;font-size:20px;font-weight:600}
 .gp-head span{color:var(--sorn-ink-muted);font-size:13px}
 .gp-chart{display:flex;border:1px solid var(--sorn-outline)}
@@ -222,7 +249,7 @@ body{margin:0;color:var(--sorn-ink);font:400 11px/1.4 var(--sorn-font);print-col
 .gp-shade{background:var(--sorn-surface)}
 .gp-line{width:1px;background:var(--sorn-surface-raised)}
 .gp-line-strong{background:var(--sorn-outline)}
-.gp-rows{position:relative}
+.gp-rows{position:relative;overflow-y:clip}
 .gp-rows svg{position:absolute;top:0;left:0;overflow:visible}
 .gp-rows path{fill:none;stroke:var(--sorn-ink-faint)}
 .gp-row{position:relative;height:${ROW}px;border-bottom:1px solid var(--sorn-hairline)}
