@@ -43,8 +43,12 @@ const estimate: English<typeof korean> = {
     full: 'An estimate can have up to {{max}} rows.',
   },
   refused: '“{{text}}” isn’t valid for “{{label}}”, so the previous value was restored.',
-  pasteSkipped_one: '{{count}} cell wasn’t pasted: it isn’t a number, or there is no row left.',
-  pasteSkipped_other: '{{count}} cells weren’t pasted: they aren’t numbers, or there are no rows left.',
+  pasteSkipped_one: '{{count}} cell wasn’t pasted because it isn’t a number.',
+  pasteSkipped_other: '{{count}} cells weren’t pasted because they aren’t numbers.',
+  pasteFull_one:
+    'An estimate can have up to {{max}} rows, so {{count}} row wasn’t pasted. For a longer estimate, use a sheet.',
+  pasteFull_other:
+    'An estimate can have up to {{max}} rows, so {{count}} rows weren’t pasted. For a longer estimate, use a sheet.',
   look: {
     of: 'Style of “{{column}}”',
     bold: 'Bold',

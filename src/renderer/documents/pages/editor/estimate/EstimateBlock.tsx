@@ -189,10 +189,14 @@ function LiveEstimate({
       const place = parseEstimateFieldKey(key);
       const lines = textToLines(copied);
       if (place?.section !== 'items' || (lines.length < 2 && (lines[0]?.length ?? 0) < 2)) return false;
-      const pasted = pasteEstimateCells(data, place, lines);
-      change(pasted.data);
-      if (pasted.skipped > 0)
-        addToast({ type: 'warning', message: i18n.t('estimate:pasteSkipped', { count: pasted.skipped }) });
+      const { data: next, skippedCells, skippedRows } = pasteEstimateCells(data, place, lines);
+      change(next);
+      if (skippedCells)
+        addToast({ type: 'warning', message: i18n.t('estimate:pasteSkipped', { count: skippedCells }) });
+      if (skippedRows) {
+        const message = i18n.t('estimate:pasteFull', { count: skippedRows, max: ESTIMATE_ITEM_MAX });
+        addToast({ type: 'warning', message });
+      }
       return true;
     },
     leaveField(key) {

@@ -4,25 +4,25 @@ import { pasteEstimateCells } from './estimateRows.ts';
 
 const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
 
-test('pastes cells of a spreadsheet into rows, and counts those that do not fit', () => {
+test('pastes cells of a spreadsheet into rows, and counts what does not fit', () => {
   const lines = [
     ['Skirting', '18.00', 'm', '9,500', '171,000'],
     ['Discount', '', '', '△50,000'],
     ['Door', 'two', 'ea', '350000'],
     ['Screw', '100', 'ea', '12,5'],
   ];
-  const { data, skipped } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
+  const { data, ...skipped } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
   expect(data.items).toEqual([
     row('Skirting', '18.00', 'm', '9500'),
     row('Discount', '', '', '-50000'),
     row('Door', '', 'ea', '350000'),
     row('Screw', '100', 'ea', ''),
   ]);
-  expect(skipped).toBe(2);
+  expect(skipped).toEqual({ skippedCells: 2, skippedRows: 0 });
 
   const prices = Array.from({ length: 101 }, (_, index) => [String(index)]);
   const full = pasteEstimateCells(data, { row: 1, field: 'p' }, prices);
   expect(full.data.items).toHaveLength(100);
   expect(full.data.items[1]).toEqual(row('Discount', '', '', '0'));
-  expect(full.skipped).toBe(2);
+  expect(full).toMatchObject({ skippedCells: 0, skippedRows: 2 });
 });

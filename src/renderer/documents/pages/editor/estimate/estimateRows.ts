@@ -13,29 +13,29 @@ export function insertEstimateRow(data: EstimateDocument, row: number): Estimate
 }
 
 /**
- * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. `skipped` counts the
- * texts that are not numbers or have no row. Cells beyond the price are amounts, which are always calculated.
+ * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. `skippedCells` counts
+ * the texts that are not numbers. Cells beyond the price are amounts, which are always calculated.
  */
 export function pasteEstimateCells(
   data: EstimateDocument,
   start: { row: number; field: EstimateItemField },
   lines: readonly (readonly string[])[],
-): { data: EstimateDocument; skipped: number } {
+): { data: EstimateDocument; skippedCells: number; skippedRows: number } {
   const fields = ESTIMATE_ITEM_FIELDS.slice(ESTIMATE_ITEM_FIELDS.indexOf(start.field));
   let next = data;
-  let skipped = 0;
-  for (const [index, line] of lines.entries()) {
+  let skippedCells = 0;
+  const fitting = lines.slice(0, ESTIMATE_ITEM_MAX - start.row);
+  for (const [index, line] of fitting.entries()) {
     const row = start.row + index;
-    if (row >= next.items.length && row < ESTIMATE_ITEM_MAX) next = insertEstimateRow(next, row);
+    if (row >= next.items.length) next = insertEstimateRow(next, row);
     for (const [place, field] of fields.entries()) {
       const text = line[place];
       if (text === undefined) continue;
       const key = `items.${row}.${field}`;
-      const isReadable = row < ESTIMATE_ITEM_MAX && !(field === 'p' && hasDecimalComma(text));
-      const value = isReadable ? FIELD_FORMATS[kindOfField(key)].read(text) : null;
+      const value = field === 'p' && hasDecimalComma(text) ? null : FIELD_FORMATS[kindOfField(key)].read(text);
       if (value !== null) next = writeEstimateField(next, key, value);
-      else if (text.trim()) skipped += 1;
+      else if (text.trim()) skippedCells += 1;
     }
   }
-  return { data: next, skipped };
+  return { data: next, skippedCells, skippedRows: lines.length - fitting.length };
 }
