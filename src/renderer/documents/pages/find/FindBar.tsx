@@ -1,10 +1,10 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
-import { type RefObject, useCallback, useEffect, useState } from 'react';
+import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, useEscape } from '../../../ui/index.ts';
 import styles from './FindBar.module.css';
-import { findTextMatches } from './findTextMatches.ts';
-import { highlightMatches } from './highlightMatches.ts';
+import { findTextMatches, type PageMatch } from './findTextMatches.ts';
+import { highlightMatches, selectMatch } from './highlightMatches.ts';
 
 /** The search bar of a page, which opens with Ctrl+F. */
 export function FindBar({ surface }: { surface: RefObject<HTMLElement | null> }) {
@@ -25,12 +25,24 @@ function OpenFindBar({ surface, onClose }: { surface: RefObject<HTMLElement | nu
   const { t } = useTranslation(['pages', 'common']);
   const [query, setQuery] = useState('');
   const [found, setFound] = useState({ count: 0, index: 0 });
-  useEscape(true, onClose);
+  const current = useRef<PageMatch | undefined>(undefined);
+  const bar = useRef<HTMLElement>(null);
+  const [opener] = useState(() => document.activeElement);
+  const close = () => {
+    // Otherwise, nothing would have the focus, and what the user types next would be lost.
+    if (bar.current?.contains(document.activeElement)) {
+      if (current.current) selectMatch(current.current);
+      else if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    }
+    onClose();
+  };
+  useEscape(true, close);
 
   const show = useCallback(
     (words: string, wanted: number) => {
       const matches = surface.current ? findTextMatches(surface.current, words) : [];
       const index = matches.length ? (wanted + matches.length) % matches.length : 0;
+      current.current = matches[index];
       highlightMatches(matches, matches[index]);
       setFound({ count: matches.length, index });
     },
@@ -40,7 +52,7 @@ function OpenFindBar({ surface, onClose }: { surface: RefObject<HTMLElement | nu
 
   const step = (by: -1 | 1) => show(query, found.index + by);
   return (
-    <search className={styles.bar}>
+    <search className={styles.bar} ref={bar}>
       <input
         value={query}
         aria-label={t('find.label')}
@@ -60,7 +72,7 @@ function OpenFindBar({ surface, onClose }: { surface: RefObject<HTMLElement | nu
       <span role="status">{query && `${found.count ? found.index + 1 : 0}/${found.count}`}</span>
       <IconButton icon={ChevronUp} size="sm" label={t('find.previous')} onClick={() => step(-1)} />
       <IconButton icon={ChevronDown} size="sm" label={t('find.next')} onClick={() => step(1)} />
-      <IconButton icon={X} size="sm" label={t('common:actions.close')} onClick={onClose} />
+      <IconButton icon={X} size="sm" label={t('common:actions.close')} onClick={close} />
     </search>
   );
 }

@@ -15,6 +15,18 @@ export function highlightMatches(matches: readonly PageMatch[], current?: PageMa
   place?.scrollIntoView({ block: 'center' });
 }
 
+/** Selects the match, so that the user can continue to write there. */
+export function selectMatch(match: PageMatch): void {
+  if (!isRange(match)) {
+    match.focus();
+    return;
+  }
+  const text = match.startContainer.parentElement?.closest<HTMLElement>('[contenteditable="true"]');
+  text?.focus({ preventScroll: true });
+  const { startContainer, startOffset, endContainer, endOffset } = match;
+  getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
+}
+
 function isRange(match: PageMatch | undefined): match is Range {
   return match instanceof Range;
 }
