@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../../shared/board/model.ts';
@@ -28,8 +28,7 @@ function NoteNode({ node }: NodeViewProps) {
   const isGone = useIsDeleted(page === undefined ? pageIdOf(node) : null, projects);
   const isHidden = isGone && isCardOfHiddenProject(node, boardId);
   const lines = useExcerpt(page);
-  // Clicking the new card must not move the focus out of the title field. An untitled card would be deleted before it
-  // opens.
+  // Clicking the new card must not move the focus out of the title field. Otherwise, its name could no longer be typed.
   const naming = {
     'data-own-pointer': true,
     onMouseDown: (event: MouseEvent) => event.target instanceof HTMLInputElement || event.preventDefault(),
@@ -52,9 +51,10 @@ function NoteNode({ node }: NodeViewProps) {
   );
 }
 
-/** The title field of a new card. Leaving it creates the page, or deletes the card if there is no title. */
+/** The title field of a new card. Leaving it creates the page. Escape deletes the card instead. */
 function TitleField({ node: card }: { node: BoardNode }) {
   const { id } = card;
+  const isCanceled = useRef(false);
   const { t } = useTranslation('pages');
   const canvas = useCanvas();
   useEffect(
@@ -63,7 +63,7 @@ function TitleField({ node: card }: { node: BoardNode }) {
       const node = scene.byId.get(id)?.node;
       if (editing === id || !node || !canvas.isEditable()) return;
       // Another user may have opened the card, which has created its page.
-      if (noteOf(node).title || pageIdOf(node)) void storeNote(canvas, id);
+      if (!isCanceled.current || pageIdOf(node)) void storeNote(canvas, id);
       else canvas.edit([{ type: 'nodes.remove', ids: [id] }], { merge: noteStep(id) });
     },
     [canvas, id],
@@ -89,7 +89,7 @@ function TitleField({ node: card }: { node: BoardNode }) {
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.nativeEvent.isComposing) return;
-        if (event.key === 'Escape') rename('');
+        isCanceled.current = event.key === 'Escape';
         if (event.key === 'Escape' || event.key === 'Enter') canvas.editText(null);
       }}
     />

@@ -58,10 +58,7 @@ export async function openNote(canvas: BoardCanvasCore, node: BoardNode): Promis
   if (pageId) openNext('pages', { id: page?.boardId ?? boardId, page: pageId, canvas: canvas.viewId });
 }
 
-/**
- * Creates a card without a page. The page is created when the user enters a title, so that trying the tool leaves no
- * empty pages.
- */
+/** Creates a card without a page. The page is created when the user leaves the title field. */
 export function newNote(position: Point): NewNode {
   const data = { title: '', label: '', locked: false };
   const { size } = BOARD_NODE_KINDS.noteNode;
