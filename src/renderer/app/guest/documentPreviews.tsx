@@ -15,6 +15,7 @@ import { PageCard, PageLines } from '../../documents/pages/card/PageCard.tsx';
 import { SheetCard, SheetCells } from '../../documents/sheets/card/SheetCard.tsx';
 import { SlideCard } from '../../documents/slides/board/SlideCard.tsx';
 
+const REFRESH_INTERVAL_MS = 60_000;
 const SLIDE_WIDTH = 960;
 /** The longest side of images on slides. A smaller copy would be cropped, because slides place images by their pixels. */
 const SLIDE_IMAGE_SIZE = 4096;
@@ -110,10 +111,12 @@ function usePreview<Kind extends GuestPreview['kind']>(
       if (documentId && !document.hidden) load().catch(reportFailure);
     };
     follow();
-    // Guests are not notified of changes. Those who come back to the page expect the latest version.
+    // Guests are not notified of changes. A client may look at the board while the designer edits a page of it.
+    const refreshing = setInterval(follow, REFRESH_INTERVAL_MS);
     document.addEventListener('visibilitychange', follow);
     return () => {
       isShown = false;
+      clearInterval(refreshing);
       document.removeEventListener('visibilitychange', follow);
     };
   }, [documentId, ticket]);
