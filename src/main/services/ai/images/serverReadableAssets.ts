@@ -1,14 +1,17 @@
 /** Makes sure that the server can read the images of a request before the request is sent. */
 
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
-import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { decodeBase64 } from '../../../utils/byteSlices.ts';
+import { isNetworkFailure } from '../../../utils/http.ts';
 import { ensureAssetRemote } from '../../file/assets/save/assetMirror.ts';
 import { saveAsset } from '../../file/assets/save/assetSave.ts';
 import { teamAssetDesktopClient } from '../../teamAssets/teamAssetDesktopClient.ts';
 import type { RequestAccount } from '../submits/requestAccount.ts';
+
+const NO_ANSWER_CODES = ['network_unavailable', 'auth_session_unavailable', 'paid_ai_server_timeout'];
 
 export interface AssetAccess {
   ensureAssetRemote: typeof ensureAssetRemote;
@@ -38,8 +41,34 @@ export interface ServerAssetRequest {
   log: string;
 }
 
-/** Returns the id by which the server reads the image, or null if there is none. */
+/**
+ * Returns the id by which the server reads the image, or null if there is none. Throws "network_unavailable" without a
+ * connection. Other codes would tell the user that the image is the problem.
+ */
 export async function prepareServerAsset(
+  access: AssetAccess,
+  account: RequestAccount,
+  request: ServerAssetRequest,
+): Promise<string | null> {
+  try {
+    return await prepare(access, account, request);
+  } catch (error) {
+    throw isCausedByNetwork(error) ? codedError('network_unavailable', { cause: error }) : error;
+  }
+}
+
+/** Returns the code for an error that happened while the images of a request were prepared. */
+export function unpreparedCodeOf(error: unknown, otherwise: string): string {
+  return isCausedByNetwork(error) ? 'network_unavailable' : otherwise;
+}
+
+/** Uploads replace the errors of the network by errors of their own. */
+function isCausedByNetwork(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  return isNetworkFailure(error) || NO_ANSWER_CODES.includes(codeOf(error) ?? '') || isCausedByNetwork(error.cause);
+}
+
+async function prepare(
   access: AssetAccess,
   account: RequestAccount,
   { assetId: given, base64, mime, team, isOptional, log }: ServerAssetRequest,

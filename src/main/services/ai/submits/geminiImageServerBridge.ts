@@ -15,7 +15,7 @@ import {
 } from '../images/preparedAssets.ts';
 import { prepareProviderInputs } from '../images/providerInput/providerInputs.ts';
 import { assertReferenceLimits } from '../images/referenceLimits.ts';
-import { prepareServerAsset } from '../images/serverReadableAssets.ts';
+import { prepareServerAsset, unpreparedCodeOf } from '../images/serverReadableAssets.ts';
 import { imageEditJobs } from '../jobs/watching/imageEditJobs.ts';
 import {
   buildServerPayload,
@@ -159,7 +159,7 @@ function withPreparedPictures(answer: AiSubmitResult, { context, source, referen
 
 function refusedFor(error: unknown, fallback: string): RefusedSubmit {
   const message = messageOf(error) || 'Gemini image generation needs server-readable input images.';
-  return refused(codeOf(error) ?? fallback, message, (error as { details?: unknown }).details);
+  return refused(unpreparedCodeOf(error, codeOf(error) ?? fallback), message, (error as { details?: unknown }).details);
 }
 
 function refused(error: string, message?: string, details?: unknown): RefusedSubmit {

@@ -6,7 +6,7 @@
 import type { AiSubmitResult, MagicEraseRequest, RefusedSubmit } from '../../../../shared/channels/ai.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { filledTextsOf, isRecord, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
-import { prepareServerAsset } from '../images/serverReadableAssets.ts';
+import { prepareServerAsset, unpreparedCodeOf } from '../images/serverReadableAssets.ts';
 import { magicEraseJobs } from '../jobs/watching/singleImageJobs.ts';
 import { factsOf, failedSubmit, type JobPayload, type JobTransport, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
@@ -46,7 +46,7 @@ export function createMagicEraseSubmit(host: SubmitHost) {
         account.assertCurrent();
         console.warn(`[${NAME}] server asset materialize failed:`, factsOf(error));
         const message = messageOf(error) || 'Magic Erase needs server-readable source and mask assets.';
-        return refused('magic_erase_asset_not_server_readable', message);
+        return refused(unpreparedCodeOf(error, 'magic_erase_asset_not_server_readable'), message);
       }
       if (!isWhole(pictures)) {
         const missing = pictures.preparedSourceAssetId ? 'missing_mask_asset' : 'missing_source_asset';

@@ -1,6 +1,7 @@
 import sharp from 'sharp';
 import { beforeAll, expect, it, vi } from 'vitest';
 import type { AiSubmitResult, CropMetadata } from '../../../../shared/channels/ai.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { createMagicEraseSubmit } from './magicEraseHandler.ts';
 import { createUpscaleSubmit } from './singleImageSubmit.ts';
 import type { SubmitHost } from './submitHost.ts';
@@ -46,5 +47,18 @@ it.each(Object.entries(SUBMITS))(
     expect(await isNotAccepted({ submits: [refused], status: serverFailure(503, 'busy') })).toBe(false);
     expect(await isNotAccepted({ submits: [serverFailure(409, 'job_id_taken')] })).toBe(false);
     expect(await isNotAccepted({ submits: [serverFailure('timeout', 'late')] })).toBe(false);
+  },
+);
+
+it.each(Object.entries(SUBMITS))(
+  'names the connection if the image of a %s job can’t be uploaded',
+  async (_tool, submit) => {
+    const mirrorFailure = codedError('account_write_lease_acquire_uncertain', { cause: new TypeError('fetch failed') });
+    const { host } = createTestHost({ mirrorFailure });
+    const reason = await submit(host).then(
+      (answer) => !answer.success && (answer.code ?? answer.error),
+      (error) => error.message,
+    );
+    expect(reason).toBe('network_unavailable');
   },
 );

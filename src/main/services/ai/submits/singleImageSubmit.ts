@@ -9,7 +9,7 @@ import type { AiSubmitResult, ImageRequest, RefusedSubmit, UpscaleRequest } from
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { filledTextsOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { orientedSizeOf } from '../images/pictures.ts';
-import { pictureBytes, prepareServerAsset } from '../images/serverReadableAssets.ts';
+import { pictureBytes, prepareServerAsset, unpreparedCodeOf } from '../images/serverReadableAssets.ts';
 import type { JobKind } from '../jobs/watching/jobKind.ts';
 import { bgRemoveJobs, upscaleJobs } from '../jobs/watching/singleImageJobs.ts';
 import { factsOf, failedSubmit, type JobPayload, type JobTransport, submitJob } from './jobSubmit.ts';
@@ -97,7 +97,7 @@ function createSingleImageSubmit<Request extends SourceRequest>(host: SubmitHost
         account.assertCurrent();
         console.warn(`[${job.name}] server source materialize failed:`, factsOf(error));
         const message = messageOf(error) || `${job.sourceProduct} needs a server-readable source asset.`;
-        return refused('source_asset_not_server_readable', message);
+        return refused(unpreparedCodeOf(error, 'source_asset_not_server_readable'), message);
       }
       if (!sourceAssetId) return refused('missing_source_asset', `${job.sourceProduct} needs a source asset.`);
 

@@ -14,7 +14,7 @@ import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedEr
 import { filledTextsOf, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { Picture } from '../images/pictures.ts';
 import { prepareSeamlessRegion, type SeamlessRegionResult } from '../images/seamlessRegion/seamlessRegion.ts';
-import { prepareServerAsset } from '../images/serverReadableAssets.ts';
+import { prepareServerAsset, unpreparedCodeOf } from '../images/serverReadableAssets.ts';
 import { textureJobs } from '../jobs/watching/textureJobs.ts';
 import { factsOf, failedSubmit, type JobPayload, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
@@ -131,7 +131,7 @@ function createSubmit(host: SubmitHost, tool: TextureTool) {
         account.assertCurrent();
         console.error(`[${tool.name}] material analysis failed before server submit:`, factsOf(error));
         return refused(
-          codeOf(error) ?? tool.analysis.failure,
+          unpreparedCodeOf(error, codeOf(error) ?? tool.analysis.failure),
           messageOf(error) || `${tool.product} material analysis failed.`,
         );
       }
@@ -142,7 +142,7 @@ function createSubmit(host: SubmitHost, tool: TextureTool) {
         account.assertCurrent();
         console.error(`[${tool.name}] picture materialize failed:`, factsOf(error));
         const { error: code, message } = tool.cropFailure;
-        return refused(codeOf(error) ?? code, messageOf(error) || message);
+        return refused(unpreparedCodeOf(error, codeOf(error) ?? code), messageOf(error) || message);
       }
 
       const { materialAnalysis = null, analysisMetadata = null } = analyzed;
