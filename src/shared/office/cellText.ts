@@ -26,7 +26,23 @@ export function formatNumber(value: number, numberFormat = 'General'): string {
     maximumFractionDigits: decimals,
     useGrouping: format.includes(','),
   }).format((percent ? value * 100 : value) / scale);
-  return percent ? `${number}%` : number;
+  const { before, after } = textsAround(section);
+  const sign = number.startsWith('-') ? '-' : '';
+  return `${sign}${before}${number.slice(sign.length)}${percent ? '%' : ''}${after}`;
+}
+
+/** The parts of a format: quoted text, an escaped letter, [$€-407], a currency, spacing, other brackets, and digits. */
+const FORMAT_PARTS = /"([^"]*)"|\\(.)|\[\$([^\]-]*)[^\]]*\]|([₩$€£¥])|[_*].|\[[^\]]*\]|([#0?])/g;
+
+/** Returns the currency or unit that a number format writes beside the number. */
+function textsAround(section: string): { before: string; after: string } {
+  const texts = { before: '', after: '' };
+  let side: keyof typeof texts = 'before';
+  for (const [, quoted, escaped, bracketed, symbol, digit] of section.matchAll(FORMAT_PARTS)) {
+    if (digit) side = 'after';
+    texts[side] += quoted ?? escaped ?? bracketed ?? symbol ?? '';
+  }
+  return texts;
 }
 
 export function formatDate(serial: number, format: string): string {

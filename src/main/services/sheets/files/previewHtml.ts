@@ -9,6 +9,7 @@ const ROW_HEADER_WIDTH = 40;
 const COLUMN_HEADER_HEIGHT = 20;
 export const MAX_ROWS = 60;
 const MAX_COLUMNS = 26;
+const CELL_PADDING = 3;
 const DEFAULT_COLUMN_CHARS = 8.43;
 const DEFAULT_ROW_POINTS = 15;
 
@@ -91,11 +92,22 @@ export function buildSheetPreviewHtml({ sheet, styles = [], cells = [], rows = [
   const border = sheet.showGridLines === false ? 'transparent' : '#d4d4d4';
   const head = columns.map(({ index }) => `<th>${columnName(index)}</th>`).join('');
   const body = lines.map(({ index: row, pixels }) => {
-    const drawn = columns.map(({ index: column }) => {
+    const textOf = (column: number) => {
+      const cell = cellAt.get(`${row} ${column}`);
+      return cell ? cellText(cell.value, styles[cell.styleIndex]?.numberFormat) : '';
+    };
+    const drawn = columns.map(({ index: column }, position) => {
       const cell = cellAt.get(`${row} ${column}`);
       if (!cell) return '<td></td>';
-      const style = styles[cell.styleIndex];
-      return `<td style="${escaped(cellCss(style, cell.value))}">${escaped(cellText(cell.value, style?.numberFormat))}</td>`;
+      const css = cellCss(styles[cell.styleIndex], cell.value);
+      const text = escaped(textOf(column));
+      if (!text || /text-align:(right|center)/.test(css)) return `<td style="${escaped(css)}">${text}</td>`;
+      // As in a spreadsheet, a long text continues over the empty cells beside it.
+      const next = columns.findIndex(({ index }, other) => other > position && textOf(index) !== '');
+      const free = columns.slice(position, next < 0 ? undefined : next);
+      if (free.length === 1) return `<td style="${escaped(css)}">${text}</td>`;
+      const width = free.reduce((sum, { pixels: one }) => sum + one, -2 * CELL_PADDING);
+      return `<td style="${escaped(css)}"><div style="width:${width}px">${text}</div></td>`;
     });
     return `<tr style="height:${pixels}px"><th>${row + 1}</th>${drawn.join('')}</tr>`;
   });
@@ -104,7 +116,8 @@ export function buildSheetPreviewHtml({ sheet, styles = [], cells = [], rows = [
 <style>
 html,body{margin:0;width:${PREVIEW_WIDTH}px;height:${PREVIEW_HEIGHT}px;overflow:hidden;background:#fff}
 table{border-collapse:collapse;table-layout:fixed;width:0;color:#000;font:15px "Malgun Gothic","Apple SD Gothic Neo","Noto Sans KR","Noto Sans CJK KR",sans-serif}
-th,td{box-sizing:border-box;padding:0 3px;overflow:hidden;white-space:nowrap;text-overflow:clip;border:1px solid ${border}}
+th,td{box-sizing:border-box;padding:0 ${CELL_PADDING}px;white-space:nowrap;border:1px solid ${border}}
+th,td:not(:has(div)),td>div{overflow:hidden}
 th{background:#f3f3f3;color:#555;font-weight:400;font-size:13px;text-align:center;border-color:#c8c8c8}
 </style></head><body><table><colgroup><col style="width:${ROW_HEADER_WIDTH}px">${columns
     .map(({ pixels }) => `<col style="width:${pixels}px">`)

@@ -194,11 +194,13 @@ describe('the preview of a sheet', () => {
     [45_292.5, 'yyyy-mm-dd hh:mm', '2024-01-01 12:00'],
     [0.5, 'mm:ss', '12:00'],
     [1234.5, '#,##0.00', '1,234.50'],
-    [12_500_000, '#,##0,"천원"', '12,500'],
+    [12_500_000, '#,##0,"천원"', '12,500천원'],
     [0.256, '0.0%', '25.6%'],
     [1234.5, '0', '1235'],
     [0.1 + 0.2, 'General', '0.3'],
-    [12, '0"개";[Red]-0', '12'],
+    [12, '0"개";[Red]-0', '12개'],
+    [-1250, '_-[$₩-412]* #,##0_-', '-₩1,250'],
+    [1250, '"$"#,##0', '$1,250'],
   ])('shows %d as %s: %s', (value, format, text) => {
     expect(formatNumber(value, format)).toBe(text);
   });
@@ -217,5 +219,14 @@ describe('the preview of a sheet', () => {
     expect(cellCss({ fontColor: 'red;}', fontSize: 40 }, 1)).toBe('text-align:right');
     const cells = [{ row: 0, column: 0, value: '<b>&"', styleIndex: 0 }];
     expect(buildSheetPreviewHtml({ sheet: {}, cells })).toContain('&#60;b&#62;&#38;&#34;');
+  });
+
+  it('lets a long title continue over the empty cells beside it', () => {
+    const cells = ['Budget of the year', null, null, 'Total', 5].flatMap((value, column) =>
+      value === null ? [] : [{ row: 0, column, value, styleIndex: 0 }],
+    );
+    const html = buildSheetPreviewHtml({ sheet: {}, cells });
+    expect(html).toContain(`<div style="width:${3 * 64 - 6}px">Budget of the year</div></td><td></td><td></td>`);
+    expect(html).toContain('<td style="">Total</td>');
   });
 });
