@@ -21,6 +21,9 @@ import { followDoubleClick, followWheelAndMenu } from './mouseInput.ts';
 import { SelectionAnnouncement } from './SelectionAnnouncement.tsx';
 import { ZoomStyleVariables } from './ZoomStyleVariables.tsx';
 
+/** The first view of a board is animated, see `restoreBoardViewport`. */
+const FIRST_VIEW_MS = 300;
+
 interface BoardCanvasProps {
   canvas: BoardCanvasCore;
   /** Toolbars and panels that float over the board. */
@@ -71,8 +74,13 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     // Focus the new board, so that keys and the clipboard don't go to the element that opened it.
     const focused = document.activeElement;
     if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) takeFocus(element);
-    void repeatEarlyInput(element, { typeWords: (text) => pasteText(element, text) });
+    // Text and photos are placed in the visible area, so wait until the first view is shown.
+    const repeating = setTimeout(
+      () => void repeatEarlyInput(element, { typeWords: (text) => pasteText(element, text) }),
+      FIRST_VIEW_MS,
+    );
     return () => {
+      clearTimeout(repeating);
       // End editing, so that a text that was left empty is deleted. It would stay on the board as an invisible node.
       canvas.editText(null);
       canvas.state.setState({ isShown: false });
