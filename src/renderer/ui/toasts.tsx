@@ -1,5 +1,6 @@
 import { notifications } from '@mantine/notifications';
 import { CircleAlert, CircleCheck, Info, type LucideIcon, TriangleAlert } from 'lucide-react';
+import { getI18n } from 'react-i18next';
 import { Button } from './Button.tsx';
 import styles from './toasts.module.css';
 
@@ -59,6 +60,7 @@ export function addToast(toast: Toast): string {
       description: styles.message,
       closeButton: styles.close,
     },
+    closeButtonProps: { 'aria-label': getI18n()?.t('actions.dismiss') },
     'data-type': type,
     onClose: () => {
       shown.delete(id);

@@ -7,6 +7,7 @@ const common: English<typeof korean> = {
   actions: {
     cancel: 'Cancel',
     close: 'Close',
+    dismiss: 'Dismiss',
     retry: 'Try again',
     share: 'Share',
     clear: 'Clear',

@@ -99,6 +99,7 @@ const pages: English<typeof korean> = {
     copyName: '{{name}} (my version)',
   },
   editor: {
+    text: 'Page text',
     placeholder: 'Type something, or press “/” for blocks',
     pictureFailed: 'Couldn’t save the image.',
     pictureLeft: 'You left the page before all images were added. Open it and add the missing ones again.',

@@ -5,6 +5,7 @@ const common = {
   actions: {
     cancel: '취소',
     close: '닫기',
+    dismiss: '알림 닫기',
     retry: '다시 시도',
     share: '공유',
     clear: '지우기',

@@ -93,6 +93,7 @@ const pages = {
     copyName: '{{name}} (내 버전)',
   },
   editor: {
+    text: '페이지 본문',
     placeholder: '내용을 입력하거나 ‘/’로 블록을 추가하세요',
     pictureFailed: '이미지를 저장하지 못했어요.',
     pictureLeft: '이미지를 모두 넣기 전에 페이지를 나갔어요. 페이지를 열고 빠진 이미지를 다시 넣어 주세요.',

@@ -79,6 +79,7 @@ export default function PageEditor(props: PageEditorProps) {
       schema: pageSchema,
       ...(initialContent.length > 0 && { initialContent }),
       dictionary: dictionaryFor(language, t('editor.placeholder')),
+      domAttributes: { editor: { 'aria-label': t('editor.text') } },
       tables: { splitCells: true, cellBackgroundColor: true, cellTextColor: true, headers: true },
       async uploadFile(file, blockId) {
         const url = await savePicture(editor as unknown as PageEditorCore, file);
