@@ -106,9 +106,9 @@ const fileLibrary: English<typeof korean> = {
     skipped_other:
       '{{count}} items weren’t uploaded: they’re folders, empty or larger than {{MAX_LIBRARY_FILE_BYTES, size}}.',
     full_one:
-      '{{count}} file wasn’t uploaded because the transfer list is full: “{{name}}”. Clear the finished ones, then upload it again.',
+      '{{count}} file wasn’t uploaded because the transfer list is full: “{{name}}”. Upload it again when the current transfers have finished.',
     full_other:
-      '{{count}} files weren’t uploaded because the transfer list is full, starting with “{{name}}”. Clear the finished ones, then upload them again.',
+      '{{count}} files weren’t uploaded because the transfer list is full, starting with “{{name}}”. Upload them again when the current transfers have finished.',
   },
   viewer: {
     loading: 'Loading file',
@@ -163,7 +163,7 @@ const fileLibrary: English<typeof korean> = {
     stale: 'Someone else changed it first. The list is up to date again.',
     categoryExists: 'There’s already a category with this name.',
     account: 'Check that you’re signed in.',
-    queueFull: 'The transfer list is full. Clear the finished ones.',
+    queueFull: 'The transfer list is full. Wait until the current transfers have finished.',
     almostDone: 'It’s almost done and can’t be canceled anymore.',
     server: 'The server couldn’t store the file. Try again in a moment.',
     offline: 'Can’t reach the server. Check your internet connection.',

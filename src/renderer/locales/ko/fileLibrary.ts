@@ -84,7 +84,7 @@ const fileLibrary = {
     skipped_other:
       '폴더이거나 비었거나 {{MAX_LIBRARY_FILE_BYTES, size}}보다 큰 항목 {{count}}개는 업로드하지 않았어요.',
     full_other:
-      '전송 목록이 가득 차서 ‘{{name}}’부터 파일 {{count}}개는 업로드하지 않았어요. 완료된 항목을 지운 뒤 다시 올려 주세요.',
+      '전송 목록이 가득 차서 ‘{{name}}’부터 파일 {{count}}개는 업로드하지 않았어요. 진행 중인 전송이 끝난 뒤 다시 올려 주세요.',
   },
   viewer: {
     loading: '파일을 불러오는 중',
@@ -138,7 +138,7 @@ const fileLibrary = {
     stale: '다른 사람이 먼저 바꿨어요. 최신 목록을 불러왔어요.',
     categoryExists: '같은 이름의 분류가 있어요.',
     account: '로그인 상태를 확인해 주세요.',
-    queueFull: '전송 목록이 가득 찼어요. 완료된 항목을 지워 주세요.',
+    queueFull: '전송 목록이 가득 찼어요. 진행 중인 전송이 끝난 뒤 다시 시도해 주세요.',
     almostDone: '거의 완료되어 취소할 수 없어요.',
     server: '서버가 파일을 저장하지 못했어요. 잠시 뒤 다시 시도해 주세요.',
     offline: '서버에 연결하지 못했어요. 인터넷 연결을 확인해 주세요.',

@@ -114,16 +114,22 @@ test.each([
   expect(remote.objects.get(transfers[0]?.id ?? '')?.equals(bytes)).toBe(true);
 });
 
-test('restarts an upload although the list is full', async () => {
+test('replaces finished uploads in a full list, and can still restart the others', async () => {
   const { path } = await makeFile('plan.dwg', 10);
   const library = start();
+  const upload = (count: number) => library.enqueue(scope(), { ...PLACE, paths: Array<string>(count).fill(path) });
+  await upload(1);
+  const finished = await uploadUntil(library, 'registered');
   remote.hooks.onPart = () => new Promise(() => {});
-  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
-  await uploadUntil(library, 'uploading');
-  for (const count of [20, 20, 20, 20, 19]) {
-    await library.enqueue(scope(), { ...PLACE, paths: Array<string>(count).fill(path) });
-  }
-  await expect(library.enqueue(scope(), { ...PLACE, paths: [path] })).rejects.toThrow('file_library_queue_full');
+  const [id = ''] = await upload(20);
+  for (const count of [20, 20, 20, 20]) await upload(count);
+  const { transfers } = await library.snapshot(remote.userId, false);
+  expect(transfers).toHaveLength(100);
+  expect(transfers).not.toContainEqual(expect.objectContaining({ id: finished.id }));
+  await expect(upload(1)).rejects.toThrow('file_library_queue_full');
+  await expect
+    .poll(async () => (await library.snapshot(remote.userId, false)).transfers.find((row) => row.id === id)?.state)
+    .toBe('uploading');
   await library.action(scope(), id, 'pause');
   await library.action(scope(), id, 'restart');
   expect(await library.prepareForShutdown(Date.now() + 3000)).toEqual({ ready: true });

@@ -242,6 +242,7 @@ export function createUploads({
         return { sourcePath, identity: sourceIdentity(status), sizeBytes: status.size };
       }),
     );
+    await dismissFinished(scope, paths.length);
     const ids: string[] = [];
     try {
       for (const source of sources) {
@@ -279,10 +280,22 @@ export function createUploads({
     return ids;
   }
 
+  const rowsOf = ({ userId }: SignedInScope) =>
+    [...tasks.values()].filter((task) => task.record.userId === userId && !task.isReplaced);
+
+  /** Finished uploads don't count, because new ones replace them in the list. */
   async function countFreeRows(scope: SignedInScope): Promise<number> {
     await load(scope);
-    const rows = tasks.values().filter((task) => task.record.userId === scope.userId && !task.isReplaced);
-    return Math.max(0, MAX_ROWS - rows.toArray().length);
+    return Math.max(0, MAX_ROWS - rowsOf(scope).filter(({ record }) => !record.terminal).length);
+  }
+
+  /** Removes the oldest finished uploads from the list if new ones need their place. */
+  async function dismissFinished(scope: SignedInScope, needed: number): Promise<void> {
+    const rows = rowsOf(scope);
+    const finished = rows
+      .filter(({ record }) => record.terminal)
+      .sort((a, b) => a.record.createdAt.localeCompare(b.record.createdAt));
+    for (const task of finished.slice(0, Math.max(0, rows.length + needed - MAX_ROWS))) await remove(task);
   }
 
   server.onAccountChange(() => {
