@@ -22,7 +22,8 @@ const BROWSERS = [
   'microsoft-edge',
 ];
 const DEBIAN_PACKAGES = {
-  browser: ['chromium'],
+  // Where the kernel refuses user namespaces, Chromium does not start without its sandbox package.
+  browser: ['chromium', 'chromium-sandbox'],
   fonts: ['fonts-noto-cjk'],
   display: ['xvfb', 'openbox', 'xdotool'],
   dialogs: ['zenity'],
@@ -102,8 +103,10 @@ async function installSystemPackages(forTests) {
     ...(forTests && !existsSync('/usr/lib/postgresql') ? DEBIAN_PACKAGES.database : []),
   ];
   if (missing.length === 0) return;
+  const isBrowserMissing = missing.includes('chromium');
+  // Ubuntu's own Chromium can't read the hidden folder in which the program keeps its data.
+  if (isBrowserMissing && isUbuntu()) stop('Tarvexbrd needs Google Chrome or Microsoft Edge. Please install one.');
   if (process.getuid?.() !== 0 || !found('apt-get')) {
-    const isBrowserMissing = missing.includes('chromium');
     if (isBrowserMissing) console.error('Tarvexbrd needs Chromium, Google Chrome or Microsoft Edge.');
     const command = found('apt-get') ? 'sudo apt-get install ' : '';
     console.error(`Please install these packages: ${command}${missing.join(' ')}`);
@@ -155,6 +158,10 @@ async function runWithProgress(command, args, { task, options }) {
 
 function found(program) {
   return spawnSync('sh', ['-c', 'command -v "$1"', 'sh', program], { stdio: 'ignore' }).status === 0;
+}
+
+function isUbuntu() {
+  return existsSync('/etc/os-release') && /^ID=ubuntu$/m.test(readFileSync('/etc/os-release', 'utf8'));
 }
 
 function hasKoreanFont() {

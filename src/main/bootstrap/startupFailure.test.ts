@@ -42,6 +42,7 @@ test.each([
   ['EROFS', /cannot write to its data folder/],
   ['ENOSPC', /disk is full/],
   ['program_not_responding', /does not respond/],
+  ['browser_start_failed', /Update or reinstall it/],
   ['auth_startup_timeout', /install the app again/],
 ])('names the cause of %s', async (code, text) => {
   const { fail, boxes } = setUp();

@@ -13,6 +13,8 @@ export const english: typeof korean = {
       'The app cannot write to its data folder. Check the permissions of the folder and the state of the disk.',
     browserMissing:
       'The app needs Chromium, Google Chrome or Microsoft Edge. Install one of them, then start the app again.',
+    browserFailed:
+      'The browser that shows the windows did not start. Update or reinstall it, then start the app again.',
     displayMissing: 'There is no graphical desktop to open windows on. Sign in to one, then start the app again.',
     notResponding: 'The app is already running but does not respond. End it in the task manager, then start it again.',
     stillQuitting:

@@ -10,6 +10,8 @@ export const korean = {
     diskFull: '디스크에 남은 공간이 없습니다. 공간을 확보한 뒤 다시 실행해 주세요.',
     notWritable: '이 컴퓨터의 데이터 폴더에 쓸 수 없습니다. 폴더 권한과 디스크 상태를 확인해 주세요.',
     browserMissing: 'Chromium, Google Chrome, Microsoft Edge 중 하나가 필요합니다. 설치한 뒤 다시 실행해 주세요.',
+    browserFailed:
+      '창을 표시하는 브라우저가 시작되지 않았습니다. 브라우저를 업데이트하거나 다시 설치한 뒤 실행해 주세요.',
     displayMissing: '창을 열 수 있는 그래픽 화면이 없습니다. 데스크톱에 로그인한 뒤 다시 실행해 주세요.',
     notResponding: '이미 실행 중인 앱이 응답하지 않습니다. 작업 관리자에서 종료한 뒤 다시 실행해 주세요.',
     stillQuitting:
