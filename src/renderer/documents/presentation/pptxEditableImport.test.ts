@@ -391,6 +391,8 @@ test('begins the lines after a line break below the text of their bullet', () =>
   const text = `<p:txBody><a:bodyPr/><a:lstStyle/><a:p>${bullet}${run('oak')}<a:br/>${run('pine')}</a:p></p:txBody>`;
   const [list] = only(objectsOf(shapeXml({ place: [0, 0, 5 * EMU, 2 * EMU], text })), 'textbox', 'i-text');
   expect(list?.text).toMatch(/^•\u00a0+oak\n\u00a0{3}pine$/);
+  // Spaces in the default size would make the line higher.
+  expect(list?.styles.at(-1)).toBeUndefined();
 });
 
 test('splits a text with several columns, and continues the numbers of its list', () => {

@@ -177,10 +177,12 @@ function styleText(body: TextBody, scale: number): StyledText {
       const style = { ...runStyle(first, body, scale), underline: false };
       add(piece, piece.startsWith('\u00a0') ? style : { ...style, ...bulletStyle(paragraph, style.fontSize) });
     }
-    const lineStart = `\n${hangingIndent(paragraph)}`;
+    let isAfterBreak = false;
     for (const run of replaceTabs(paragraph)) {
-      const cased = run.cap === 'all' || run.cap === 'small' ? run.text.toUpperCase() : run.text;
-      const shown = cased.replaceAll('\n', lineStart);
+      if (isAfterBreak && !run.text.startsWith('\n'))
+        add(hangingIndent(paragraph), { ...runStyle(run, body, scale), underline: false });
+      isAfterBreak = run.text.endsWith('\n');
+      const shown = run.cap === 'all' || run.cap === 'small' ? run.text.toUpperCase() : run.text;
       const url = pageLink(run.hyperlink);
       if (url) addLink(links, { text: shown, start: text.length, url });
       for (const piece of piecesByFont(shown, run))
