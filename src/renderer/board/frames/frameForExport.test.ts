@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
+import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, FlowStroke } from '../../../shared/board/model.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { createCanvas } from '../canvas/canvas.ts';
@@ -96,4 +97,14 @@ test.each([
   canvas.select({ nodes: ['sofa'] });
   addFrameAroundContent(canvas);
   expect(canvas.state.getState().scene.items.at(-1)?.id).toBe('lamp');
+});
+
+test('frames around neighboring items do not overlap', () => {
+  const canvas = openCanvas([node('sofa', 0), node('lamp', 224)]);
+  for (const id of ['sofa', 'lamp']) {
+    canvas.select({ nodes: [id] });
+    addFrameAroundContent(canvas);
+  }
+  const [first, second] = canvas.state.getState().scene.frames;
+  expect(first && second && overlaps(first, second)).toBe(false);
 });

@@ -8,7 +8,7 @@ import { addNode, type NewNode } from '../gestures/placeGesture.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { newFrame } from '../tools/newNodes.ts';
 
-/** The distance between the frame and its content. */
+/** The distance between the frame and its content, if there is enough space. */
 const MARGIN = 48;
 
 /** Locked items on a frame don't belong to it, but are exported with it. So their position decides. */
@@ -31,7 +31,10 @@ export function addFrameAroundContent(canvas: BoardCanvasCore, options?: Pick<Ne
   const members = items.filter(({ node }) => !isInsideAny(node, ids, scene));
   const outerIds = new Set(members.map(({ node }) => node.parentId));
   const outer = outerIds.size === 1 ? scene.byId.get(members[0]?.node.parentId ?? '') : undefined;
-  const area = expandRect(bounds, MARGIN);
+  const others = scene.items.filter(({ id }) => !ids.has(id));
+  const gap = Math.min(...others.map((item) => gapBetween(bounds, item)));
+  // Two frames share the gap. Rounding their sizes can take one pixel.
+  const area = expandRect(bounds, Math.min(MARGIN, Math.max(0, Math.floor(gap / 2) - 1)));
   const { x, y, width, height } = outer ? areaInside(outer, area) : area;
   const { node } = newFrame({ x: Math.round(x), y: Math.round(y) });
   const style = { width: Math.round(width), height: Math.round(height) };
@@ -48,6 +51,17 @@ export function addFrameAroundContent(canvas: BoardCanvasCore, options?: Pick<Ne
     node.id,
   );
   if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], { merge });
+}
+
+/**
+ * Returns the distance of two areas. It is infinite if they overlap, because then no margin can keep them apart. Frames
+ * around two rows of photos would otherwise overlap, and each would show a part of the other in the PDF.
+ */
+function gapBetween(first: Rect, second: Rect): number {
+  const across = Math.max(first.x - second.x - second.width, second.x - first.x - first.width);
+  const down = Math.max(first.y - second.y - second.height, second.y - first.y - first.height);
+  const gap = Math.max(across, down);
+  return gap < 0 ? Number.POSITIVE_INFINITY : gap;
 }
 
 /** A frame only belongs to another one if it is smaller and lies completely inside. */
