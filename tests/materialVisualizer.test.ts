@@ -112,3 +112,33 @@ test('covers only the floor with planks, and restores the selection and perspect
   await again.getByText('원근', { exact: true }).click();
   await again.getByText('직접 맞춘 원근이에요', { exact: false }).waitFor();
 });
+
+test('keeps the selections although the photo is rotated on its board', async () => {
+  const cloud = await openCloud();
+  const [program, page] = await openProgramFor(cloud, { account: 'jun', displayName: 'Jun' });
+  const { user } = await program.invoke('auth:get-session');
+  const expectedUserId = String(user?.id);
+  const base64Data = (await photograph()).toString('base64');
+  const { assetId } = await program.invoke('asset:save', { expectedUserId, base64Data, mimeType: 'image/png' });
+  const place = { position: { x: 0, y: 0 }, style: { width: 600, height: 400 } };
+  const photo = { id: 'photo', type: 'referenceNode', ...place, data: { assetId, mimeType: 'image/png', ...SIZE } };
+  await program.invoke('project:create-catalog', { expectedUserId, projectId: 'proj_house', name: 'House' });
+  const board = { id: 'board_hall', name: 'Hall', nodes: [photo] };
+  await program.invoke('board:create', { expectedUserId, projectId: 'proj_house', board });
+  await page.evaluate(() => location.assign('#/home'));
+  await page.reload();
+  await page.getByRole('link', { name: 'Hall', exact: true }).first().click();
+  await page.getByRole('link', { name: 'Hall' }).first().click();
+  await page.locator('.react-flow__node').first().click({ force: true });
+  await button(page, 'AI').click();
+  await page.getByRole('menuitem', { name: '자재 시뮬레이션' }).click();
+  await button(page, '다각형').click(PATIENCE);
+  await selectFloor(page);
+  const tool = page.url();
+
+  await page.goBack();
+  await page.locator('.react-flow__node').first().click({ force: true });
+  await button(page, '오른쪽으로 90° 회전').click();
+  await page.evaluate((address) => location.assign(address), tool);
+  await vi.waitFor(async () => expect(await button(page, '가구 제외').isEnabled()).toBe(true), PATIENCE);
+});

@@ -2,9 +2,16 @@ import { useEffect } from 'react';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
-import { sourceOfNode } from '../kit/source/sourcePicture.ts';
+import { type SourcePicture, sourceOfNode } from '../kit/source/sourcePicture.ts';
 import { nodeBelowLayer } from '../layers/nodeBelowLayer.ts';
 import { useNode } from './useNode.ts';
+
+interface CurrentSourceOptions {
+  changedLayerId?: string | null;
+  isEnabled?: boolean;
+  /** Returns false if the user's work doesn't fit this picture. The page then keeps the old one. */
+  canReplace?: (next: SourcePicture) => boolean;
+}
 
 /**
  * Updates the source when the picture changes on its board. Every layer changes it, and the next edit must start from
@@ -12,7 +19,7 @@ import { useNode } from './useNode.ts';
  */
 export function useCurrentSource(
   { board: { session }, source, shown, change }: ToolSession,
-  { changedLayerId = null, isEnabled = true }: { changedLayerId?: string | null; isEnabled?: boolean },
+  { changedLayerId = null, isEnabled = true, canReplace = () => true }: CurrentSourceOptions,
 ): void {
   const isOnBoard = source?.boardId === session?.boardId;
   const node = useNode(session, isOnBoard ? (source?.nodeId ?? null) : null);
@@ -23,7 +30,7 @@ export function useCurrentSource(
     if (!isEnabled || !session || !node || !assetId || shown) return;
     const found = nodeBelowLayer(session, node, changedLayerId).then((below) => sourceOfNode(session, below));
     found.then(
-      (next) => isCurrent && next.assetId !== source?.assetId && change({ source: next }),
+      (next) => isCurrent && next.assetId !== source?.assetId && canReplace(next) && change({ source: next }),
       (error) => console.warn('[ai] the picture of the board could not be read:', messageOf(error)),
     );
     return () => {

@@ -15,20 +15,24 @@ import { OutputFields } from './OutputFields.tsx';
 import { SelectionTools } from './SelectionTools.tsx';
 import { SurfaceList } from './SurfaceList.tsx';
 import { layerNodeOf, saveVisualization } from './saveVisualization.ts';
-import { useVisualizerWork } from './useVisualizerWork.ts';
+import { photoOf, useVisualizerWork } from './useVisualizerWork.ts';
 import styles from './Visualizer.module.css';
 import { VisualizerStage, type VisualizerView } from './VisualizerStage.tsx';
 import { laidSurfaces } from './visualizerDrawing.ts';
 import { readOutput, VISUALIZER_TOOL } from './visualizerSettings.ts';
-import type { VisualizerWork } from './visualizerWork.ts';
+import { hasSelections, type VisualizerWork } from './visualizerWork.ts';
 
 const VIEWS: readonly VisualizerView[] = ['area', 'perspective', 'result'];
 
 export default function VisualizerPage({ params }: PageProps) {
   const session = useTool(VISUALIZER_TOOL, params);
-  // A reopened result keeps its own picture, because its selections only fit that one.
-  useCurrentSource(session, { isEnabled: !session.version });
   const work = useVisualizerWork(session);
+  useCurrentSource(session, {
+    // A reopened result keeps its own picture, because its selections only fit that one.
+    isEnabled: !session.version && (work !== null || session.picture === 'missing'),
+    // Selections would disappear if the picture was cropped, rotated or replaced on the board, maybe by somebody else.
+    canReplace: (next) => !work || !hasSelections(work) || photoOf(next, session.board.session).key === work.key,
+  });
   return work ? <OpenPicture key={work.key} session={session} work={work} /> : <NoPicture session={session} />;
 }
 
@@ -62,8 +66,6 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
   const size = image && { width: image.naturalWidth, height: image.naturalHeight };
   const surface = state.surfaces.find(({ id }) => id === state.selectedId);
   const canBeLayer = layerNodeOf(session) !== null;
-  // Wait until the saved selections are loaded, because they would overwrite any change that is made before.
-  if (!state.isReady) return <NoPicture session={session} />;
   return (
     <ToolPage
       session={session}

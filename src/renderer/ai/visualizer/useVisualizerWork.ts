@@ -1,17 +1,18 @@
 import { useEffect, useState } from 'react';
-import { layersOf } from '../../../shared/layers/layerStack.ts';
-import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
-import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { photoOfNode, type SourcePicture } from '../kit/source/sourcePicture.ts';
 import { readSaved } from './visualizerSettings.ts';
 import { openWork, type VisualizerWork } from './visualizerWork.ts';
 
 /** Results that were opened. Each is only read once, because the user may have changed its surfaces since. */
 const openedResults = new Set<string>();
 
-/** Returns null until the picture and its board are loaded. */
+/**
+ * Returns null until the picture, its board and the saved selections are loaded. Changes that are made before would be
+ * overwritten.
+ */
 export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
   const { source, picture, assets, board, boardId, settings, version } = session;
   const [work, setWork] = useState<{ assetId: string; work: VisualizerWork } | null>(null);
@@ -29,10 +30,9 @@ export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
       if (version) openedResults.add(version);
       const size = { width: image.naturalWidth, height: image.naturalHeight };
       const { assetId } = source;
-      setWork({
-        assetId,
-        work: openWork({ ...photoOf(source, board.session), assetId, assets, size, restored, version }),
-      });
+      const opened = openWork({ ...photoOf(source, board.session), assetId, assets, size, restored, version });
+      await opened.loaded;
+      if (isCurrent) setWork({ assetId, work: opened });
     };
     void open();
     return () => {
@@ -46,11 +46,11 @@ export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
  * Returns the photo without its layers. If the board shows it rotated, a rotated copy is used, which includes the
  * layers.
  */
-function photoOf({ assetId, nodeId, boardId }: SourcePicture, session: BoardSession | null) {
+export function photoOf({ assetId, nodeId, boardId, photo: known }: SourcePicture, session: BoardSession | null) {
   const nodes = session?.boardId === boardId ? session.board.store.getState().content.nodes : [];
   const node = nodes.find(({ id }) => id === nodeId);
-  if (!node) return { key: assetId, photoId: assetId };
-  const { turns, assetId: shownId } = pictureOf(node);
-  const photoId = layersOf(node)?.base.sourceAssetId ?? shownId ?? assetId;
+  const photo = known ?? (node && photoOfNode(node));
+  if (!photo) return { key: assetId, photoId: assetId };
+  const { assetId: photoId, turns } = photo;
   return turns ? { key: `${photoId}:turned-${turns}`, photoId: assetId } : { key: photoId, photoId };
 }

@@ -301,6 +301,10 @@ function createWork(
   };
 }
 
+export function hasSelections({ store }: Pick<VisualizerWork, 'store'>): boolean {
+  return Object.values(store.getState().masks).some((shapes) => shapes.length > 0);
+}
+
 function stepOf(state: VisualizerState): VisualizerStep {
   const { surfaces, masks, cage, cageOrigin, measuredPlanes, selectedId } = state;
   return { surfaces, masks, cage, cageOrigin, measuredPlanes, selectedId };

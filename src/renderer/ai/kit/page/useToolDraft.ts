@@ -2,8 +2,10 @@
 import { useEffect, useState } from 'react';
 import type { PlainRecord } from '../../../../shared/board/model.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { turnsOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { createDrafts, type Draft } from '../../../platform/drafts/drafts.ts';
 import { useDebouncedSave } from '../../../platform/drafts/useDebouncedSave.ts';
+import type { SourcePicture } from '../source/sourcePicture.ts';
 import { fillToolState, type ToolState } from './toolState.ts';
 
 const SAVE_DELAY_MS = 600;
@@ -35,10 +37,15 @@ export function useToolDraft(toolId: string, { source, settings }: ToolState, dr
 
 function readDraft(saved: unknown): Pick<ToolState, 'source' | 'settings'> {
   const { source, settings } = recordOf(saved);
-  const { assetId, name, boardId, nodeId } = recordOf(source);
+  const { assetId, name, boardId, nodeId, photo } = recordOf(source);
   const picture = { name: textOf(name), boardId: textOf(boardId) || null, nodeId: textOf(nodeId) || null };
   return {
-    source: textOf(assetId) ? { assetId: textOf(assetId), ...picture } : null,
+    source: textOf(assetId) ? { assetId: textOf(assetId), ...picture, ...readPhoto(photo) } : null,
     settings: recordOf(settings) as PlainRecord,
   };
+}
+
+function readPhoto(saved: unknown): Pick<SourcePicture, 'photo'> {
+  const { assetId, turns } = recordOf(saved);
+  return textOf(assetId) ? { photo: { assetId: textOf(assetId), turns: turnsOf(Number(turns) * 90) } } : {};
 }

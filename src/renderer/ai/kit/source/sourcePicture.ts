@@ -3,11 +3,13 @@
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { layersOf } from '../../../../shared/layers/layerStack.ts';
 import { MAX_AI_SOURCE_BYTES } from '../../../../shared/limits.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { preparePictures, readPictures } from '../../../board/clipboard/importPictures.ts';
 import { nodeDisplayTitle } from '../../../board/nodes/nodeDisplayTitle.ts';
+import { type NodePicture, pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import type { TextKey } from '../../../locales/index.ts';
@@ -24,6 +26,14 @@ export interface SourcePicture {
   boardId: ProjectId | null;
   /** The node that shows the picture. Results are placed beside it. */
   nodeId: string | null;
+  /** Undefined for pictures from other places, and in sources that older versions have saved. */
+  photo?: BoardPhoto;
+}
+
+/** A photo on a board before its layers and its rotation were applied. It stays the same when the photo gets new layers. */
+export interface BoardPhoto {
+  assetId: string;
+  turns: NodePicture['turns'];
 }
 
 /** The reason why a picture can't be used. Each has its own error message. */
@@ -39,7 +49,13 @@ export const SOURCE_FAILURES: Readonly<Record<SourceFailure, TextKey>> = {
 /** Returns the picture as the board shows it. If it is rotated, a rotated copy is stored. */
 export async function sourceOfNode(place: ShownBoard, node: BoardNode): Promise<SourcePicture> {
   const assetId = await shownAssetId(place, node);
-  return { assetId, name: nodeDisplayTitle(node), boardId: place.board.boardId, nodeId: node.id };
+  const { boardId } = place.board;
+  return { assetId, name: nodeDisplayTitle(node), boardId, nodeId: node.id, photo: photoOfNode(node) };
+}
+
+export function photoOfNode(node: BoardNode): BoardPhoto {
+  const { assetId, turns } = pictureOf(node);
+  return { assetId: layersOf(node)?.base.sourceAssetId ?? assetId ?? '', turns };
 }
 
 /** Stores a local file, so that the run can be repeated. */
