@@ -5,7 +5,7 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
-import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { type NodePicture, pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { createPromiseCache, currentExpectedUserId } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
@@ -49,7 +49,11 @@ export async function shownAssetId({ assets, board: { boardId } }: ShownBoard, n
   return id;
 }
 
-/** Returns the size of the picture after its rotation. */
-export function shownSize(node: BoardNode, { width, height }: Size): Size {
-  return pictureOf(node).turns % 2 ? { width: height, height: width } : { width, height };
+/** Returns the size of the picture after its rotation on the board. */
+export function shownSize(node: BoardNode, size: Size): Size {
+  return rotatedSize(size, pictureOf(node).turns);
+}
+
+export function rotatedSize({ width, height }: Size, turns: NodePicture['turns']): Size {
+  return turns % 2 ? { width: height, height: width } : { width, height };
 }

@@ -42,8 +42,13 @@ test.each([
   ['older', 0, { inputAssetId: 'older', turns: 0 }],
   ['older', 90, { inputAssetId: 'older', turns: 0 }],
   ['rotated', 90, { inputAssetId: 'upright', turns: 1 }],
-])('compares a result with the picture it was made from: %s, rotated by %s', async (madeFrom, rotation, expected) => {
-  const { source, destination } = await prepareLayer(place, nodeWith(rotation), { promptSummary: '', madeFrom });
+  // The board has rotated the picture since. Its size can't tell how.
+  ['older', 180, { inputAssetId: 'older', turns: 0 }, 0],
+  ['older', 0, { inputAssetId: 'upright', turns: 2 }, 2],
+] as const)('compares a result with the picture it was made from: %s, rotated by %s', async (...given) => {
+  const [madeFrom, rotation, expected, madeFromTurns] = given;
+  const options = { promptSummary: '', madeFrom, madeFromTurns };
+  const { source, destination } = await prepareLayer(place, nodeWith(rotation), options);
   const { pendingLayer, turns } = destination.target as { pendingLayer: { inputAssetId: string }; turns: number };
   expect({ inputAssetId: pendingLayer.inputAssetId, turns }).toEqual(expected);
   expect(source.assetId).toBe(madeFrom);

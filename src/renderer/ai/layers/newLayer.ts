@@ -18,7 +18,7 @@ import { readPicture, readPictureFile } from '../../board/nodes/picture/readPict
 import { openBoards } from '../../project/index.ts';
 import { loadLayerStack, openDefaultLayerStack } from '../../project/layers/layerStacks.ts';
 import { isImageToolSourceNode } from '../board/generateDock.ts';
-import { shownAssetId, shownSize } from '../board/shownPicture.ts';
+import { rotatedSize, shownAssetId } from '../board/shownPicture.ts';
 import { isStoredModel } from '../models/openModel.ts';
 import type { FeatureDestination } from '../run/destinations.ts';
 import { storePicture } from '../run/storePicture.ts';
@@ -49,6 +49,8 @@ export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' 
    * would also undo all later edits.
    */
   madeFrom?: string;
+  /** The rotation that `madeFrom` had on the board. If it is missing, the size of the picture decides. */
+  madeFromTurns?: NodePicture['turns'] | undefined;
   /** The previous version of the same edit. The AI gets the picture without it, and the result replaces it. */
   replacedLayerId?: string | null;
 }
@@ -74,6 +76,7 @@ export async function prepareLayer(
     whole,
     open,
     madeFrom,
+    madeFromTurns,
     replacedLayerId = null,
   }: NewLayer,
 ): Promise<{ source: NonNullable<Generation['source']>; destination: FeatureDestination }> {
@@ -86,6 +89,7 @@ export async function prepareLayer(
   const known = layersOf(node);
   const input = await inputOf(place, node, {
     madeFrom,
+    madeFromTurns,
     sizes: [{ width, height }, ...(known ? [known.base, known.frame] : [])],
   });
   const { turns } = input;
@@ -138,16 +142,17 @@ interface LayerInput {
 async function inputOf(
   place: Place,
   node: BoardNode,
-  { madeFrom, sizes }: { madeFrom: string | undefined; sizes: readonly Size[] },
+  { madeFrom, madeFromTurns, sizes }: Pick<NewLayer, 'madeFrom' | 'madeFromTurns'> & { sizes: readonly Size[] },
 ): Promise<LayerInput> {
-  const { assetId, turns } = pictureOf(node);
+  const { assetId, turns: currentTurns } = pictureOf(node);
   const shownId = await shownAssetId(place, node);
-  if (!madeFrom || madeFrom === shownId) return { shownId, storedId: String(assetId), turns };
+  if (!madeFrom || madeFrom === shownId) return { shownId, storedId: String(assetId), turns: currentTurns };
   const size = await sizeOf(place, madeFrom);
   const fits = ({ width, height }: Size) => sizes.some((known) => known.width === width && known.height === height);
   // The board may have rotated the picture since. The original file is never a rotated copy.
   const isOriginal = madeFrom === assetId || madeFrom === layersOf(node)?.base.sourceAssetId;
-  if (turns && !isOriginal && fits(shownSize(node, size))) {
+  const turns = isOriginal ? 0 : (madeFromTurns ?? currentTurns);
+  if (turns && fits(rotatedSize(size, turns))) {
     const upright = await rotateToStored(await readPictureFile(place.assets, madeFrom), turns);
     const storedId = await storePicture(upright, { boardId: place.board.boardId, feature: FEATURE });
     return { shownId: madeFrom, storedId, turns };

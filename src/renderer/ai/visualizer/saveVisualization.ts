@@ -71,6 +71,7 @@ export async function saveVisualization(
         engine: isGpt(output) ? 'gpt' : 'gemini',
         sizeChoice: 'fit',
         madeFrom: source.assetId,
+        madeFromTurns: source.photo?.turns,
       });
       if (output.mode === 'shown') await addLayer(session, layer.destination.target, make);
       else await renderLayer(session, { settings, layer, place });
