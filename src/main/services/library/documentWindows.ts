@@ -8,6 +8,7 @@ import type { LibraryCalls, PageDocumentAction } from '../../../shared/channels/
 import { PAGE_FILES } from '../../../shared/constants/pageFiles.ts';
 import type { DrawingSpace } from '../../../shared/drawing/drawingDocument.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { slideExtensionOf } from '../../../shared/files/slideSources.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
@@ -58,7 +59,7 @@ const LONGEST_FILE_NAME = 255;
 
 const PLAIN_ID = /^[\w-]{1,200}$/;
 const SLIDES_ID = /^drawing_[\w-]{1,200}$/;
-const SLIDE_SOURCE = /^[^/\u0000-\u001f]{1,250}\.(?:pdf|pptx?)$/i;
+const PLAIN_FILE_NAME = /^[^/\u0000-\u001f]{1,250}\.\w+$/;
 
 export function createDocumentWindows({
   windows,
@@ -192,7 +193,8 @@ export function createDocumentWindows({
 
       if (action === 'library') {
         const name = textOf(fileName).trim().slice(0, LONGEST_FILE_NAME);
-        if (!isId(libraryItemId) || !SLIDE_SOURCE.test(name)) return { success: false, error: 'invalid_slide' };
+        const isSlideSource = PLAIN_FILE_NAME.test(name) && slideExtensionOf(name) !== null;
+        if (!isId(libraryItemId) || !isSlideSource) return { success: false, error: 'invalid_slide' };
         const key = [space, boardId, 'library', libraryItemId].join(':');
         const opened = liveEntry(slides, key);
         if (opened?.userId !== userId || !isOpening(opened)) {

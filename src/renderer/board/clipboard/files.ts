@@ -2,12 +2,13 @@
 import { documentKindOf, isDocumentForBoard } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
+import { DECK_FILES } from '../../../shared/files/slideSources.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { addPictures, PICTURE_FILES } from './pictures.ts';
 
-const CHOSEN_FILES = `${PICTURE_FILES},.pdf,.ppt,.pptx,.pptm,.pps,.ppsx,.ppsm,.odp,.dwg`;
+const CHOSEN_FILES = `${PICTURE_FILES},.pdf,${DECK_FILES},.dwg`;
 
 export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], at: Point): Promise<void> {
   const { list: features } = canvas.features;

@@ -1,4 +1,5 @@
 import { Download, Eye, Folder, LayoutGrid, Presentation, Star, TextCursorInput, Trash2 } from 'lucide-react';
+import { slideExtensionOf } from '../../../shared/files/slideSources.ts';
 import type { LibraryFolder, LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import { i18n } from '../../locales/index.ts';
 import type { MenuGroup } from '../../ui/index.ts';
@@ -14,8 +15,6 @@ interface ItemActions {
   folders: readonly LibraryFolder[];
 }
 
-const SLIDE_SOURCES: readonly (string | undefined)[] = ['.pdf', '.ppt', '.pptx'];
-
 export function itemMenu(
   item: LibraryItem,
   { put, look, rename, remove, makeSlides, folders }: ItemActions,
@@ -27,7 +26,7 @@ export function itemMenu(
         { label: t('library:putOnBoard'), icon: LayoutGrid, run: put },
         { label: t('library:look'), icon: Eye, run: look },
         item.assetId !== null &&
-          SLIDE_SOURCES.includes(item.fileExt?.toLowerCase()) && {
+          slideExtensionOf(item.fileExt ?? '') !== null && {
             label: t('library:makeSlides'),
             icon: Presentation,
             run: makeSlides,

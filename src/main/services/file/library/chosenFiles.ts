@@ -8,6 +8,7 @@ import { localFileStorageService as files } from '../../storage/localFileStorage
 type Place = 'library' | keyof Omit<UploadAnswer, 'ids' | 'full' | 'firstLeftOut'>;
 
 const OFFICE_FILE = /\.(hwpx?|docx|xlsx|xls|xlsm|ods|csv|pptx)$/i;
+/** Boards can't keep other presentations as files, so users can store those in the library. */
 const SLIDE_FILE = /\.(pdf|pptx?)$/i;
 const IMAGE_FILE = /\.(jpe?g|png|gif|webp|avif|bmp|tiff?|svg|psd)$/i;
 /** Paths of Windows devices, because checking one can block. */

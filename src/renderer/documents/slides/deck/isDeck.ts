@@ -1,8 +1,7 @@
-/** The formats of presentations that can become slides, for file dialogs. */
-export const DECK_FILES = '.pptx,.pptm,.ppsx,.ppsm,.ppt,.pps,.odp';
+import { slideExtensionOf } from '../../../../shared/files/slideSources.ts';
 
 export function isDeck({ name }: File): boolean {
-  return /\.(pp[ts][xm]?|odp)$/i.test(name);
+  return ![null, 'pdf'].includes(slideExtensionOf(name));
 }
 
 /**

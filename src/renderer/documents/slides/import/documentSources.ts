@@ -2,6 +2,7 @@
 
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type SlideExtension, slideExtensionOf } from '../../../../shared/files/slideSources.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { LibraryItem } from '../../../../shared/library/libraryRecords.ts';
 import { finiteNumberOf, textOf } from '../../../../shared/records/looseValues.ts';
@@ -22,15 +23,13 @@ export interface DocumentSourceEntry {
   sizeBytes: number;
 }
 
-const EXTENSIONS = ['pdf', 'ppt', 'pptx'] as const;
-type SlideExtension = (typeof EXTENSIONS)[number];
 const PAGE = 200;
 
 export function boardDocumentSources(nodes: readonly BoardNode[]): DocumentSourceEntry[] {
   return nodes.flatMap(({ id, type, data }) => {
     const { assetId, kind, fileName, sizeBytes } = data;
     if (type !== 'documentFileNode' || !textOf(assetId)) return [];
-    const extension = extensionOf(`.${textOf(kind)}`) ?? extensionOf(textOf(fileName));
+    const extension = slideExtensionOf(`.${textOf(kind)}`) ?? slideExtensionOf(textOf(fileName));
     return entryOf({ id: `board:${id}`, source: 'board', assetId, name: fileName, extension, sizeBytes });
   });
 }
@@ -38,7 +37,7 @@ export function boardDocumentSources(nodes: readonly BoardNode[]): DocumentSourc
 export function localDocumentSources(items: readonly LibraryItem[]): DocumentSourceEntry[] {
   return items.flatMap(({ id, assetType, assetId, fileName, name, fileExt, fileSize }) => {
     if (assetType.toLowerCase() !== 'document' || !assetId) return [];
-    const extension = [fileName, name, fileExt].map((text) => extensionOf(text ?? '')).find(Boolean) ?? null;
+    const extension = [fileName, name, fileExt].map((text) => slideExtensionOf(text ?? '')).find(Boolean) ?? null;
     return entryOf({
       id: `local:${id}`,
       source: 'local',
@@ -62,13 +61,9 @@ function entryOf({
 }): DocumentSourceEntry[] {
   if (!extension) return [];
   const named = textOf(given) || 'document';
-  const name = extensionOf(named) ? named : `${named}.${extension}`;
+  const name = slideExtensionOf(named) ? named : `${named}.${extension}`;
   const sizeBytes = Math.max(0, finiteNumberOf(entry.sizeBytes) ?? 0);
   return [{ ...entry, assetId: textOf(entry.assetId), name, extension, sizeBytes }];
-}
-
-function extensionOf(name: string): SlideExtension | null {
-  return EXTENSIONS.find((extension) => name.toLowerCase().endsWith(`.${extension}`)) ?? null;
 }
 
 export async function listBoardDocuments(boardId: ProjectId): Promise<DocumentSourceEntry[]> {

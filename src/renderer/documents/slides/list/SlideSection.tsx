@@ -2,6 +2,7 @@ import { FileInput, FileText, Plus, Presentation } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
+import { DECK_FILES } from '../../../../shared/files/slideSources.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
@@ -9,7 +10,7 @@ import { ActionMenu, addToast, Button, ListState, SegmentedControl, SkeletonTile
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { TrashButton } from '../../items/TrashButton.tsx';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
-import { DECK_FILES, isDeck } from '../deck/isDeck.ts';
+import { isDeck } from '../deck/isDeck.ts';
 import { AiDrafts } from '../drafts/AiDrafts.tsx';
 import { describeSlideError } from '../errorTexts.ts';
 import { DocumentPicker } from '../import/DocumentPicker.tsx';

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { DECK_FILES } from '../../../../shared/files/slideSources.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { chooseFiles, useMainEvent } from '../../../bridge/index.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
@@ -14,7 +15,7 @@ import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.t
 import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
 import { followWorkArea, workArea } from '../../../ui/workArea.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
-import { DECK_FILES, isDeck } from '../deck/isDeck.ts';
+import { isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
