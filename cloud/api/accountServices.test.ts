@@ -60,8 +60,10 @@ test('creates an inquiry once, adds messages to it, and hides it from others', a
   expect((await user.get('/api/support/v1/inquiries')).body.inquiries).toHaveLength(1);
 });
 
-test('deletes an account only shortly after a sign-in', async () => {
+test('deletes an account only shortly after a sign-in, and signs out its other computers', async () => {
   const early = await server.signUp('early@example.com');
+  const { sql } = server.cloud.database;
+  await sql("insert into auth.sessions (user_id, amr, turns) values ($1, '[]', array[now()])", [early.id]);
   const ask = (requestKey: string) =>
     early.post('/api/account/self-delete', { confirmation }, { 'idempotency-key': requestKey });
   server.clock.time += 300_001;
@@ -72,6 +74,7 @@ test('deletes an account only shortly after a sign-in', async () => {
   server.clock.time -= 1;
   const requestKey = randomUUID();
   expect((await ask(requestKey)).body).toMatchObject({ success: true, replayed: false });
+  expect(await sql('select from auth.sessions where user_id = $1', [early.id])).toEqual([]);
   server.clock.time += 60_000;
   expect((await ask(requestKey)).body, 'a repeat after a lost answer').toMatchObject({ success: true, replayed: true });
 });

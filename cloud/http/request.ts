@@ -27,3 +27,11 @@ export async function readBody(request: IncomingMessage, limit: number): Promise
   }
   return length <= limit ? Buffer.concat(pieces) : null;
 }
+
+/** Returns the session id of a token that the router has verified, or null if it has none. */
+export function sessionOf(headers: Record<string, string>): string | null {
+  const [, payload] = bearerToken(headers)?.split('.') ?? [];
+  if (!payload) return null;
+  const { session_id: sessionId } = JSON.parse(Buffer.from(payload, 'base64url').toString('utf8'));
+  return typeof sessionId === 'string' ? sessionId : null;
+}

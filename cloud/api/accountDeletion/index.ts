@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../src/shared/constants/accountSelfDelete.ts';
 import type { Cloud, Database, RouteFamily } from '../../contract.ts';
+import { sessionOf } from '../../http/request.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 
 const shape = z.strictObject({
@@ -40,7 +41,7 @@ export const family: RouteFamily = {
             throw new Refusal(403, 'account_self_delete_sign_in_too_old');
           }
           await requireNoTeamWithMembers(database, user.id);
-          await removeSignInMethods(database, user.id);
+          await removeSignInMethods(database, user.id, sessionOf(headers));
         }
         return taken;
       });
@@ -73,13 +74,21 @@ async function requireNoTeamWithMembers({ sql }: Pick<Database, 'sql'>, userId: 
   if (team) throw new Refusal(409, 'account_self_delete_team_owner', { teamName: team.name });
 }
 
-/** Prevents any further sign-in to the account, and frees its email address for a new one. */
-async function removeSignInMethods(database: Pick<Database, 'sql'>, userId: string): Promise<void> {
+/**
+ * Prevents any further sign-in to the account, and frees its email address for a new one. Other computers are signed out
+ * at once: their edits would be lost, and could delay the deletion.
+ */
+async function removeSignInMethods(
+  database: Pick<Database, 'sql'>,
+  userId: string,
+  ownSession: string | null,
+): Promise<void> {
   await database.sql(
     `with identities as (delete from auth.identities where user_id = $1),
-       links as (delete from auth.one_time_tokens where user_id = $1)
+       links as (delete from auth.one_time_tokens where user_id = $1),
+       sessions as (delete from auth.sessions where user_id = $1 and id is distinct from $2)
      update auth.users set email = null, encrypted_password = null where id = $1`,
-    [userId],
+    [userId, ownSession],
   );
 }
 

@@ -1,6 +1,6 @@
 /** Stores which AI programs are signed in to an account. */
 import type { ApiRequest, Cloud, CloudUser } from '../../contract.ts';
-import { bearerToken } from '../../http/request.ts';
+import { sessionOf } from '../../http/request.ts';
 
 export interface AiConnection {
   name: string;
@@ -40,12 +40,4 @@ export async function endConnection(cloud: Cloud, { user, headers }: SignedIn, n
        delete from auth.sessions using ended where id = ended.session_id and id is distinct from $3`,
     [user.id, name, sessionOf(headers)],
   );
-}
-
-/** Returns the session id of a token that the router has verified, or null if it has none. */
-function sessionOf(headers: Record<string, string>): string | null {
-  const [, payload] = bearerToken(headers)?.split('.') ?? [];
-  if (!payload) return null;
-  const { session_id: sessionId } = JSON.parse(Buffer.from(payload, 'base64url').toString('utf8'));
-  return typeof sessionId === 'string' ? sessionId : null;
 }
