@@ -43,9 +43,9 @@ export async function readOrSetAside<Result>(
 }
 
 /**
- * Like `readOrSetAside`, but also returns null if the entry can't be read at the moment, so that one locked file doesn't
- * stop all other uploads. Only for callers that find the entry again later. A cleanup must not use it, because it would
- * delete what the entry needs.
+ * Like `readOrSetAside`, but also returns null if the entry can't be read at the moment, so that one locked file
+ * doesn't stop all other uploads. Only for callers that find the entry again later. A cleanup must not use it, because
+ * it would delete what the entry needs.
  */
 export async function readOrSkip<Result>(
   paths: readonly string[],

@@ -1,7 +1,7 @@
 /**
- * Uploads to a signed URL of the object store. It is valid for some minutes and expires if other uploads take long or the
- * computer sleeps, so a refused upload is repeated once with a new URL. `put` must throw an error with the status of the
- * answer. `renew` returns null if the server has the bytes meanwhile.
+ * Uploads to a signed URL of the object store. It is valid for some minutes and expires if other uploads take long or
+ * the computer sleeps, so a refused upload is repeated once with a new URL. `put` must throw an error with the status
+ * of the answer. `renew` returns null if the server has the bytes meanwhile.
  */
 export async function putToSignedUrl<Target>(
   target: Target,

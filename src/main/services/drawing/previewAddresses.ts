@@ -60,8 +60,8 @@ export function createPreviewAddresses({
   return {
     ofPages,
     /**
-     * Falls back to the preview of the whole document, which older releases wrote for single-page documents. It is never
-     * written again, so it is only used until the first edit.
+     * Falls back to the preview of the whole document, which older releases wrote for single-page documents. It is
+     * never written again, so it is only used until the first edit.
      */
     ofPageOrDocument(manifest: Head & Pick<DrawingManifest, 'pages'>, pageId: string): string | null {
       const [address = null] = ofPages(manifest, [pageId]);

@@ -12,7 +12,8 @@ export async function nodeBelowLayer(place: LayerPlace, node: BoardNode, layerId
   const stack = layersOf(node);
   if (!stack?.layers.some((layer) => layer.layerId === layerId)) return node;
   const below = belowLayer(stack, layerId ?? '');
-  // The engine is not released: no board shows this picture, and the AI has to read it. Its draft expires on the server.
+  // The engine is not released: no board shows this picture, and the AI has to read it. Its draft expires on the
+  // server.
   const picture = await composeView(place, createLayerEngine(place.board.boardId), node.id, below);
   const { assetId, mimeType } = picture;
   const layerStack = { ...below, view: { ...below.view, assetId, mimeType } };

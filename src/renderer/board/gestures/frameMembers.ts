@@ -138,8 +138,8 @@ function liesIn(area: Rect, { type }: BoardNode, place: Rect): boolean {
 }
 
 /**
- * Returns a function that tells whether something under a node covers the frame, for example a locked floor plan. The node
- * would disappear behind it if it joined the frame.
+ * Returns a function that tells whether something under a node covers the frame, for example a locked floor plan. The
+ * node would disappear behind it if it joined the frame.
  */
 function createCoverCheck(scene: Scene, frame: BoardNode, area: Rect): (node: BoardNode, place: Rect) => boolean {
   const covers = scene.items.filter(

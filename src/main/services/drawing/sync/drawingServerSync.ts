@@ -89,8 +89,8 @@ export function createDrawingServerSync({
 
   async function scheduleSaved(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
     if (!isEligible(scoped)) return;
-    // Mark it again: the first attempt may have failed, which doesn't prevent the save. If the file is still locked, push
-    // anyway. The push retries until it can read the file, and nothing else would remember this edit.
+    // Mark it again: the first attempt may have failed, which doesn't prevent the save. If the file is still locked,
+    // push anyway. The push retries until it can read the file, and nothing else would remember this edit.
     const state = await markDirty(scoped, documentId).catch(() => 'unreadable' as const);
     if (state !== 'unreadable' && !state?.linked) return;
     if (!statuses.isShown(documentId, 'offline', 'locked', 'readonly')) statuses.set(documentId, { state: 'pending' });

@@ -30,7 +30,10 @@ export interface SourcePicture {
   photo?: BoardPhoto;
 }
 
-/** A photo on a board before its layers and its rotation were applied. It stays the same when the photo gets new layers. */
+/**
+ * A photo on a board before its layers and its rotation were applied. It stays the same when the photo gets new
+ * layers.
+ */
 export interface BoardPhoto {
   assetId: string;
   turns: NodePicture['turns'];
