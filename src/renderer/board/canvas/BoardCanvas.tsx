@@ -74,13 +74,10 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     // Focus the new board, so that keys and the clipboard don't go to the element that opened it.
     const focused = document.activeElement;
     if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) takeFocus(element);
-    // Text and photos are placed in the visible area, so wait until the first view is shown.
-    const repeating = setTimeout(
-      () => void repeatEarlyInput(element, { typeWords: (text) => pasteText(element, text) }),
-      FIRST_VIEW_MS,
-    );
+    // The text is placed in the visible area, so wait until the first view is shown.
+    const typeWords = (text: string) => void setTimeout(() => pasteText(element, text), FIRST_VIEW_MS);
+    void repeatEarlyInput(element, { typeWords });
     return () => {
-      clearTimeout(repeating);
       // End editing, so that a text that was left empty is deleted. It would stay on the board as an invisible node.
       canvas.editText(null);
       canvas.state.setState({ isShown: false });

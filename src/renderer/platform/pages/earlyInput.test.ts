@@ -59,10 +59,10 @@ test('repeats drops and keys in the order in which they happened', async () => {
   expect(document.querySelector('textarea')).toBeNull();
 });
 
-test('types several letters into an editor with shortcuts, instead of choosing tools', async () => {
+test('types a word into an editor with shortcuts, instead of choosing tools', async () => {
   await open('#/board?id=a');
   const field = document.querySelector('textarea') as HTMLTextAreaElement;
-  for (const key of 'oak') field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  for (const key of 'oak') field.dispatchEvent(new KeyboardEvent('keydown', { key, code: key, bubbles: true }));
   field.value = 'oak';
   const editor = document.querySelector('section') as HTMLElement;
   const heard: string[] = [];

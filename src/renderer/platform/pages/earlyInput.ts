@@ -81,7 +81,7 @@ interface RepeatOptions {
   /** Enters typed text. Without it, an editor that is no text field receives the keys, for its shortcuts. */
   type?: ((text: string) => void) | null;
   /**
-   * For an editor that has single letters as shortcuts. Several letters are a text: as shortcuts, they would choose a random
+   * For an editor that has single letters as shortcuts. A word is a text: as shortcuts, they would choose a random
    * tool.
    */
   typeWords?: (text: string) => void;
@@ -113,7 +113,7 @@ export async function repeatEarlyInput(
     editor.focus({ preventScroll: true });
     type?.(text);
   }
-  const hasWords = typeWords && events.filter((event) => event instanceof KeyboardEvent && isLetter(event)).length > 1;
+  const hasWords = typeWords && isWord(events);
   // The field also contains pasted text, which is inserted by its event.
   if (hasWords && !events.some((event) => event instanceof ClipboardEvent)) typeWords(text);
   for (const event of events) {
@@ -223,6 +223,12 @@ async function untilPause(field: HTMLTextAreaElement): Promise<void> {
     pause = setTimeout(resolve, TYPING_PAUSE_MS);
   });
   await promise;
+}
+
+/** Users may also press one shortcut again and again until it works, or two in a row. */
+function isWord(events: readonly Event[]): boolean {
+  const letters = events.flatMap((event) => (event instanceof KeyboardEvent && isLetter(event) ? event.code : []));
+  return letters.length > 2 && new Set(letters).size > 1;
 }
 
 function typeText(text: string): void {
