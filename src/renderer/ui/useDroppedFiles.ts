@@ -12,15 +12,14 @@ export function useDroppedFiles(onFiles: (files: readonly File[]) => void): bool
     const ending = new AbortController();
     const { signal } = ending;
     const bringsFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false;
-    addEventListener(
-      'dragover',
-      (event) => {
-        if (!bringsFiles(event)) return;
-        event.preventDefault();
-        setOver(!isBehindDialog());
-      },
-      { signal },
-    );
+    const accept = (event: DragEvent) => {
+      if (!bringsFiles(event)) return;
+      event.preventDefault();
+      setOver(!isBehindDialog());
+    };
+    // If the page below the pointer changes right before the drop, there is only a `dragenter` event.
+    addEventListener('dragenter', accept, { signal });
+    addEventListener('dragover', accept, { signal });
     addEventListener('dragleave', ({ relatedTarget }) => relatedTarget === null && setOver(false), { signal });
     addEventListener(
       'drop',
