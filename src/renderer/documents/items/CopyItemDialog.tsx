@@ -6,7 +6,7 @@ import { projects } from '../../project/index.ts';
 import { kindOf } from '../../project/projectItems.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import styles from '../../ui/folderPicker.module.css';
-import { Dialog, moveFocusWithArrows } from '../../ui/index.ts';
+import { Dialog, Message, moveFocusWithArrows } from '../../ui/index.ts';
 import { type CopyTarget, copyTargetsFor } from './itemCopies.ts';
 
 const ownBoards = () =>
@@ -26,13 +26,6 @@ export function copyTargetsOf({ boardId }: { boardId: ProjectId }): CopyTarget[]
     .filter(({ organizationId }) => organizationId === team)
     .flatMap((folder) => folder.boards.filter((board) => kindOf({ board, folder }) === 'team'));
   return copyTargetsFor(boardId, [{ space: team, boards, writable: true }]);
-}
-
-/** For items that are not in a project yet. */
-export function ownProjects(): CopyTarget[] {
-  return ownBoards()
-    .filter(({ home }) => home !== true)
-    .map(({ id, name }) => ({ id, name: name ?? '' }));
 }
 
 /** Returns all projects in which the account may create documents, including shared ones and those of teams. */
@@ -62,8 +55,10 @@ export interface ProjectDialogProps extends Omit<CopyItemDialogProps, 'boardId'>
 }
 
 export function ProjectDialog({ title, targets, onChoose, onClose }: ProjectDialogProps) {
+  const { t } = useTranslation('pages');
   return (
     <Dialog open onClose={onClose} title={title} width={360}>
+      {targets.length === 0 && <Message title={t('copy.noProject')} />}
       <div
         className={styles.folders}
         role="menu"

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { slicesOf } from '../../../shared/records/slices.ts';
-import { ownProjects, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
+import { editableProjects, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { addToast } from '../../ui/index.ts';
 import { fileLibraryRequest, notifyOnFailure } from './libraryCalls.ts';
 
@@ -24,7 +24,7 @@ export function CopyFilesDialog({ files, onClose }: { files: readonly LibraryFil
   return (
     <ProjectDialog
       title={t('copyTo')}
-      targets={ownProjects().filter(isElsewhere)}
+      targets={editableProjects().filter(isElsewhere)}
       onChoose={(target) => void copy(target)}
       onClose={onClose}
     />

@@ -50,6 +50,7 @@ const pages: English<typeof korean> = {
   copy: {
     duplicate: 'Duplicate',
     toProject: 'Copy to another project',
+    noProject: 'There’s no other project to copy to',
     name: '{{name}} copy',
     done: 'Copied to “{{name}}”.',
     unsent: 'Your latest changes are still being saved. Copy the page once they’re saved.',

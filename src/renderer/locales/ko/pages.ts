@@ -45,6 +45,7 @@ const pages = {
   copy: {
     duplicate: '복제',
     toProject: '다른 프로젝트로 복사',
+    noProject: '복사할 수 있는 다른 프로젝트가 없어요',
     name: '{{name}} 복사본',
     done: '‘{{name}}’ 프로젝트로 복사했어요.',
     unsent: '최근 변경 내용을 아직 저장하고 있어요. 저장된 뒤에 복사해 주세요.',
