@@ -1,7 +1,9 @@
 /** Copies and pastes pixels, also between this editor and other programs. */
 import { useEffect, useMemo } from 'react';
 import { nameWithoutExtension } from '../../../shared/records/texts.ts';
+import { readSystemClipboard } from '../../board/clipboard/readTransfer.ts';
 import { i18n } from '../../locales/index.ts';
+import { readCopiedFromBoard } from '../../project/pictures/copiedFromBoard.ts';
 import { copyCanvas, createCanvas, penOf } from '../document/surfaces.ts';
 import { notifyEditor } from '../editor/notices.ts';
 import type { EditorParts } from './editorContext.ts';
@@ -27,9 +29,12 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       const canvas = createCanvas(bitmap.width, bitmap.height);
       penOf(canvas).drawImage(bitmap, 0, 0);
       bitmap.close();
-      // The clipboard names every picture "image", which is not a useful name for a layer.
+      // The clipboard gives every picture the same name, which is not a useful name for a layer.
       const name = nameWithoutExtension(file.name);
-      layers.addPicture(canvas, name === 'image' || !name ? i18n.t('imageEditor:layers.pastedName') : name);
+      layers.addPicture(
+        canvas,
+        ['image', 'clipboard', ''].includes(name) ? i18n.t('imageEditor:layers.pastedName') : name,
+      );
     };
     const addFiles = (files: readonly File[]) => {
       for (const file of files) void add(file).catch(() => notifyEditor('imageEditor:notices.unreadable'));
@@ -46,7 +51,8 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       cut: () => void write(commands.cut()),
       paste: () => {
         if (commands.pasted()) return paste([]);
-        void readClipboard()
+        void readSystemClipboard()
+          .then(readImages)
           .then(paste)
           .catch(() => notifyEditor('imageEditor:notices.nothingToPaste'));
       },
@@ -66,7 +72,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
     const copy = on(actions.copy);
     const cut = on(actions.cut);
     const paste = on(({ clipboardData }) => {
-      actions.pasteFiles([...(clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/')));
+      void readImages(clipboardData).then(actions.pasteFiles, () => notifyEditor('imageEditor:notices.unreadable'));
     });
     // The user may copy something else in another program, which must then be pasted instead.
     const leave = () => commands.forgetCopied();
@@ -86,10 +92,8 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
   return actions;
 }
 
-async function readClipboard(): Promise<File[]> {
-  const items = await navigator.clipboard.read();
-  const found = items.flatMap((item) =>
-    item.types.filter((type) => type.startsWith('image/')).map((type) => [item, type] as const),
-  );
-  return Promise.all(found.map(async ([item, type]) => new File([await item.getType(type)], 'image', { type })));
+/** Reads the transfer before the first `await`, because the browser clears it after the event. */
+async function readImages(transfer: DataTransfer | null): Promise<readonly File[]> {
+  const images = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
+  return readCopiedFromBoard(transfer?.getData('text/html') ?? '')?.readImages() ?? images;
 }
