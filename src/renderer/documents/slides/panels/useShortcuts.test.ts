@@ -9,6 +9,11 @@ import { keyNameOf, readPaste, useShortcuts } from './useShortcuts.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
+vi.mock('../../../project/pictures/copiedFromBoard.ts', () => ({
+  readCopiedFromBoard: (html: string) =>
+    html === 'board' ? { text: 'Oak floor', readImages: () => 'images of the board' } : null,
+}));
+
 afterEach(() => vi.unstubAllGlobals());
 
 test.each([
@@ -24,7 +29,7 @@ test.each([
 
 test('pastes the content that was copied last', async () => {
   const editor = { store: createStore(() => ({ cells: null as object | null })), changeTable: vi.fn() };
-  const inserts = { insertPictures: vi.fn(), insertText: vi.fn(), insertTable: vi.fn() };
+  const inserts = { insertPictures: vi.fn(async () => {}), insertText: vi.fn(), insertTable: vi.fn() };
   const workspace = { commands: { paste: vi.fn() }, editor: editor as unknown as Workspace['editor'], ...inserts };
   const written: Record<string, string>[] = [];
   vi.stubGlobal('ClipboardItem', Object);
@@ -47,6 +52,10 @@ test('pastes the content that was copied last', async () => {
   expect(workspace.insertPictures).toHaveBeenCalledWith([picture]);
   paste({ html: '<b>oak</b>', text: 'oak\n' });
   expect(workspace.insertText).toHaveBeenCalledWith('oak');
+
+  paste({ html: 'board', text: 'sofa\nOak floor' });
+  expect(workspace.insertPictures).toHaveBeenLastCalledWith('images of the board');
+  await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor'));
 
   const cells = { html: '<table><tr><td>oak</td><td>12</td></tr></table>', text: 'oak\t12', files: [picture] };
   paste(cells);
