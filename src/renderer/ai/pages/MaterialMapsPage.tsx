@@ -7,7 +7,7 @@ import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { addToast, Message, Skeleton } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
-import { keepBoardOpen } from '../kit/page/useResultBoard.ts';
+import { finishBeforeClosing } from '../kit/page/useResultBoard.ts';
 import { useTool } from '../kit/page/useTool.ts';
 import { sourceFor } from '../kit/source/sourcePicture.ts';
 import { addMapsToBoard, generatePbrMaps, type MaterialMaps, saveMap } from '../textures/materialMaps.ts';
@@ -29,7 +29,7 @@ export default function MaterialMapsPage({ params }: PageProps) {
     setAdding(true);
     try {
       const nodeId = source.boardId === boardId ? source.nodeId : null;
-      await keepBoardOpen(boardId, async () =>
+      await finishBeforeClosing(boardId, async () =>
         addMapsToBoard(target, maps, { assetId: await sourceFor(source, boardId, 'pbr'), nodeId }),
       );
       const actions = boardId

@@ -26,10 +26,14 @@ async function addBeside(
   tool: string,
   work: (source: RetouchSource) => Promise<Made>,
 ): Promise<void> {
-  const source = await sourceOfNode(canvas, item.node);
-  const file = await readPictureFile(canvas.assets, source.assetId);
-  const made = await work({ assetId: source.assetId, file });
-  await storeResult({ ...made, tool, source, board: canvas.board, place: () => placeBeside(canvas, item) });
+  const add = async () => {
+    const source = await sourceOfNode(canvas, item.node);
+    const file = await readPictureFile(canvas.assets, source.assetId);
+    const made = await work({ assetId: source.assetId, file });
+    await storeResult({ ...made, tool, source, board: canvas.board, place: () => placeBeside(canvas, item) });
+  };
+  // Closing the window must wait for the result.
+  await (canvas.assets.bringIn ? canvas.assets.bringIn(add) : add());
 }
 
 export function retouchOnBoard(canvas: BoardCanvasCore, item: SceneItem, settings: RetouchSettings): Promise<void> {

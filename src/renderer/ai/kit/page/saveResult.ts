@@ -14,7 +14,7 @@ import { discardPicture, savePicture } from '../../run/storePicture.ts';
 import { aiToolOf } from '../../tools/registry.ts';
 import { type SourcePicture, sourceFor } from '../source/sourcePicture.ts';
 import { showToolResult } from './toolState.ts';
-import { keepBoardOpen } from './useResultBoard.ts';
+import { finishBeforeClosing } from './useResultBoard.ts';
 import type { ToolSession } from './useTool.ts';
 
 export interface MadePicture extends Size {
@@ -32,7 +32,9 @@ export async function saveResult(
   const board = session.board.session?.viewOnly ? null : (session.board.session?.board ?? null);
   try {
     const boardId = board?.boardId ?? null;
-    const assetId = await keepBoardOpen(boardId, () => storeResult({ tool: tool.id, source, settings, make, board }));
+    const assetId = await finishBeforeClosing(boardId, () =>
+      storeResult({ tool: tool.id, source, settings, make, board }),
+    );
     const shown = { kind: 'made', assetId, boardId, source } as const;
     showToolResult(tool.id, session.settings, { settings, shown });
   } catch (error) {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { windowClose } from '../../../platform/closing/index.ts';
 import { openBoards, projects } from '../../../project/index.ts';
 import type { BoardSession } from '../../../project/session/boardSession.ts';
 import { leaveBoard } from '../../../project/tabs.ts';
@@ -35,6 +36,24 @@ export async function keepBoardOpen<Result>(boardId: ProjectId | null, work: () 
   } finally {
     release?.();
   }
+}
+
+/**
+ * Also keeps the window open, because closing it would lose a result that is not on the board yet. Without a board, the
+ * result is only added to the history.
+ */
+export function finishBeforeClosing<Result>(boardId: ProjectId | null, work: () => Promise<Result>): Promise<Result> {
+  return keepBoardOpen(boardId, () => {
+    const bringIn = boardId && openBoards.get(boardId)?.assets.bringIn;
+    if (bringIn) return bringIn(work);
+    const task = work();
+    const settled = task.then(
+      () => {},
+      () => {},
+    );
+    const release = windowClose.holdWork({ freeze() {}, thaw() {}, drain: () => settled });
+    return task.finally(release);
+  });
 }
 
 /** Keeps a board open for a tool page that adds results to it or uses its pictures. */

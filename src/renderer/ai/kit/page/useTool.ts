@@ -17,7 +17,7 @@ import { assetsOfBoard } from '../source/sourceAssets.ts';
 import { failureOfSource, SOURCE_FAILURES, sourceFor } from '../source/sourcePicture.ts';
 import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
 import { changeToolState, pictureKey, showToolResult, type ToolState, useToolState } from './toolState.ts';
-import { keepBoardOpen, type ResultBoard, useResultBoard } from './useResultBoard.ts';
+import { finishBeforeClosing, keepBoardOpen, type ResultBoard, useResultBoard } from './useResultBoard.ts';
 import { draftOfTool, useToolDraft } from './useToolDraft.ts';
 
 /** The state and the actions of a tool page. */
@@ -117,7 +117,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
     async whileStarting(start) {
       setStarting(true);
       try {
-        return await keepBoardOpen(boardId, start);
+        return await finishBeforeClosing(boardId, start);
       } finally {
         setStarting(false);
       }
