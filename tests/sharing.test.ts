@@ -218,3 +218,23 @@ test("closes the project's pages for a person who is removed, also in separate w
   await window.getByText('보드가 삭제됐거나 접근 권한이 없어져 닫았어요.').waitFor();
   await jun.getByText('첫 프로젝트를 시작해 보세요').waitFor();
 });
+
+test('keeps edits of a person who was removed while offline, and saves them as a new project', async () => {
+  await mina.keyboard.press('Escape');
+  await mina.getByRole('dialog').waitFor({ state: 'detached' });
+  await inviteJun();
+  await jun.getByRole('link', { name: '보드 1' }).click();
+  await textOnBoard(jun, 'floor').waitFor();
+  await cloud.fault({ path: '/api/collaboration', effect: 'cut' });
+  await jun.getByText('오프라인', { exact: true }).waitFor();
+  await writeOnBoard(jun, 'unsaved', 900, 700);
+  await button(jun, '홈으로').click();
+
+  await button(mina, '공유').click();
+  await button(mina, '박준 님 내보내기').click();
+  await button(mina, '내보내기').last().click();
+  await cloud.clearFaults();
+  await button(jun, '새 프로젝트로 저장').click();
+  await textOnBoard(jun, 'unsaved').waitFor();
+  expect(await textOnBoard(jun, 'floor').count(), 'the work of others').toBe(0);
+});
