@@ -114,7 +114,8 @@ export function chartScale({ start, end }: ChartRange, dayWidth: number, languag
     return (day: string) => format.format(new Date(day));
   };
   const month = (day: string) => day.slice(0, 7);
-  const byMonth = () => cells(month, formatted({ year: 'numeric', month: 'long' }));
+  // "December 2026" would not fit if the chart begins at the end of the month.
+  const byMonth = () => cells(month, formatted({ year: 'numeric', month: 'short' }));
   const width = days.length * dayWidth;
   const shading = dayWidth < WEEKS_FROM ? [] : daysOffRanges(days, dayWidth);
   if (dayWidth >= DAYS_FROM) {
