@@ -88,7 +88,6 @@ async function list({ database }: Cloud, user: CloudUser, target: LinkInviteTarg
     await requireManager(open, user, target);
     const invites = await open.sql(
       `select ${LISTED} from api.link_invites where (board_id = $1 or organization_id = $2) and status <> 'revoked'
-         and not internal.has_left_since(board_id, email, created_at)
        order by created_at desc limit 100`,
       columnsOf(target),
     );
@@ -125,7 +124,6 @@ async function revoke({ database }: Cloud, user: CloudUser, { inviteId }: { invi
 const FIND = `select i.*, coalesce(b.name, o.name) as name, internal.public_name(coalesce(nullif(p.display_name, ''), u.email)) as invited_by_name,
     i.email = internal.confirmed_email($2) as is_own, i.expires_at as "expiresAt",
     case when b.deleted_at is not null then 'revoked'
-      when i.status = 'pending' and internal.has_left_since(i.board_id, i.email, i.created_at) then 'revoked'
       when i.status = 'pending' and o.id is not null and not exists (
         select from organization_invites t where t.organization_id = o.id and t.email = i.email and t.status = 'pending')
       then 'revoked' else internal.invite_state(i.status, i.expires_at) end as state

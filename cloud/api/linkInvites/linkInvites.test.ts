@@ -59,15 +59,29 @@ test('lets only the invited account join through a link, and only once', async (
   expect(stored?.row, 'the token itself is not stored').not.toContain(token);
 });
 
-test('requires a new link after a person was removed', async () => {
-  const person = await server.signUp('removed@example.com');
-  await sql('update auth.users set email_confirmed_at = now()');
-  // This person joined in another way and never opened the link.
-  const { token: old } = await inviteToLobby(person.email);
-  await sql(`select internal.join_board('board_1', $1, 'reviewer', $2)`, [person.id, randomUUID()]);
-  await sql(`update board_memberships set status = 'revoked', updated_at = now() where member_user_id = $1`, [
-    person.id,
+test('requires a new invitation after a person was removed, even for a new account', async () => {
+  const signUpConfirmed = async () => {
+    const person = await server.signUp('removed@example.com');
+    await sql('update auth.users set email_confirmed_at = now()');
+    return person;
+  };
+  const removed = await signUpConfirmed();
+  // This person joined through the folder, and answered neither the link nor the invitation in the inbox.
+  const { token: old } = await inviteToLobby(removed.email);
+  await sql(
+    `insert into board_invites (id, board_id, invitee_user_id, role, expires_at)
+     values ($1, 'board_1', $2, 'reviewer', now() + interval '1 day')`,
+    [randomUUID(), removed.id],
+  );
+  await sql(`insert into board_memberships (board_id, member_user_id, source_invite_id) values ('board_1', $1, $2)`, [
+    ...[removed.id, randomUUID()],
   ]);
+  await sql(`update board_memberships set status = 'revoked' where member_user_id = $1`, [removed.id]);
+  expect(await sql('select status from board_invites where invitee_user_id = $1', [removed.id])).toEqual([
+    { status: 'revoked' },
+  ]);
+  await sql('delete from auth.users where id = $1', [removed.id]);
+  const person = await signUpConfirmed();
   expect((await ask(person, 'accept', { token: old })).body.error).toBe('link_invite_revoked');
   expect((await ask(owner, 'list', lobby)).body.invites).not.toContainEqual(
     expect.objectContaining({ email: person.email }),

@@ -132,9 +132,6 @@ begin
   else
     update board_memberships set status = 'revoked', state_version = state_version + 1, left_at = now(), updated_at = now()
     where board_id = p_board_id and member_user_id = p_target_user_id returning * into v_member;
-    -- A person who joined through the folder may still have an invitation that the owner no longer sees.
-    update board_invites set status = 'revoked', updated_at = now()
-    where board_id = p_board_id and invitee_user_id = p_target_user_id and status = 'pending';
     v_status := 'revoked';
   end if;
   return query select v_status, p_board_id, p_target_user_id,

@@ -96,13 +96,19 @@ language sql security definer set search_path = public as $$
     updated_at = now()
 $$;
 
--- Returns whether the person has left or was removed after the given time. An older invitation link must not bring them
--- back.
-create function internal.has_left_since(p_board_id text, p_email text, p_time timestamptz) returns boolean
-language sql stable security definer set search_path = public as $$
-  select exists (select from board_memberships m join auth.users u on u.id = m.member_user_id
-    where m.board_id = p_board_id and u.email = p_email and m.status = 'revoked' and m.updated_at >= p_time)
-$$;
+-- Ends the other invitations of people who leave or are removed. Otherwise, an old link or an invitation that they had not
+-- answered would bring them back. Deleting an account also deletes its memberships, so this can't be checked later.
+create function internal.end_invites_of_former_member() returns trigger
+language plpgsql security definer set search_path = public as $$
+begin
+  update board_invites set status = 'revoked', updated_at = now()
+  where board_id = new.board_id and invitee_user_id = new.member_user_id and status = 'pending';
+  update api.link_invites set status = 'revoked'
+  where board_id = new.board_id and email = (select email from auth.users where id = new.member_user_id) and status = 'pending';
+  return null;
+end $$;
+create trigger end_invites after update of status on board_memberships
+  for each row when (old.status = 'active' and new.status = 'revoked') execute function internal.end_invites_of_former_member();
 
 create function respond_board_invite(p_invite_id uuid, p_accept boolean)
 returns table (status text, invite_id uuid, board_id text, owner_user_id uuid, member_user_id uuid, role text, state_version integer)
