@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
 import { partKey, previewKey } from './files.ts';
 import { family } from './index.ts';
+import { sweepTransfers } from './transfers.ts';
 
 let server: Awaited<ReturnType<typeof startTestCloud>>;
 let other: TestUser;
@@ -36,7 +37,10 @@ test('accepts no upload with the id of an existing file, because it would overwr
   const upload = { boardId: 'board_other', fileName: 'house.skp', sizeBytes: 5, checksumSha256: 'b'.repeat(64) };
   const begin = (id: string) =>
     other.post('/api/board-file-library/transfer/begin', { ...upload, id, categoryId: null });
-  expect(await begin(file)).toEqual({ status: 409, body: { error: 'file_library_upload_conflict' } });
+  // The preview of a copy is stored with the copy's own id.
+  for (const id of [file, copy]) {
+    expect(await begin(id)).toEqual({ status: 409, body: { error: 'file_library_upload_conflict' } });
+  }
   expect((await begin(randomUUID())).status).toBe(200);
 });
 
@@ -113,6 +117,7 @@ test('adds a missing preview to one copy only, and to copies of it', async () =>
   );
   expect(rows.map(({ id }) => id).sort()).toEqual([copy, ...(body.ids as string[])].sort());
   expect(new Set(rows.map(({ preview_id }) => preview_id))).toEqual(new Set([copy]));
+  await sweepTransfers(server.cloud);
   expect(Buffer.from((await objects.read(buckets.assets, previewKey(copy))) ?? [])).toEqual(webp('of the copy'));
 });
 

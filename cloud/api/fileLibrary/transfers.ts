@@ -29,14 +29,14 @@ const joining = new Set<string>();
 /**
  * Starts an upload. A repeated request gets the same response, because the first one may have been lost. The id of an
  * existing file is refused even if its upload was deleted, for example with the account that had sent it. Otherwise,
- * the new upload would overwrite that file.
+ * the new upload would overwrite that file or its preview.
  */
 export async function beginTransfer({ database }: Cloud, request: Omit<Transfer, 'state' | 'error_code'>) {
   await database.sql(
     `insert into api.file_library_transfers
        (id, user_id, board_id, category_id, file_name, size_bytes, checksum_sha256, expires_at)
      select $1, $2, $3, $4, $5, $6, $7, now() + make_interval(days => $8)
-     where not exists (select from api.file_library_files where object_id = $1) on conflict do nothing`,
+     where not exists (select from api.file_library_files where $1 in (id, object_id, preview_id)) on conflict do nothing`,
     [
       ...[request.id, request.user_id, request.board_id, request.category_id, request.file_name],
       ...[request.size_bytes, request.checksum_sha256, KEPT_DAYS],
@@ -197,6 +197,7 @@ export async function sweepTransfers({ database, objects, buckets }: Cloud): Pro
   const unused = await database.sql<{ key: string }>(
     `select key from api.objects where bucket = $1 and key like 'file-library/%'
        and not exists (select from api.file_library_files where object_id::text = split_part(key, '/', 3))
+       and not exists (select from api.file_library_files where preview_id::text = split_part(key, '/', 3))
        and not exists (
          select from api.file_library_transfers where id::text = split_part(key, '/', 3)
            and state in ('uploading', 'completing')
