@@ -10,8 +10,13 @@ import { canAddSurface, type SurfaceMaterial } from './surfaces.ts';
 import styles from './Visualizer.module.css';
 import type { VisualizerWork } from './visualizerWork.ts';
 
+interface SurfaceListProps {
+  work: VisualizerWork;
+  onAdd: () => void;
+}
+
 /** Lists the surfaces that get a new material. The settings below belong to the selected surface. */
-export function SurfaceList({ work }: { work: VisualizerWork }) {
+export function SurfaceList({ work, onAdd }: SurfaceListProps) {
   const { t } = useTranslation('materialVisualizer');
   const state = useStore(work.store);
   const { surfaces, selectedId } = state;
@@ -38,7 +43,10 @@ export function SurfaceList({ work }: { work: VisualizerWork }) {
             {
               entries: SURFACE_TYPES.toReversed().map((type) => ({
                 label: t(`surfaces.types.${type}`),
-                run: () => work.addSurface(type),
+                run: () => {
+                  work.addSurface(type);
+                  onAdd();
+                },
               })),
             },
           ]}

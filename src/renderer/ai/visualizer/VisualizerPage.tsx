@@ -71,7 +71,7 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
       session={session}
       settings={
         <>
-          <SurfaceList work={work} />
+          <SurfaceList work={work} onAdd={() => setView('area')} />
           <SettingSection title={t('views.title')}>
             <SegmentedControl
               fullWidth
