@@ -1,7 +1,11 @@
 /** Stored files of teams, and the rights of accounts on them. */
+import { IMAGE_HEAD_BYTES, sniffImageKind } from '../../../../src/shared/assets/imageSignatures.ts';
 import type { TeamAssetAuthorityKind } from '../../../../src/shared/teamAssets/uploadV2Messages.ts';
 import type { Cloud, CloudUser, StoredObject } from '../../../contract.ts';
 import type { AssetObject } from '../../assets/objects.ts';
+
+/** The first box of an MP4 or MOV file, or the start of a WebM or MKV file. */
+const VIDEO_START = /^(?:.{4}(?:ftyp|moov|mdat|wide|free|skip)|\x1aE\xdf\xa3)/s;
 
 export interface TeamRights {
   organization_id: string;
@@ -23,10 +27,43 @@ export function teamKey(organization: string, file: Pick<AssetObject, 'asset_id'
   return `organizations/${organization}/${file.asset_id}.${file.file_ext}`;
 }
 
+interface NewTeamAsset {
+  organization: string;
+  boardId: string;
+  assetId: string;
+  fileExt: string;
+  stored: StoredObject;
+}
+
+/**
+ * Registers a file whose type was declared by a client. If the team already has the file, its type changes only to one that
+ * fits the content. Otherwise, anybody with a copy of a picture could upload it as a video, and hide it on all boards of
+ * the team.
+ */
+export async function registerUploadedAsset(cloud: Cloud, asset: NewTeamAsset): Promise<AssetObject> {
+  const { organization, boardId, assetId, stored } = asset;
+  const [known] = await cloud.database.sql<AssetObject>(
+    'select * from api.asset_objects where owner_organization_id = $1 and asset_id = $2',
+    [organization, assetId],
+  );
+  if (!known || known.mime_type === stored.contentType || (await hasDeclaredType(cloud, stored))) {
+    return registerTeamAsset(cloud, asset);
+  }
+  await showOnBoard(cloud, boardId, assetId);
+  return known;
+}
+
+async function hasDeclaredType({ objects, buckets }: Cloud, { key, contentType }: StoredObject): Promise<boolean> {
+  const pieces = await Array.fromAsync(objects.stream(buckets.assets, key, { start: 0, end: IMAGE_HEAD_BYTES - 1 }));
+  const head = Buffer.concat(pieces);
+  const [isImage, isVideo] = [sniffImageKind(head) !== null, VIDEO_START.test(head.toString('latin1'))];
+  return contentType.startsWith('image/') === isImage && contentType.startsWith('video/') === (isVideo && !isImage);
+}
+
 /** Registers a stored object as a file of the team, and gives everybody on the board read access. */
 export async function registerTeamAsset(
   { database }: { database: Pick<Cloud['database'], 'sql'> },
-  asset: { organization: string; boardId: string; assetId: string; fileExt: string; stored: StoredObject },
+  asset: NewTeamAsset,
 ): Promise<AssetObject> {
   const { organization, boardId, assetId, fileExt, stored } = asset;
   const [object] = await database.sql<AssetObject>(
@@ -38,8 +75,16 @@ export async function registerTeamAsset(
     [assetId, organization, stored.key, fileExt, stored.contentType, stored.size],
   );
   if (!object) throw new Error('The file was not entered.');
-  await database.sql('insert into api.team_board_assets values ($1, $2) on conflict do nothing', [boardId, assetId]);
+  await showOnBoard({ database }, boardId, assetId);
   return object;
+}
+
+async function showOnBoard(
+  { database }: { database: Pick<Cloud['database'], 'sql'> },
+  boardId: string,
+  assetId: string,
+): Promise<void> {
+  await database.sql('insert into api.team_board_assets values ($1, $2) on conflict do nothing', [boardId, assetId]);
 }
 
 /** Copies a file from another board to the team within the object store. Returns null if its bytes are missing. */
@@ -53,6 +98,6 @@ export async function copyIntoTeam(
   const stored = existing ?? (await cloud.objects.copy(cloud.buckets.assets, source.object_key, key));
   if (!stored) return null;
   const { asset_id: assetId, file_ext: fileExt } = source;
-  const asset = await registerTeamAsset(cloud, { organization, boardId, assetId, fileExt, stored });
+  const asset = await registerUploadedAsset(cloud, { organization, boardId, assetId, fileExt, stored });
   return { asset, created: existing === null };
 }

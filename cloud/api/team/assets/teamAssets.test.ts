@@ -284,6 +284,34 @@ test("gives read access to people who see the file's board", async () => {
   expect(validateHttpResponse('read', body)).toMatchObject({ success: true, sizeBytes: upload.bytes.length });
 });
 
+test.for([
+  { wrong: 'video/mp4', right: 'image/png', head: '\x89PNG\r\n\x1a\n' },
+  { wrong: 'image/png', right: 'application/pdf', head: '%PDF-1.7' },
+  { wrong: 'application/pdf', right: 'video/mp4', head: '\0\0\0\x18ftypmp42' },
+])('keeps a file as $right if somebody else uploads it as $wrong', async ({ wrong, right, head }) => {
+  const bytes = Buffer.from(head, 'latin1');
+  const upload = async (user: TestUser, boardId: string, mimeType: string) => {
+    const operation = { boardId, operationId: randomUUID() };
+    const fileExt = mimeType.split('/')[1] ?? '';
+    const reference = { refType: 'board_node', refId: `board:${boardId}:node:n`, nodeId: 'n' };
+    const file = { checksumSha256: idOf(bytes), sizeBytes: bytes.length, mimeType, fileExt, reference };
+    const { body } = await user.post('/api/team/assets/upload-session/begin', { ...operation, ...file });
+    const key = new URL(String(body.url)).pathname.slice(1);
+    await server.cloud.objects.write('tarvexboard-assets', key, bytes, mimeType);
+    const sent = { ...operation, uploadId: body.uploadId, finalizeRequestId: randomUUID() };
+    expect(await user.post('/api/team/assets/upload-session/verify', sent)).toMatchObject({ status: 200 });
+  };
+  const typeOfFile = async () => {
+    const [file] = await sql('select mime_type from api.asset_objects where asset_id = $1', [idOf(bytes)]);
+    return file?.mime_type;
+  };
+  await upload(guest, BOARD, wrong);
+  await upload(member, 'teamboard_2', right);
+  expect(await typeOfFile()).toBe(right);
+  await upload(guest, BOARD, wrong);
+  expect(await typeOfFile()).toBe(right);
+});
+
 test('copies a picture from a personal board to the team when it is pasted there', async () => {
   const bytes = Buffer.from('mine');
   const key = `users/${member.id}/assets/${idOf(bytes)}.png`;

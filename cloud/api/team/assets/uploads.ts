@@ -5,7 +5,7 @@ import type {
 } from '../../../../src/shared/teamAssets/uploadV2Messages.ts';
 import type { Cloud, CloudUser, SignedPut } from '../../../contract.ts';
 import { Refusal } from '../../refusal.ts';
-import { readRights, registerTeamAsset, teamKey } from './objects.ts';
+import { readRights, registerUploadedAsset, teamKey } from './objects.ts';
 
 export interface TeamUpload {
   id: string;
@@ -130,7 +130,7 @@ export async function verifyUpload(cloud: Cloud, upload: TeamUpload): Promise<Te
     organization &&
     (await cloud.objects.head(cloud.buckets.assets, teamKey(organization, upload)));
   if (!stored || !organization) return null;
-  const object = await registerTeamAsset(cloud, {
+  const object = await registerUploadedAsset(cloud, {
     organization,
     boardId: board_id,
     assetId: asset_id,
