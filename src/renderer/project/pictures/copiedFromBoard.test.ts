@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { beforeAll, expect, test } from 'vitest';
+import type { BoardNode } from '../../../shared/board/model.ts';
 import { clipToHtml } from '../../board/clipboard/boardClip.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { readCopiedFromBoard } from './copiedFromBoard.ts';
@@ -17,7 +18,7 @@ beforeAll(() => {
 test('reads the images of a copied selection, and the texts without the names of images', async () => {
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
   const position = { x: 0, y: 0 };
-  const nodes = [
+  const nodes: BoardNode[] = [
     { id: '1', type: 'mediaNode', position, data: { assetId: 'sofa', label: 'Sofa' } },
     { id: '2', type: 'textNode', position, data: { textHtml: '<p>Oak floor</p>' } },
     { id: '3', type: 'documentFileNode', position, data: { assetId: 'contract', label: 'Contract' } },
