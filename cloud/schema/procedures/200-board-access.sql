@@ -39,6 +39,29 @@ create function internal.sharing_mode(p_board_id text) returns text language sql
     else coalesce((select sharing_mode from public.board_share_settings where board_id = p_board_id), 'private') end
 $$;
 
+-- Programs limit names and titles. Lists send them to everybody who sees the project, so a text of many megabytes would
+-- block the programs of all these people.
+create function internal.shorten_name() returns trigger language plpgsql as $$
+begin
+  new.name := left(new.name, 200);
+  return new;
+end $$;
+create trigger shorten_name before insert or update of name on boards
+  for each row when (char_length(new.name) > 200) execute function internal.shorten_name();
+create trigger shorten_name before insert or update of name on projects
+  for each row when (char_length(new.name) > 200) execute function internal.shorten_name();
+create trigger shorten_name before insert or update of name on board_folders
+  for each row when (char_length(new.name) > 200) execute function internal.shorten_name();
+
+create function internal.shorten_title() returns trigger language plpgsql as $$
+begin
+  new.title := left(new.title, 300);
+  new.icon := left(new.icon, 300);
+  return new;
+end $$;
+create trigger shorten_title before insert or update of title, icon on pages
+  for each row when (char_length(new.title) > 300 or char_length(new.icon) > 300) execute function internal.shorten_title();
+
 grant select, insert, update on projects, board_folders to authenticated;
 grant select, insert on projects_v2 to authenticated;
 grant select on boards, board_canvases to authenticated;

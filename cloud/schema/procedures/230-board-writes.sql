@@ -44,8 +44,7 @@ begin
   if coalesce(v_record.canvas_id, '') = '' then
     raise exception 'app_update_required';
   end if;
-  -- Programs limit names to 80 characters. A much longer one would slow down the lists of all people on the project.
-  v_record.name := nullif(left(v_record.name, 200), '');
+  v_record.name := nullif(v_record.name, '');
   v_record.thumbnail_asset_id := nullif(v_record.thumbnail_asset_id, '');
   return v_record;
 end $$;
