@@ -406,6 +406,41 @@ test('saves text with characters that Postgres rejects', async () => {
   expect(created.data.page).toMatchObject({ title: clean, content: [{ text: clean }] });
 });
 
+test('copies a project although its slides contain a number that Postgres cannot read', async () => {
+  await createBoard('board_number', { nodes_json: [] });
+  const document = {
+    p_document_id: 'drawing_number',
+    p_board_id: 'board_number',
+    p_holder_session_id: crypto.randomUUID(),
+  };
+  const content = { p_manifest: { title: 'Slides, 1e99999', pages: [], zoom: 'NUMBER' }, p_pages: [] };
+  const created = await fetch(`${cloud.address}/rest/v1/rpc/rpc_markup_document_create`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${mina.accessToken}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ ...document, ...content }).replace('"NUMBER"', '1e999999'),
+  });
+  expect(await created.json()).toMatchObject({ success: true });
+  const copy = { p_source_board_id: 'board_number', p_new_board_id: 'board_number_copy', p_title: 'Copy' };
+  expect((await mina.client.rpc('rpc_project_duplicate', copy)).data).toMatchObject({ counts: { slides: 1 } });
+  const list = await mina.client.rpc('rpc_markup_documents_list', { p_board_id: 'board_number_copy' });
+  expect(list.data.documents).toMatchObject([{ title: 'Slides, 1e99999' }]);
+});
+
+test('shortens names and titles that would slow down the lists of everybody on the project', async () => {
+  const long = 'x'.repeat(5000);
+  await createBoard('board_long', { name: long });
+  const board = { p_user_id: mina.userId, p_board_id: 'board_long', p_project_id: 'proj_house' };
+  await mina.client.rpc('update_board_metadata_cas', { ...board, p_expected_revision: 0, p_patch: { name: long } });
+  await mina.client.from('projects').update({ name: long }).eq('id', 'proj_house');
+  const page = { p_page_id: 'page_long-title', p_board_id: 'board_long', p_title: long, p_content: [] };
+  await mina.client.rpc('rpc_page_create_with_lease', { ...page, p_holder_session_id: crypto.randomUUID() });
+  const [lengths] = await cloud.backEnd.database.sql(
+    `select length(b.name) as board, length(f.name) as folder, length(p.title) as page
+     from boards b join projects f on f.id = b.project_id join pages p on p.board_id = b.id where b.id = 'board_long'`,
+  );
+  expect(lengths).toEqual({ board: 200, folder: 200, page: 300 });
+});
+
 test('copies the content, accepts repeated requests, and rejects copies while pictures are missing', async () => {
   const placeholder = { id: 'waiting', type: 'mediaNode', data: { isGhost: true, jobId: 'job' } };
   await createBoard('board_src', { nodes_json: [node('n1'), placeholder] });

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { cleanJsonText } from '../../src/shared/records/cleanText.ts';
+import { parsedJson } from '../../src/shared/records/looseValues.ts';
 import { headersOf, readBody } from '../http/request.ts';
 
 /** A request to one of the hosted services. `path` doesn't include the prefix of the service. */
@@ -23,6 +24,8 @@ export type HostedService = (request: HostedRequest) => Promise<HostedAnswer>;
 
 /** Boards are sent as a whole, and the largest have tens of megabytes. */
 const MAX_BODY_BYTES = 128 * 1024 * 1024;
+/** May also match inside a text. */
+const HUGE_NUMBER = /[:,[\s]-?\d(?:\d{399}|[\d.]*[eE][+-]?\d{4})/;
 
 /** Returns null if the body is too large. */
 export async function readRequest(
@@ -32,8 +35,17 @@ export async function readRequest(
 ): Promise<HostedRequest | null> {
   const body = await readBody(request, MAX_BODY_BYTES);
   if (!body) return null;
-  const text = cleanJsonText(body.toString('utf8'));
+  const text = withoutHugeNumbers(cleanJsonText(body.toString('utf8')));
   return { method: request.method ?? 'GET', path, query, headers: headersOf(request), body: text };
+}
+
+/**
+ * Replaces numbers that no program can send. Postgres stores them in JSON, but can't read them: one in a document of a
+ * colleague would prevent the owner from copying the whole project.
+ */
+function withoutHugeNumbers(json: string): string {
+  const value = HUGE_NUMBER.test(json) ? parsedJson(json) : undefined;
+  return value === undefined ? json : JSON.stringify(value);
 }
 
 export function sendAnswer(response: ServerResponse, { status, headers = {}, body }: HostedAnswer): void {
