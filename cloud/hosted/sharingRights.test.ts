@@ -1,6 +1,6 @@
 /** Tests access rights for clients that skip the program and its checks, and call the server directly. */
 import { randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { BOARD, startWithBoard, type TestAccount } from './testBoard.ts';
 import type { TestBackEnd } from './testing.ts';
 
@@ -245,4 +245,23 @@ test("leaves out schedule entries with dates that would break other people's hom
   expect(board.calendar_events.map(({ id }: { id: string }) => id)).toEqual(['day', 'local', 'time']);
   const later = { p_board_ids, p_from: '2027-01-01', p_utc_offset_minutes: 540 };
   expect(await ask(owner, 'read_board_list_summaries', later)).toMatchObject([{ next_start: null }]);
+});
+
+test('notifies invited people when the project moves to the trash and back, because that hides their invitation', async () => {
+  const invited = await cloud.signUp('invited@example.com');
+  await ask(owner, 'create_board_invite', invitation('invited@example.com'));
+  const heard = vi.fn();
+  await invited.client.realtime.setAuth(invited.accessToken);
+  const channel = invited.client
+    .channel(`board-invites:${invited.userId}`, { config: { private: true } })
+    .on('broadcast', { event: 'changed' }, ({ payload }) => heard(payload));
+  await new Promise<void>((resolve) => channel.subscribe((status) => status === 'SUBSCRIBED' && resolve()));
+  for (const deletedAt of [new Date(), null]) {
+    heard.mockClear();
+    await sql('update boards set deleted_at = $2 where id = $1', [BOARD, deletedAt]);
+    await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind: 'board_invite_inbox_changed' }), {
+      timeout: 60_000,
+    });
+  }
+  await invited.client.removeAllChannels();
 });

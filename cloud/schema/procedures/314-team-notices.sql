@@ -93,3 +93,15 @@ begin
 end $$;
 create trigger tell_of_external_invite after insert or update on board_external_invites
 for each row execute function internal.tell_of_external_invite();
+
+-- Invitations to a project are hidden while it is in the trash.
+create function internal.tell_invited_people() returns trigger language plpgsql security definer set search_path = public as $$
+begin
+  perform internal.tell_account(invitee_user_id, 'board_invite_inbox_changed') from board_invites
+  where board_id = new.id and status = 'pending';
+  perform internal.tell_email(email) from board_external_invites where board_id = new.id and status = 'pending';
+  return null;
+end $$;
+create trigger tell_invited_people after update on boards
+for each row when ((old.name, old.deleted_at) is distinct from (new.name, new.deleted_at))
+execute function internal.tell_invited_people();
