@@ -28,7 +28,13 @@ import { createDrawingMultiPageRepository } from './drawingRepository.ts';
 import { createEditClaims } from './editClaims.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
 import { attachPreview, needsAllPages, saveRequested, savesOnlyPreview } from './saveRequest.ts';
-import type { CreateDrawingServerSync, DrawingServerSync, ScopedDrawingRepository, SyncReply } from './syncContract.ts';
+import type {
+  CreateDrawingServerSync,
+  DrawingServerSync,
+  ListedDocument,
+  ScopedDrawingRepository,
+  SyncReply,
+} from './syncContract.ts';
 
 export interface DrawingCoordinatorOptions {
   accounts?: AccountScopeProvider;
@@ -123,14 +129,17 @@ export function createDrawingDocumentCoordinator({
     return (await repository.list()).filter((one) => !one.unsaved && isOnBoard(one)).map(({ id }) => id);
   }
 
-  async function serverOnlyRows(
+  /** `others` are the documents that exist only on the server. */
+  async function withServerRows<Row extends ListedDocument>(
     scoped: ScopedDrawingRepository,
-    local: readonly { id: string }[],
+    documents: readonly Row[],
     payload: LooseRecord,
-  ): Promise<ServerOnlyDrawingDocument[]> {
-    const localIds = new Set(local.map(({ id }) => id));
+  ): Promise<{ local: readonly Row[]; others: ServerOnlyDrawingDocument[] }> {
+    const localIds = new Set(documents.map(({ id }) => id));
     const boardId = openBoardOf(payload);
-    return (await sync?.serverOnlyDocuments(scoped, localIds, { boardId }).catch(logFailure)) ?? [];
+    const others = (await sync?.serverOnlyDocuments(scoped, localIds, { boardId }).catch(logFailure)) ?? [];
+    const local = (await sync?.withServerChanges(scoped, documents, { boardId }).catch(logFailure)) ?? documents;
+    return { local, others };
   }
 
   return {
@@ -202,8 +211,8 @@ export function createDrawingDocumentCoordinator({
     listDocuments: (payload: LooseRecord) =>
       answered('drawing_document_list_failed', async () => {
         const scoped = capture(payload);
-        const local = await scoped.repository.list();
-        const documents = [...local, ...(await serverOnlyRows(scoped, local, payload)).map(listEntryOf)];
+        const { local, others } = await withServerRows(scoped, await scoped.repository.list(), payload);
+        const documents = [...local, ...others.map(listEntryOf)];
         assertCurrent(scoped);
         return { documents, isComplete: sync?.hasServerLists(scoped, openBoardOf(payload)) ?? true };
       }),
@@ -211,8 +220,7 @@ export function createDrawingDocumentCoordinator({
     listSummaries: (payload: LooseRecord) =>
       answered('drawing_document_list_failed', async () => {
         const scoped = capture(payload);
-        const local = await scoped.repository.summaries();
-        const others = await serverOnlyRows(scoped, local, payload);
+        const { local, others } = await withServerRows(scoped, await scoped.repository.summaries(), payload);
         assertCurrent(scoped);
         const documents: DrawingDocumentSummaryRow[] = [...local, ...others];
         if (others.length > 0) documents.sort((first, second) => newestFirst(first.updatedAt, second.updatedAt));

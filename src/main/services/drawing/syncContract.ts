@@ -7,7 +7,7 @@
  */
 
 import type { DrawingDocumentCalls } from '../../../shared/channels/drawingDocument.ts';
-import type { ServerOnlyDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
+import type { DrawingDocumentSummaryRow, ServerOnlyDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
@@ -48,6 +48,9 @@ export interface OpenRequest {
   isEditor: boolean;
 }
 
+/** What lists show of a document, and the server may know better. */
+export type ListedDocument = Pick<DrawingDocumentSummaryRow, 'id' | 'title' | 'boardId' | 'updatedAt'>;
+
 export interface DrawingServerSync {
   /** Identifies this process as the holder of edit leases. */
   readonly sessionId: string;
@@ -76,6 +79,15 @@ export interface DrawingServerSync {
     localIds: ReadonlySet<string>,
     options: { boardId: ProjectId | null },
   ): Promise<ServerOnlyDrawingDocument[]>;
+  /**
+   * Call it after `serverOnlyDocuments`. Returns the rows of local documents with the titles that they have on the
+   * server, and without those that somebody has deleted.
+   */
+  withServerChanges<Row extends ListedDocument>(
+    scoped: ScopedDrawingRepository,
+    local: readonly Row[],
+    options: { boardId: ProjectId | null },
+  ): Promise<Row[]>;
   /** Returns false if the last `serverOnlyDocuments` may lack some, because the server didn't answer. */
   hasServerLists(scoped: ScopedDrawingRepository, boardId: ProjectId | null): boolean;
 

@@ -22,11 +22,11 @@ import { createPull } from './pull.ts';
 import { createPush, type PushReply } from './push.ts';
 import { canRetryMediaUpload, createPushOutcome } from './pushOutcome.ts';
 import { createPushSchedule } from './pushSchedule.ts';
-import type { ServerCallOptions } from './serverCalls.ts';
+import { type ServerCallOptions, serverError } from './serverCalls.ts';
 import { createServerLists } from './serverLists.ts';
-import { errorCode, SCOPE_UNSUPPORTED } from './syncCodes.ts';
+import { DOCUMENT_NOT_FOUND, errorCode, SCOPE_UNSUPPORTED } from './syncCodes.ts';
 import { boardOf, createSyncParts, isEligible } from './syncParts.ts';
-import { freshState } from './syncState.ts';
+import { freshState, isSynced } from './syncState.ts';
 import { createTrashAndCopies } from './trashAndCopies.ts';
 import { createTrashOutbox } from './trashOutbox.ts';
 
@@ -59,7 +59,7 @@ export function createDrawingServerSync({
   const prepareOpen = createDocumentOpening({ parts, lease, pull, fill });
   const push = createPush({ parts, lease, media, pull, fill, outcome });
   const outbox = createTrashOutbox({ parts, server: lease.server });
-  const lists = createServerLists({ parts, outbox, pushUnsynced });
+  const lists = createServerLists({ parts, outbox, pushUnsynced, checkDeleted });
 
   const pushes = new Set<Promise<PushReply>>();
   /** Local saves whose push is not in the schedule yet. */
@@ -81,10 +81,22 @@ export function createDrawingServerSync({
     });
   }
 
+  /** Unlinks a document that somebody has deleted. Documents that are open or have edits find that out themselves. */
+  async function checkDeleted(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
+    const state = await states.read(scoped.repository.rootDir, documentId);
+    if (!isSynced(state) || state.dirty || lease.isWanted(documentId)) return;
+    await parts.queued(scoped, documentId, async () => {
+      const answer = await lease.server.status(await parts.calls.contextFor(scoped), documentId);
+      const isDeleted = answer.success !== true && serverError(answer) === DOCUMENT_NOT_FOUND;
+      if (isDeleted) await lease.unlinkMissing(scoped, documentId);
+    });
+  }
+
   function markDirty({ repository }: ScopedDrawingRepository, documentId: string) {
-    return states.update(repository.rootDir, documentId, (state) =>
-      state?.linked && !state.dirty ? { ...state, dirty: true } : state,
-    );
+    return states.update(repository.rootDir, documentId, (state) => {
+      if (state?.unchangedSinceDeletion) return { ...state, unchangedSinceDeletion: false };
+      return state?.linked && !state.dirty ? { ...state, dirty: true } : state;
+    });
   }
 
   async function scheduleSaved(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
@@ -164,6 +176,7 @@ export function createDrawingServerSync({
       isEligible(scoped) && fill.restoreDamagedPages(scoped, documentId),
     fetchMissingMedia: async (scoped, documentId) => isEligible(scoped) && fill.fillLater(scoped, documentId),
     serverOnlyDocuments: lists.serverOnlyDocuments,
+    withServerChanges: lists.withServerChanges,
     hasServerLists: lists.hasServerLists,
     ...createTrashAndCopies({ parts, lease, schedule, outbox, lists, pushNow, linkDocument }),
     linkDocument: linkDocument as (scoped: ScopedDrawingRepository, documentId: string) => Promise<SyncReply>,

@@ -24,7 +24,7 @@ export function createMissingDocuments({ parts, server }: { parts: SyncParts; se
     const answer = await server.status(await calls.contextFor(scoped), documentId);
     if (answer.success !== true) return false;
     // Edits were not recorded while the document was unlinked, so it counts as changed until it is compared.
-    const linked = { linked: true, refusedError: undefined, dirty: true };
+    const linked = { linked: true, refusedError: undefined, unchangedSinceDeletion: false, dirty: true };
     await states.update(rootDir, documentId, (state) => (state && isMissing(state) ? { ...state, ...linked } : null));
     statuses.forget(documentId);
     return true;

@@ -77,7 +77,7 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
   /** Stops synchronizing the document. It stays on this computer until the user links it again. */
   async function unlink(scoped: ScopedDrawingRepository, documentId: string, error: string): Promise<SyncReply> {
     await states.update(scoped.repository.rootDir, documentId, (state) =>
-      state ? { ...state, linked: false, refusedError: error } : null,
+      state ? { ...state, ...deletionFields(state, error), linked: false, refusedError: error } : null,
     );
     schedule.forgetRetry(documentId);
     statuses.set(documentId, { state: 'local', error });
@@ -85,6 +85,12 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
   }
 
   return { finish, reportFailure, unlink };
+}
+
+/** Later calls, for an unlinked document, don't change the answer of the first one. */
+function deletionFields(state: DrawingServerSyncState, error: string): Partial<DrawingServerSyncState> {
+  if (error !== DOCUMENT_NOT_FOUND || !state.linked) return {};
+  return { unchangedSinceDeletion: !state.dirty && !hasUnsyncedMedia(state) };
 }
 
 /**

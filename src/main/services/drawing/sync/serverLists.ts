@@ -3,8 +3,8 @@
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import type { ServerOnlyDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import { finiteNumberOf, type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
-import type { ScopedDrawingRepository } from '../syncContract.ts';
+import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import type { ListedDocument, ScopedDrawingRepository } from '../syncContract.ts';
 import type { CallContext } from './serverCalls.ts';
 import { errorCode, SERVER_TIMEOUT } from './syncCodes.ts';
 import { isEligible, type SyncParts } from './syncParts.ts';
@@ -32,12 +32,14 @@ export interface ServerListParts {
    * a connection.
    */
   pushUnsynced: (scoped: ScopedDrawingRepository, localIds: ReadonlySet<string>) => Promise<unknown>;
+  /** Asks the server for a document that its list lacks. A cached list also lacks documents that were just created. */
+  checkDeleted: (scoped: ScopedDrawingRepository, documentId: string) => Promise<unknown>;
 }
 
 export type ServerLists = ReturnType<typeof createServerLists>;
 
-export function createServerLists({ parts, outbox, pushUnsynced }: ServerListParts) {
-  const { calls } = parts;
+export function createServerLists({ parts, outbox, pushUnsynced, checkDeleted }: ServerListParts) {
+  const { calls, states } = parts;
   const cache = new Map<string, CachedList>();
   const keyOf = ({ operationPrefix }: ScopedDrawingRepository, source: ListSource) =>
     [operationPrefix, source].join('|');
@@ -58,6 +60,44 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
       hidden.add(row.id);
       return [listedDocument(row.id, row)];
     });
+  }
+
+  /**
+   * Without this, slides that were renamed or deleted on another computer would keep their old name here, or stay in the
+   * list, until somebody opens them.
+   */
+  async function withServerChanges<Row extends ListedDocument>(
+    scoped: ScopedDrawingRepository,
+    local: readonly Row[],
+    { boardId }: { boardId: ProjectId | null },
+  ): Promise<Row[]> {
+    if (!isEligible(scoped)) return [...local];
+    const lists = sourcesOf(scoped, boardId).map((source) => cache.get(keyOf(scoped, source)));
+    const listed = new Map(lists.flatMap((list) => list?.rows ?? []).map((row) => [row.id, row]));
+    const readState = ({ id }: Row) => states.read(scoped.repository.rootDir, id);
+    // Only the list of the open board contains the documents of all users.
+    const isListed = (row: Row) => scoped.scope?.space.kind === 'team' || (boardId !== null && row.boardId === boardId);
+    const isBoardListed = lists.at(-1)?.isAnswered === true;
+
+    async function current(row: Row): Promise<Row | null> {
+      const onServer = listed.get(row.id);
+      if (onServer) {
+        const title = textOf(onServer.title);
+        if (!title || title === row.title) return row;
+        // A cached list still contains the title from before the user has renamed the document here.
+        const isNewer = Date.parse(textOf(onServer.updatedAt)) > Date.parse(row.updatedAt ?? '');
+        return isNewer && (await readState(row))?.dirty === false ? { ...row, title } : row;
+      }
+      if (isBoardListed && isListed(row)) {
+        const check = () => checkDeleted(scoped, row.id);
+        await withDeadline(check, { ms: LIST_WAIT_MS, code: SERVER_TIMEOUT }).catch(() => {});
+      }
+      return (await readState(row))?.unchangedSinceDeletion ? null : row;
+    }
+
+    // If the sync state can't be read at the moment, the document is listed as it is on this computer.
+    const rows = await Promise.all(local.map((row) => current(row).catch(() => row)));
+    return rows.filter((row) => row !== null);
   }
 
   /** Returns an empty list if the read fails. */
@@ -116,6 +156,7 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
 
   return {
     serverOnlyDocuments,
+    withServerChanges,
     /** Returns false if the last lists may lack documents, because the server didn't answer. */
     hasServerLists: (scoped: ScopedDrawingRepository, boardId: ProjectId | null): boolean =>
       !isEligible(scoped) ||

@@ -46,6 +46,11 @@ const syncState = z.object({
   /** Why the document was unlinked. */
   refusedError: z.string().optional(),
   /**
+   * True if somebody has deleted the server copy, and this computer has had no edits of its own since. Lists don't show
+   * the document then. States of earlier versions lack this, so their documents are still listed.
+   */
+  unchangedSinceDeletion: z.boolean().optional(),
+  /**
    * Content hashes of saves that were sent but not answered. If the server has one of them, its new version is our own,
    * and later edits are no conflict.
    */

@@ -39,6 +39,14 @@ export function createTestServer() {
     return { granted: true, leaseToken: stored.lease.token, revision: stored.revision };
   }
 
+  function listed() {
+    const rows = [...documents].flatMap(([id, { boardId, manifest, deleted }]) => {
+      const { title, updatedAt, pages } = manifest;
+      return deleted ? [] : [{ id, boardId, title, updatedAt, pageCount: listOf(pages).length }];
+    });
+    return { success: true, documents: rows };
+  }
+
   const procedures: Record<string, (sent: LooseRecord, email: string) => LooseRecord> = {
     rpc_markup_document_create(sent, email) {
       const id = String(sent.p_document_id);
@@ -106,12 +114,8 @@ export function createTestServer() {
         return page ? [{ pageId, ...page, deleted: page.body === null }] : [];
       }),
     })),
-    rpc_markup_owned_documents_list: () => ({
-      success: true,
-      documents: [...documents].flatMap(([id, { boardId, manifest, deleted }]) =>
-        deleted ? [] : [{ id, boardId, title: manifest.title, pageCount: listOf(manifest.pages).length }],
-      ),
-    }),
+    rpc_markup_owned_documents_list: listed,
+    rpc_markup_documents_list: listed,
     rpc_board_item_restore({ p_item_id }) {
       const stored = documents.get(String(p_item_id));
       if (!stored?.deleted) return refusal('item_not_in_trash');

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { openComputer, type TestComputer } from './testComputer.ts';
+import { BOARD, openComputer, type TestComputer } from './testComputer.ts';
 import { createTestServer, type TestServer } from './testServer.ts';
 
 let server: TestServer;
@@ -144,9 +144,37 @@ test.each([true, false])(
 
 test('moves a document to the trash only if the server has all of it', async () => {
   await computer.write(id, 'unsent');
-  server.fault('document_save', 'refuse');
+  server.fault('document_save', 'refuse', Infinity);
   expect(await remove(computer, { onlyIfRestorable: true })).toBe(false);
   expect(await computer.textOf(id)).toBe('unsent');
+  server.clearFaults();
   expect(await remove(computer, { onlyIfRestorable: true })).toBe(true);
   expect(JSON.stringify([...(server.documents.get(id)?.pages ?? [])])).toContain('unsent');
+});
+
+test('lists documents with the name that another computer gave them, until it deletes them', async () => {
+  const other = openComputer(server);
+  await other.open(id);
+  const titles = async () => {
+    const restarted = openComputer(server, { rootDir: other.rootDir }); // Its lists are not cached yet.
+    const local = await restarted.repository.list();
+    const options = { boardId: BOARD };
+    await restarted.sync.serverOnlyDocuments(restarted.scoped, new Set(local.map((row) => row.id)), options);
+    return (await restarted.sync.withServerChanges(restarted.scoped, local, options)).map(({ title }) => title);
+  };
+  const { revision } = await computer.repository.load(id);
+  await computer.sync.noteLocalWrite(computer.scoped, id);
+  await computer.repository.updateDocument({ id, title: 'Final plan', expectedRevision: revision });
+  await computer.push(id);
+  expect(await titles()).toEqual(['Final plan']);
+
+  const edited = await computer.create('Edited on both');
+  await computer.push(edited);
+  await other.open(edited);
+  await other.edit(edited, 'not sent yet');
+  for (const deleted of [id, edited]) Object.assign(server.documents.get(deleted) ?? {}, { deleted: true });
+  expect(await titles()).toEqual(['Edited on both']);
+
+  Object.assign(server.documents.get(id) ?? {}, { deleted: false });
+  expect(await titles()).toContain('Final plan');
 });
