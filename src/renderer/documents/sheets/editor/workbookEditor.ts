@@ -24,6 +24,7 @@ import { EDITOR_THEME } from './editorTheme.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { asText, hasLeadingZeros, keepLeadingZeros } from './leadingZeros.ts';
 import { readPrintedSheets } from './printedSheets.ts';
+import { withinSheetLimits } from './sheetLimits.ts';
 import { typedValue } from './typedValue.ts';
 
 export type EditorLanguage = 'ko' | 'en';
@@ -159,7 +160,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       api.disposeUnit(UNIT);
       hasChanged = false;
       // The editor changes the object that it receives, so pass a copy.
-      api.createWorkbook({ ...structuredClone(workbook), id: UNIT } as unknown as Partial<IWorkbookData>);
+      const shown = structuredClone(withinSheetLimits(workbook));
+      api.createWorkbook({ ...shown, id: UNIT } as unknown as Partial<IWorkbookData>);
       // The editor creates its services with the first workbook.
       if (!hasWorkbook) keepLeadingZeros(univer.__getInjector());
       hasWorkbook = true;
