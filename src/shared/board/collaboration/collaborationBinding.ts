@@ -20,6 +20,7 @@ import {
 } from './documentLayout.ts';
 import { RECORD_NORMALIZERS, readBoardDocument, rereadBoardDocument, watchDocument } from './documentReading.ts';
 import { repairMergedDocument } from './documentRepair.ts';
+import { growMergedTables } from './mergedTableSizes.ts';
 import { joinReplacedLists, type PlanningLists, readPlanningLists, writePlanningLists } from './planningDocument.ts';
 
 export interface CollaborationBinding {
@@ -112,6 +113,7 @@ export function applyRemoteUpdate(
     validationDoc.transact(() => {
       repairMergedDocument(validationTypes);
       binding.texts.writeMerges(validationTypes, merges);
+      growMergedTables(validationTypes, merges, binding.snapshot);
       writePlanningLists(validationTypes.planning, planning);
     }, REPAIR_ORIGIN);
     validateChangedRecords(
