@@ -1,12 +1,17 @@
-/** Unsent changes of boards, pages and sheets that the account can't open any more. */
-import { currentExpectedUserId } from '../bridge/index.ts';
+/** Unsent changes of boards, pages, sheets and slides that the account can't open any more. */
+import type { UnsentDrawingDocument } from '../../shared/drawing/drawingDocument.ts';
+import { codedError } from '../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../shared/ids.ts';
+import { currentExpectedUserId, invokeMain } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
-import { type LostDraft, listLostDrafts } from '../platform/drafts/draftSenders.ts';
+import { listLostDrafts } from '../platform/drafts/draftSenders.ts';
 import { openPage } from '../platform/pages/navigation.ts';
-import { projectActions } from '../project/index.ts';
+import { isHomeProject } from '../project/access/homeProject.ts';
+import { projectActions, projects } from '../project/index.ts';
 import { listLostEdits } from '../project/live/lostEdits.ts';
 import { removeUnsentEdits } from '../project/live/unsentEdits.ts';
 import { createBoardId } from '../project/records/boardRecord.ts';
+import { findBoard } from '../project/state/projectsState.ts';
 import { confirm } from '../ui/index.ts';
 import { attempt, saveLostEdits } from './project/boardCommands.ts';
 
@@ -21,7 +26,11 @@ export interface LostWork {
 export async function listLostWork(): Promise<LostWork[]> {
   const userId = currentExpectedUserId();
   if (!userId) return [];
-  const [boards, documents] = await Promise.all([listLostEdits(), listLostDrafts(userId)]);
+  const [boards, documents, slides] = await Promise.all([
+    listLostEdits(),
+    listLostDrafts(userId),
+    listLostSlides(userId),
+  ]);
   return [
     ...boards.map((edits) => ({
       id: edits.canvasId,
@@ -32,18 +41,36 @@ export async function listLostWork(): Promise<LostWork[]> {
     ...documents.map((draft) => ({
       id: draft.documentId,
       name: draft.title,
-      save: () => saveLostDraft(draft),
+      save: () => saveDocument(draft.title, (id) => draft.copyTo(id).then(draft.remove)),
       discard: () => discard(draft.remove),
     })),
+    ...slides.map(({ id, title, documentSpace }) => {
+      const remove = async (targetBoardId?: ProjectId) => {
+        const request = { id, documentSpace, targetBoardId, expectedAccountUserId: userId };
+        const answer = await invokeMain('drawing-document:remove-unsent', request);
+        if (!answer.ok) throw codedError(answer.error);
+      };
+      return { id, name: title, save: () => saveDocument(title, remove), discard: () => discard(remove) };
+    }),
   ];
 }
 
-async function saveLostDraft(draft: LostDraft): Promise<void> {
+async function listLostSlides(userId: string): Promise<UnsentDrawingDocument[]> {
+  // Until all lists have arrived, projects of teams and of other people look like lost ones.
+  if (!projects.store.getState().isComplete) return [];
+  const answer = await invokeMain('drawing-document:list-unsent', { expectedAccountUserId: userId });
+  if (!answer.ok) return [];
+  return answer.documents.filter(
+    ({ boardId }) => !isHomeProject(boardId) && !findBoard(projects.store.getState().projects, boardId),
+  );
+}
+
+/** Creates a project for the document. */
+async function saveDocument(title: string, saveTo: (id: ProjectId) => Promise<void>): Promise<void> {
   const id = createBoardId();
   await attempt(async () => {
-    await projectActions.createProject({ id, name: draft.title || i18n.t('common:boardList.newName') });
-    await draft.copyTo(id);
-    await draft.remove();
+    await projectActions.createProject({ id, name: title || i18n.t('common:boardList.newName') });
+    await saveTo(id);
     openPage('project', { id });
   });
 }

@@ -5,6 +5,7 @@ import type {
   DrawingDocumentSummaryRow,
   DrawingSpace,
   PublicDrawingDocument,
+  UnsentDrawingDocument,
 } from '../drawing/drawingDocument.ts';
 import type { DrawingBackground, DrawingEditorState } from '../drawing/drawingDocumentRepository.ts';
 import type { DrawingOverlayMediaEntry } from '../drawing/overlayMedia.ts';
@@ -251,6 +252,13 @@ export interface DrawingDocumentCalls {
     OfDocument & { pageId?: string; mediaId: string },
     DrawingDocumentReply<DrawingMediaAnswer>
   >;
+  /** Lists the documents with edits that the server lacks, also those of boards that the account can't open any more. */
+  'drawing-document:list-unsent': Call<
+    Pick<DrawingRequest, 'expectedAccountUserId'>,
+    DrawingDocumentReply<{ documents: UnsentDrawingDocument[] }>
+  >;
+  /** Removes such a document from this computer. With `targetBoardId`, a copy is first added to that project. */
+  'drawing-document:remove-unsent': Call<OfDocument & { targetBoardId?: ProjectId }, DrawingDocumentReply>;
   'drawing-document:server-status': Call<OfDocument, DrawingDocumentReply<{ status: DrawingServerStatus }>>;
   /** Uploads a document that exists only on this computer. */
   'drawing-document:server-link': Call<OfDocument, DrawingDocumentReply<{ status: DrawingServerStatus }>>;

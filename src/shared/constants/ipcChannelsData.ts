@@ -265,6 +265,8 @@ export const ipcChannelsData = {
     RELEASE_EDIT: 'drawing-document:release-edit',
     IMPORT_OVERLAY_MEDIA: 'drawing-document:import-overlay-media',
     READ_OVERLAY_MEDIA: 'drawing-document:read-overlay-media',
+    LIST_UNSENT: 'drawing-document:list-unsent',
+    REMOVE_UNSENT: 'drawing-document:remove-unsent',
     SERVER_STATUS: 'drawing-document:server-status',
     SERVER_LINK: 'drawing-document:server-link',
     AI_DRAFT_LIST: 'drawing-document:ai-draft-list',

@@ -11,6 +11,13 @@ import type { DrawingMasterPage, DrawingPage } from './drawingPages.ts';
  */
 export type DrawingSpace = { kind: 'personal' } | { kind: 'team'; boardId: ProjectId };
 
+export interface UnsentDrawingDocument {
+  id: string;
+  title: string;
+  boardId: ProjectId;
+  documentSpace: DrawingSpace;
+}
+
 export interface PublicDrawingPageSummary extends DrawingPageSummary {
   /** The address of the page's preview image. */
   thumbnailUrl: string | null;

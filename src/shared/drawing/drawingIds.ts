@@ -7,6 +7,7 @@ import { textOf } from '../records/looseValues.ts';
 
 export const DRAWING_DOCUMENT_ID_PREFIX = 'drawing_';
 export const DRAWING_PAGE_ID_PREFIX = 'page_';
+const DOCUMENT_ID = /^drawing_[A-Za-z0-9_-]*$/;
 
 export function createDocumentId(): string {
   return DRAWING_DOCUMENT_ID_PREFIX + randomDigits();
@@ -16,8 +17,12 @@ export function createPageId(): string {
   return DRAWING_PAGE_ID_PREFIX + randomDigits();
 }
 
+export function isDrawingDocumentId(name: string): boolean {
+  return DOCUMENT_ID.test(name);
+}
+
 export function assertDrawingDocumentId(value: unknown): string {
-  return matching(textOf(value), /^drawing_[A-Za-z0-9_-]*$/, 'drawing_document_id_invalid');
+  return matching(textOf(value), DOCUMENT_ID, 'drawing_document_id_invalid');
 }
 
 export function assertDrawingPageId(value: unknown): string {

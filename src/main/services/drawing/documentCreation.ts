@@ -35,7 +35,7 @@ import { drawingDocumentDir } from './drawingPaths.ts';
 import { createDrawingMultiPageStorage } from './drawingStorage.ts';
 import type { DrawingStorage } from './drawingStorageContract.ts';
 import { copyMediaFiles, ensureMediaFile, referencedMedia } from './mediaOperations.ts';
-import type { DrawingRepository } from './repositoryContract.ts';
+import type { CopyOptions, DrawingRepository } from './repositoryContract.ts';
 import { checkDrawnContent, mapPages, type RepositoryKit } from './repositoryKit.ts';
 import { decodeSourceDataUrl } from './sourceDataUrl.ts';
 
@@ -51,7 +51,7 @@ interface Place {
 }
 
 export function createDrawingDocumentCreation(kit: RepositoryKit) {
-  const { files, localFiles, open, publicDocument, rootDir, storage, withDocumentLock } = kit;
+  const { files, localFiles, open, openHead, publicDocument, rootDir, storage, withDocumentLock } = kit;
 
   const operations: Pick<DrawingRepository, 'create' | 'cloneDocument'> = {
     async create(input) {
@@ -95,9 +95,9 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
   async function cloneLockedDocument(
     sourceId: string,
     input: LooseRecord,
-    { documentId = createDocumentId() } = {},
+    { documentId = createDocumentId(), targetRootDir = rootDir }: CopyOptions = {},
   ): Promise<PublicDrawingDocument> {
-    const source = await open(sourceId, null);
+    const source = await openHead(sourceId);
     const { manifest } = source;
     const now = new Date().toISOString();
     const version = { documentId, revision: 1, createdAt: now, updatedAt: now };
@@ -110,23 +110,27 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
     const masterPage = normalizeMasterPage({ ...source.masterPage, ...version, overlayJson: masterOverlay }, options);
     assertOverlayMediaReferences(masterPage.overlayJson, manifest.overlayMedia);
 
-    const copy = await publish(documentId, async (made, to) => {
+    const write = async (made: DrawingStorage, to: Place) => {
       const named = collectNestedOverlayMediaIds(masterPage.overlayJson);
-      const pages = await mapPages(manifest.pages, async ({ id }, position) => {
+      const copied = await mapPages(manifest.pages, async ({ id }, position) => {
         const { page: original } = await storage.readPage(sourceId, id, manifest.pageSetup);
+        if (!original && input.skipMissing === true) return null;
         if (!original) throw codedError('drawing_document_page_not_found');
         const overlayJson = withNewPageLinks(original.overlayJson, newIds);
-        const copied = { ...original, ...version, id: newIds.get(id), overlayJson, importBatchId: null };
-        const page = normalizePage(copied, options);
+        const page = normalizePage(
+          { ...original, ...version, id: newIds.get(id), overlayJson, importBatchId: null },
+          options,
+        );
         assertOverlayMediaReferences(page.overlayJson, manifest.overlayMedia);
         for (const mediaId of collectNestedOverlayMediaIds(page.overlayJson)) named.add(mediaId);
-        if (id === activePageId) activePage = page;
+        if (id === activePageId || !activePage) activePage = page;
         await made.writePage(page, options.pageSetup);
         return pageSummary(page, position);
       });
+      const pages = copied.filter((page) => page !== null).map((page, order) => ({ ...page, order }));
       const media = manifest.overlayMedia.filter(({ id }) => named.has(id));
       const from = { documentId: sourceId, rootDir };
-      await copyMediaFiles(kit, from, to, { media, skipMissing: input.skipMissingMedia === true });
+      await copyMediaFiles(kit, from, to, { media, skipMissing: input.skipMissing === true });
       const head = {
         ...manifest,
         ...version,
@@ -140,7 +144,8 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
         unsaved: false,
       };
       return { manifest: normalizeManifest(head, { now }), masterPage };
-    });
+    };
+    const copy = await publish(documentId, write, targetRootDir);
     if (!activePage) throw codedError('drawing_document_page_not_found');
     return publicDocument({ ...copy, page: activePage, recovered: false });
   }
@@ -149,13 +154,15 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
   async function publish<Document extends Pick<NewDocument, 'manifest' | 'masterPage'>>(
     documentId: string,
     write: (made: DrawingStorage, to: Place) => Promise<Document>,
+    targetRootDir = rootDir,
   ): Promise<Document> {
     return files.withWorkFolder(async (folder) => {
       const made = createDrawingMultiPageStorage({ rootDir: folder, localFiles, files });
       const document = await write(made, { documentId, rootDir: folder });
       await made.writeMaster(document.masterPage, document.manifest.pageSetup);
       await made.writeManifest(document.manifest);
-      await files.publishFolder(drawingDocumentDir(documentId, folder), drawingDocumentDir(documentId, rootDir));
+      await files.makeFolder(targetRootDir);
+      await files.publishFolder(drawingDocumentDir(documentId, folder), drawingDocumentDir(documentId, targetRootDir));
       return document;
     });
   }

@@ -1,6 +1,6 @@
 /** Lists the documents of a space, and removes hidden copies that an import of an earlier run never finished. */
 import type { DrawingDocumentListEntry, DrawingDocumentSummaryRow } from '../../../shared/drawing/drawingDocument.ts';
-import { assertDrawingDocumentId } from '../../../shared/drawing/drawingIds.ts';
+import { isDrawingDocumentId } from '../../../shared/drawing/drawingIds.ts';
 import type { DrawingManifest } from '../../../shared/drawing/drawingManifest.ts';
 import { slicesOf } from '../../../shared/records/slices.ts';
 import { drawingDocumentDir } from './drawingPaths.ts';
@@ -102,7 +102,7 @@ export function createDrawingDocumentLists(
   async function documentIds(): Promise<string[]> {
     if (!(await localFiles.exists(rootDir))) return [];
     const entries = await localFiles.readDir(rootDir, { withFileTypes: true });
-    return entries.filter((entry) => entry.isDirectory() && isDocumentId(entry.name)).map(({ name }) => name);
+    return entries.filter((entry) => entry.isDirectory() && isDrawingDocumentId(entry.name)).map(({ name }) => name);
   }
 }
 
@@ -113,14 +113,6 @@ function lastEditOf({ updatedAt, masterPage, pages }: DrawingManifest): string {
 
 function isAbandoned({ fileImportPending, updatedAt }: DrawingManifest, now: number): boolean {
   return fileImportPending === true && now - Date.parse(updatedAt) >= STALE_IMPORT_COPY_MS;
-}
-
-function isDocumentId(name: string): boolean {
-  try {
-    return assertDrawingDocumentId(name) === name;
-  } catch {
-    return false; // This is not a folder of the program.
-  }
 }
 
 function compareTexts(first: string, second: string): number {

@@ -78,6 +78,21 @@ test('keeps documents separate by account and space', async () => {
   }
 });
 
+test('copies unsent documents of a lost team board to a project, and keeps them on the server', async () => {
+  const lost = { documentSpace: { kind: 'team', boardId: 'lost' } };
+  const { id } = await create({ ...lost, title: 'Offer', overlayJson: textOverlay('unsent') });
+  sync.unsentDocuments = async (folder) => (existsSync(join(folder, id)) ? [{ id, boardId: 'lost' }] : []);
+  const unsent = { id, title: 'Offer', boardId: 'lost', ...lost };
+  expect(await documents.listUnsent({})).toEqual({ ok: true, documents: [unsent] });
+
+  expect(await documents.removeUnsent({ ...unsent, targetBoardId: 'new' }, WINDOW_A)).toEqual({ ok: true });
+  expect(await documents.listUnsent({})).toEqual({ ok: true, documents: [] });
+  const copies = await documents.listSummaries(personal);
+  expect(copies).toMatchObject({ documents: [{ title: 'Offer', boardId: 'new' }] });
+  expect(calls).toContain('afterLocalCreate');
+  expect(calls).not.toContain('beforeLocalDelete');
+});
+
 test('allows one window at a time to edit a document', async () => {
   const document = await create();
   const claim = (window: number, changes: object = {}) =>

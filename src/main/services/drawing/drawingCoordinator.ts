@@ -9,6 +9,7 @@ import type {
   DrawingDocumentListEntry,
   DrawingDocumentSummaryRow,
   ServerOnlyDrawingDocument,
+  UnsentDrawingDocument,
 } from '../../../shared/drawing/drawingDocument.ts';
 import { assertDrawingDocumentId } from '../../../shared/drawing/drawingIds.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
@@ -19,6 +20,8 @@ import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts'
 import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
 import {
   type AccountScopeProvider,
+  DRAWING_TEAM_ACCOUNTS_DIR,
+  type DrawingAccountScope,
   drawingAccountRoot,
   drawingDocumentRoot,
   isDrawingAccountScopeCurrent,
@@ -53,6 +56,7 @@ export type DrawingCoordinator = ReturnType<typeof createDrawingDocumentCoordina
 type Holder = number | null;
 
 const MAX_BOARD_ID_LENGTH = 256;
+const PERSONAL_SPACE = { kind: 'personal' } as const;
 
 export function createDrawingDocumentCoordinator({
   accounts = authSessionProvider,
@@ -120,6 +124,14 @@ export function createDrawingDocumentCoordinator({
   /** Runs outside the queue. If it fails, the operation itself reports the missing page. */
   async function fetchAllPages(scoped: ScopedDrawingRepository, documentId: unknown): Promise<void> {
     await sync?.fetchAllPages(scoped, assertDrawingDocumentId(documentId)).catch(logFailure);
+  }
+
+  /** Returns the folders of all team boards whose documents this account has had on this computer. */
+  async function teamFoldersOf(scope: DrawingAccountScope | null): Promise<string[]> {
+    if (!scope) return [];
+    const folder = localFiles.join(rootDir, DRAWING_TEAM_ACCOUNTS_DIR, scope.storageKey);
+    if (!(await localFiles.exists(folder))) return [];
+    return (await localFiles.readDir(folder)).map((name) => localFiles.join(folder, name));
   }
 
   async function idsOnBoard({ repository, scope }: ScopedDrawingRepository, boardId: unknown): Promise<string[]> {
@@ -297,6 +309,51 @@ export function createDrawingDocumentCoordinator({
         assertCurrent(scoped);
         assertDone(reply, 'item_copy_failed');
         return { item: reply.item };
+      }),
+
+    /** Lists the documents of all spaces with edits that the server lacks, also of boards that the account has lost. */
+    listUnsent: (payload: LooseRecord) =>
+      answered('drawing_document_list_failed', async () => {
+        const { scope, repository } = capture({ ...payload, documentSpace: PERSONAL_SPACE });
+        const documents: UnsentDrawingDocument[] = [];
+        for (const folder of [repository.rootDir, ...(await teamFoldersOf(scope))]) {
+          const unsent = (await sync?.unsentDocuments(folder)) ?? [];
+          const [first] = unsent;
+          if (!first) continue;
+          const isPersonal = folder === repository.rootDir;
+          const documentSpace = isPersonal ? PERSONAL_SPACE : { kind: 'team' as const, boardId: first.boardId };
+          const rows = await capture({ ...payload, documentSpace }).repository.summaries();
+          const boards = new Map(unsent.map(({ id, boardId }) => [id, boardId]));
+          for (const { id, title } of rows) {
+            const boardId = boards.get(id);
+            if (boardId) documents.push({ id, title, boardId, documentSpace });
+          }
+        }
+        return { documents };
+      }),
+
+    /**
+     * Removes a document of a lost board from this computer, but never from the server, where others may still use it.
+     * With `targetBoardId`, a copy is first added to that project.
+     */
+    removeUnsent: (payload: LooseRecord, holder: Holder) =>
+      answered('drawing_document_delete_failed', async () => {
+        const scoped = capture(payload);
+        const documentId = assertDrawingDocumentId(payload.id);
+        const boardId = textOf(payload.targetBoardId);
+        const target = capture({ ...payload, documentSpace: PERSONAL_SPACE });
+        await inQueue(scoped, documentId, async () => {
+          claims.assertNotHeldElsewhere(operationKey(scoped, documentId), holder);
+          if (boardId) {
+            const { id } = await scoped.repository.withDocument(documentId, ({ cloneDocument }) =>
+              cloneDocument({ boardId, skipMissing: true }, { targetRootDir: target.repository.rootDir }),
+            );
+            await sync?.afterLocalCreate(target, id, boardId).catch(logFailure);
+          }
+          assertCurrent(scoped);
+          await scoped.repository.remove(documentId);
+        });
+        return {};
       }),
 
     serverStatus: (payload: LooseRecord) =>

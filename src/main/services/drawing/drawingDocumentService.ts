@@ -48,6 +48,9 @@ export function createDrawingDocumentService(platform: Platform) {
       documents.claimEdit(payload, holderOf(documents, sender)),
     'drawing-document:release-edit': (documents, payload, { sender }) =>
       documents.releaseEdit(payload, holderOf(documents, sender)),
+    'drawing-document:list-unsent': (documents, payload) => documents.listUnsent(payload),
+    'drawing-document:remove-unsent': (documents, payload, { sender }) =>
+      documents.removeUnsent(payload, holderOf(documents, sender)),
     'drawing-document:server-status': (documents, payload) => documents.serverStatus(payload),
     'drawing-document:server-link': (documents, payload, { sender }) =>
       documents.linkToServer(payload, holderOf(documents, sender)),

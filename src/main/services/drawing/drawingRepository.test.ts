@@ -215,7 +215,7 @@ describe('images', () => {
     rmSync(fileOf('assets', shown.media.fileName));
     await expect(repository.cloneDocument({ cloneDocumentFromId: document.id })).rejects.toThrow();
     expect(await repository.list()).toHaveLength(2);
-    await repository.cloneDocument({ cloneDocumentFromId: document.id, skipMissingMedia: true });
+    await repository.cloneDocument({ cloneDocumentFromId: document.id, skipMissing: true });
   });
 
   test('links the pages of a copy to each other instead of to the original', async () => {

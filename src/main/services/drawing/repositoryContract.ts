@@ -64,8 +64,15 @@ export interface DrawingRepository {
 export interface LockedDrawingDocument {
   storage: DrawingStorage;
   /**
-   * Like `DrawingRepository.cloneDocument`, for a source that this task has locked. `documentId` is the id of the copy,
-   * for callers that must recognize it after a crash. A copy with a readable manifest is complete.
+   * Like `DrawingRepository.cloneDocument`, for a source that this task has locked. A copy with a readable manifest is
+   * complete. With `skipMissing`, it leaves out pages and images that were never downloaded.
    */
-  cloneDocument(input: LooseRecord, options?: { documentId?: string }): Promise<PublicDrawingDocument>;
+  cloneDocument(input: LooseRecord, options?: CopyOptions): Promise<PublicDrawingDocument>;
+}
+
+export interface CopyOptions {
+  /** The id of the copy, for callers that must recognize it after a crash. */
+  documentId?: string;
+  /** The folder of another space of the same account. */
+  targetRootDir?: string;
 }

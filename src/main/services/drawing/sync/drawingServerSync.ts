@@ -3,7 +3,8 @@
  * the server. README.md describes how the modules work together.
  */
 import { randomUUID } from 'node:crypto';
-import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
+import { assertDrawingDocumentId, isDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { forEachIndependently } from '../../../utils/independentItems.ts';
 import type {
   DrawingServerSync,
@@ -198,6 +199,16 @@ export function createDrawingServerSync({
         ...statuses.conflictOf(id),
         ...(state.dirty ? { state: 'pending' as const } : syncedStatus(state)),
       };
+    },
+
+    async unsentDocuments(rootDir) {
+      const unsent: { id: string; boardId: ProjectId }[] = [];
+      const ids = (await parts.files.exists(rootDir)) ? await parts.files.readDir(rootDir) : [];
+      await forEachIndependently(ids.filter(isDrawingDocumentId), '[drawing] sync state not readable:', async (id) => {
+        const state = await states.read(rootDir, id);
+        if (state?.dirty && state.boardId) unsent.push({ id, boardId: state.boardId });
+      });
+      return unsent;
     },
 
     holdLease: lease.holdLease,

@@ -109,7 +109,7 @@ export function createLocalReplacement(parts: SyncParts) {
     // Store the id before the copy exists, so that after an interruption the next attempt finds the copy, or knows that
     // it is incomplete.
     await states.updateLinked(repository.rootDir, manifest.id, () => ({ replacing: { incoming, copy } }));
-    const input = { cloneDocumentFromId: manifest.id, title, boardId: manifest.boardId, skipMissingMedia: true };
+    const input = { cloneDocumentFromId: manifest.id, title, boardId: manifest.boardId, skipMissing: true };
     await cloneDocument(input, { documentId: copy.id });
     return copy;
   }
