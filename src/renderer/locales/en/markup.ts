@@ -329,6 +329,8 @@ const markup: English<typeof korean> = {
     drawing_document_page_limit_exceeded: 'Too many pages. The limit is {{MAX_SLIDES}}.',
     drawing_document_media_limit_exceeded: 'Too many images. The limit is {{MAX_SLIDES_IMAGES, number}}.',
     drawing_document_media_dimensions_invalid: 'This image is too large. The limit is 40 megapixels.',
+    drawing_clipboard_media_missing:
+      'Couldn’t paste an image, because the slides it was copied from can’t be read. Copy it again, then paste it.',
     drawing_document_source_too_large: 'This image file is too large.',
     drawing_document_source_signature_invalid: 'Only PNG, JPG and WebP images can be added.',
     drawing_document_open_elsewhere: 'These slides are being edited in another window.',

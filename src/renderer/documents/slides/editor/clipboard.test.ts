@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { setCopiedObjects } from './clipboard.ts';
+import { copiedObjects, setCopiedObjects } from './clipboard.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -31,4 +31,20 @@ test.each([
   await vi.waitFor(() => expect(read).toHaveBeenCalled());
   await new Promise((resolve) => setTimeout(resolve));
   expect(clipboard).toEqual(expected);
+});
+
+test('pastes objects in another window of the same account', async () => {
+  const written: Record<string, string>[] = [];
+  vi.stubGlobal('ClipboardItem', Object);
+  vi.stubGlobal('navigator', { clipboard: { write: async ([item]: never[]) => void (item && written.push(item)) } });
+  const objects = [{ type: 'i-text', text: '“거실” <b>' }];
+  setCopiedObjects({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects });
+  const html = `<meta charset="utf-8">${written[0]?.['text/html']}`;
+  vi.resetModules();
+  const otherWindow = await import('./clipboard.ts');
+  expect(otherWindow.copiedObjects(html)).toEqual(copiedObjects(html));
+  expect(otherWindow.copiedObjects('<p>copied later</p>')).toBeNull();
+  const { setCurrentAccount } = await import('../../../bridge/account.ts');
+  setCurrentAccount({ userId: 'another', signedIn: true, sessionIncarnation: 1 });
+  expect(otherWindow.copiedObjects(html)).toBeNull();
 });

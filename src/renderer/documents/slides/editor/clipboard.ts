@@ -1,19 +1,37 @@
 /**
- * Copies objects between pages and slides of this window. The system clipboard only gets their texts and a marker. When
- * pasting, the marker shows whether something else was copied since.
+ * Copies objects between pages and slides. The system clipboard gets them as HTML, for slides in other windows, with their
+ * texts for other programs. This window keeps the images, too. When pasting, a marker shows whether something else was
+ * copied since.
  */
+import { z } from 'zod';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { readSystemClipboard } from '../../../board/clipboard/readTransfer.ts';
+import { currentAccount } from '../../../bridge/index.ts';
 
 export interface CopiedObjects {
   /** Images are read from these slides, which can be in a project of a team while the open ones are personal. */
   documentSpace: DrawingSpace;
   documentId: string;
   objects: readonly LooseRecord[];
+  /**
+   * The images of the objects by id, or null if they could not be loaded. Without them, cut images would be lost if the
+   * user deletes the slides before pasting. Other windows read the images from the slides.
+   */
+  images?: ReadonlyMap<string, Promise<Blob | null>>;
 }
+
+const CONTENT = 'data-slide-content';
+const copiedContent = z.object({
+  documentSpace: z.union([
+    z.object({ kind: z.literal('personal') }),
+    z.object({ kind: z.literal('team'), boardId: z.string() }),
+  ]),
+  documentId: z.string(),
+  objects: z.array(z.record(z.string(), z.unknown())),
+});
 
 let copied: CopiedObjects | null = null;
 /** The marker on the system clipboard. Null while it is still being written, and if writing failed. */
@@ -28,7 +46,7 @@ export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | nul
     .map((object) => textOf(object.text))
     .filter(Boolean)
     .join('\n');
-  const html = `<span data-slide-objects="${written}">${escapeHtml(text)}</span>`;
+  const html = `<span data-slide-objects="${written}" ${CONTENT}="${encoded(next)}">${escapeHtml(text)}</span>`;
   const formats = { 'text/html': html, 'text/plain': text };
   const write = async (content: Record<string, string | Blob>) => {
     await navigator.clipboard.write([new ClipboardItem(content)]);
@@ -47,7 +65,24 @@ export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | nul
 
 /** `html` is the content of the system clipboard. Returns null if something else was copied after the objects. */
 export function copiedObjects(html: string): CopiedObjects | null {
-  return mark === null || html.includes(mark) ? copied : null;
+  return copied && (mark === null || html.includes(mark)) ? copied : decoded(html);
+}
+
+/** Other accounts can't paste the objects, because the system clipboard keeps its content after a sign-out. */
+function encoded({ documentSpace, documentId, objects }: CopiedObjects): string {
+  const content = { userId: currentAccount().userId, documentSpace, documentId, objects };
+  return encodeURIComponent(JSON.stringify(content));
+}
+
+function decoded(html: string): CopiedObjects | null {
+  const content = new RegExp(`${CONTENT}="([^"]+)"`).exec(html)?.[1];
+  if (!content) return null;
+  try {
+    const { userId, ...other } = JSON.parse(decodeURIComponent(content));
+    return userId === currentAccount().userId ? copiedContent.parse(other) : null;
+  } catch {
+    return null; // Another program has changed the HTML.
+  }
 }
 
 /** Call it after a paste, so that the next one uses the images that are now in the open slides. */

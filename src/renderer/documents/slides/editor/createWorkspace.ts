@@ -5,6 +5,7 @@ import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDo
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { withStableAppearance } from '../../../project/pictures/prepareImage.ts';
 import { loadSlideFonts } from '../canvas/fonts.ts';
@@ -81,8 +82,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     author: ports.author,
     onFailure: ports.onFailure,
     source: { documentSpace: session.documentSpace, documentId: session.id },
-    async adoptMedia({ documentSpace, documentId: id }, mediaId) {
-      const { buffer } = await callDrawings('drawing-document:read-overlay-media', { documentSpace, id, mediaId });
+    readMedia: media.read,
+    async adoptMedia({ documentSpace, documentId: id, images }, mediaId) {
+      const copied = await images?.get(mediaId);
+      const readAgain = () => callDrawings('drawing-document:read-overlay-media', { documentSpace, id, mediaId });
+      const buffer = copied ? await copied.arrayBuffer() : (await readAgain().catch(refuseMissingImage)).buffer;
       return (await session.importPicture(new Uint8Array(buffer))).id;
     },
   });
@@ -254,6 +258,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       return isSaved;
     },
   };
+}
+
+function refuseMissingImage(error: unknown): never {
+  console.warn('[slides] a copied image could not be read:', error);
+  throw codedError('drawing_clipboard_media_missing');
 }
 
 function backgroundOf({ page, documentBackground }: PublicDrawingDocument) {

@@ -1,6 +1,7 @@
 /** Commands for all kinds of objects: copy, order, group, lock and move. */
 import { FabricImage, type FabricObject, Group } from 'fabric';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
+import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isLocked } from '../canvas/controls.ts';
@@ -15,6 +16,8 @@ export type StackDirection = 'front' | 'forward' | 'backward' | 'back';
 
 export interface CommandPorts {
   mediaAddress: MediaAddress;
+  /** Returns an image of the open document, or null if it can't be loaded. */
+  readMedia: (mediaId: string) => Promise<Blob | null>;
   /** Copies an image to the open document. Returns its new id. */
   adoptMedia: (source: CopySource, mediaId: string) => Promise<DrawingOverlayMediaEntry['id']>;
   /** The open document. */
@@ -33,6 +36,11 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
   const free = () => surface.selected().filter((object) => !isLocked(object));
   /** Copies load their images first. Two at once would get the same place, and their review marks the same number. */
   const copies = createKeyedQueue();
+
+  function copyOf(objects: readonly LooseRecord[]): CopiedObjects {
+    const images = new Map([...collectNestedOverlayMediaIds({ objects })].map((id) => [id, ports.readMedia(id)]));
+    return { ...ports.source, objects, images };
+  }
 
   function storedSelection(): LooseRecord[] {
     const ids = new Set(surface.selected().map(({ id }) => id));
@@ -112,19 +120,19 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     remove,
     copy(): void {
       const objects = storedSelection();
-      if (objects.length) setCopiedObjects({ ...ports.source, objects }, selectedImage());
+      if (objects.length) setCopiedObjects(copyOf(objects), selectedImage());
     },
     cut(): void {
       const objects = storedSelection();
       if (!objects.length) return;
-      setCopiedObjects({ ...ports.source, objects }, selectedImage());
+      setCopiedObjects(copyOf(objects), selectedImage());
       remove();
     },
     paste: (copied: CopiedObjects): Promise<void> =>
       copies.run('', async () => {
         try {
           await place(copied);
-          moveCopied({ ...ports.source, objects: storedSelection() });
+          moveCopied(copyOf(storedSelection()));
         } catch (error) {
           ports.onFailure(error);
         }

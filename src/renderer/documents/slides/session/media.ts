@@ -21,17 +21,20 @@ export function createDocumentMedia(
   { onArrival, ask = callDrawings }: MediaPorts = {},
 ) {
   const addresses = new Map<string, Promise<string | null>>();
+  const images = new Map<string, Blob>();
   /** The images that could not be loaded. They are still being downloaded, or their files are lost. */
   const missing = new Set<string>();
   const checks = createRetries(() => void readMissing(), CHECK_DELAYS_MS);
   let missingSince = 0;
   let isClosed = false;
 
-  async function read(mediaId: string): Promise<string | null> {
+  async function load(mediaId: string): Promise<string | null> {
     try {
       const { buffer, media } = await ask('drawing-document:read-overlay-media', { ...place, mediaId });
       missing.delete(mediaId);
-      return URL.createObjectURL(new Blob([new Uint8Array(buffer)], { type: media.mimeType }));
+      const image = new Blob([new Uint8Array(buffer)], { type: media.mimeType });
+      images.set(mediaId, image);
+      return URL.createObjectURL(image);
     } catch (error) {
       addresses.delete(mediaId);
       if (missing.has(mediaId) || isClosed) return null;
@@ -56,7 +59,7 @@ export function createDocumentMedia(
   function address(mediaId: string): Promise<string | null> {
     const known = addresses.get(mediaId);
     if (known) return known;
-    const url = read(mediaId);
+    const url = load(mediaId);
     addresses.set(mediaId, url);
     return url;
   }
@@ -65,11 +68,17 @@ export function createDocumentMedia(
     missing,
     isDownloading: () => Date.now() - missingSince < SLOW_MS,
     address,
+    /** Returns null if the image can't be loaded. */
+    async read(mediaId: string): Promise<Blob | null> {
+      await address(mediaId);
+      return images.get(mediaId) ?? null;
+    },
     async dispose(): Promise<void> {
       isClosed = true;
       checks.cancel();
       for (const url of await Promise.all(addresses.values())) if (url) URL.revokeObjectURL(url);
       addresses.clear();
+      images.clear();
     },
   };
 }
