@@ -39,6 +39,6 @@ export function addResult(board: OpenBoard, result: WindowResult): string {
   if (source.nodeId && isSourceThere) {
     edits.push({ type: 'edges.add', edges: [createBoardEdge(source.nodeId, node.id)] });
   }
-  if (!board.edit(edits).ok) throw codedError('board_read_only');
+  if (!board.edit(edits, { keepsRedo: true }).ok) throw codedError('board_read_only');
   return node.id;
 }

@@ -311,7 +311,8 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     if (clip.boardId !== targetBoardId) {
       for (const feature of canvas.features.list) await feature.copyDocuments?.(targetBoardId, records.nodes);
     }
-    const isInserted = insertRecords(canvas, records);
+    // The user may have undone an edit while the files were copied.
+    const isInserted = insertRecords(canvas, records, { keepsRedo: true });
     if (!isInserted) throw codedError('board_read_only');
   } catch (error) {
     showPasteFailure(error);

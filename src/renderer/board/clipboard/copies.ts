@@ -2,7 +2,14 @@
 
 import { bindToBoard } from '../../../shared/board/content/boardBinding.ts';
 import { unionOf } from '../../../shared/board/geometry/rects.ts';
-import type { BoardContent, BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
+import type {
+  BoardContent,
+  BoardEdge,
+  BoardEnvelope,
+  BoardNode,
+  FlowStroke,
+  Point,
+} from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { currentAccount } from '../../bridge/index.ts';
@@ -37,12 +44,16 @@ export function insertClip(canvas: BoardCanvasCore, clip: BoardClip): boolean {
   return insertRecords(canvas, clipWithNewIds(clip, canvas.board.boardId));
 }
 
-export function insertRecords(canvas: BoardCanvasCore, { nodes, edges, strokes }: NewRecords): boolean {
+export function insertRecords(
+  canvas: BoardCanvasCore,
+  { nodes, edges, strokes }: NewRecords,
+  undo?: BoardEnvelope['undo'],
+): boolean {
   const edits: BoardEdit[] = [];
   if (nodes.length) edits.push({ type: 'nodes.add', nodes: assignToFrames(canvas, nodes) });
   if (edges.length) edits.push({ type: 'edges.add', edges });
   if (strokes.length) edits.push({ type: 'strokes.add', strokes });
-  if (!edits.length || !canvas.edit(edits).ok) return false;
+  if (!edits.length || !canvas.edit(edits, undo).ok) return false;
   const roots = nodes.filter(({ parentId }) => !parentId);
   canvas.select({ nodes: roots.map(({ id }) => id), strokes: strokes.map(({ id }) => id) });
   return true;

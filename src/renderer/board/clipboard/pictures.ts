@@ -86,8 +86,8 @@ async function savePictures(
     const nodes = saved.filter((node) => typeof node !== 'string');
     failures.push(...saved.filter((node) => typeof node === 'string'));
     if (nodes.length) {
-      // The user may have edited the board since the first images arrived.
-      const undo = { merge, keepsRedo: arrived.length > 0 };
+      // The user may have edited the board, or undone an edit, while the images were saved.
+      const undo = { merge, keepsRedo: true };
       const result = canvas.edit([{ type: 'nodes.add', nodes: assignToFrames(canvas, nodes) }], undo);
       if (result.ok) arrived.push(...nodes.map(({ id }) => id));
       else failures.push(...nodes.map(() => result.reason));

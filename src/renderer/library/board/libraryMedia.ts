@@ -31,7 +31,8 @@ export async function putMedia(canvas: BoardCanvasCore, item: DraggedItem, at: P
       ? await storePoster(assetId, boardId)
       : await (await import('../../ai/models/depictModel.ts')).storeModelPicture(assetId, boardId);
     const node = await createMediaNode(canvas, { assetId, mimeType, pictureId, data: { label: item.name } }, at);
-    return node && canvas.edit([{ type: 'nodes.add', nodes: [node] }]).ok ? null : 'board_import_failed';
+    const isAdded = node && canvas.edit([{ type: 'nodes.add', nodes: [node] }], { keepsRedo: true }).ok;
+    return isAdded ? null : 'board_import_failed';
   } catch (error) {
     console.warn('[library] a video or model could not be put on the board:', messageOf(error));
     return codeOf(error) ?? 'board_import_failed';
