@@ -22,6 +22,17 @@ const WINDOW_CLASS = 'Tarvexbrd';
 /** Must be at least as large as the program's largest window. */
 const UNSEEN_SCREEN = '1920x1080';
 
+const DISABLED_FEATURES = [
+  // These are internal pages for the address bar, which our windows don't have. They delay the start of a headless
+  // browser by seconds.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  // With this feature, the browser stores the compiled scripts of a page but never uses them, and compiles all scripts
+  // again at every start.
+  'BackgroundResourceFetch',
+];
+
 const STEADY_ARGUMENTS = [
   '--remote-debugging-pipe',
   // Hides the browser's warning about the host mapping.
@@ -42,9 +53,7 @@ const STEADY_ARGUMENTS = [
   // Without these, the browser asks for the password of the system's keyring at every start.
   '--password-store=basic',
   '--use-mock-keychain',
-  // These are internal pages for the address bar, which our windows don't have. They delay the start of a headless
-  // browser by seconds.
-  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
+  `--disable-features=${DISABLED_FEATURES.join(',')}`,
   // Renders 3D in software if there is no graphics card.
   '--enable-unsafe-swiftshader',
   `--class=${WINDOW_CLASS}`,
