@@ -196,6 +196,9 @@ async function untilLoaded(patienceMs: number): Promise<void> {
 async function untilArrived(session: Session, openedOn: string) {
   dismiss(session.send('Page.enable'));
   dismiss(session.send('Runtime.enable'));
+  // Otherwise, each `new Error()` in the page records the positions of its stack, for which the browser parses the whole
+  // script again. That takes a tenth of the program's start.
+  dismiss(session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }));
   let hasLoaded = false;
   let changed = Promise.withResolvers<void>();
   const noteChange = (loaded: boolean) => () => {
