@@ -28,7 +28,7 @@ import { measureViewer } from './tourViewer/measureViewer.ts';
 import { measureTyping } from './typing.ts';
 
 const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured[]>]> = {
-  start: ['A second start, beside the bare browser with an empty page', measureStart],
+  start: ['An everyday start, beside the bare browser with an empty page', measureStart],
   home: ['The home screen with 500 projects, beside one with 5', measureManyProjects],
   memory: ['Memory of all processes, beside a bare browser and a bare Node process', measureMemory],
   bridge: ['Page to main process, beside a bare WebSocket', measureBridge],

@@ -1,25 +1,34 @@
-/** Compares a second start of the program with a plain browser that opens an empty local page. */
+/** Compares an everyday start of the program with a plain browser that opens an empty local page. */
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import type { ControlledWindow, ControlMessage } from '../src/desktop/testControl.ts';
+import { pause } from '../src/shared/async/pause.ts';
 import { launchProgram, startLocalCloud, startProgram } from '../tests/support/program.ts';
 import { makeBareProfile, openEmptyPage } from './emptyPage.ts';
 import { type Measured, median } from './table.ts';
 
 const ROUNDS = 5;
 const LOOK_AGAIN_MS = 5;
+/** The browser stores the compiled scripts of a page when it has loaded them for the second time, a moment later. */
+const EARLIER_STARTS = 2;
+const OPEN_MS = 4_000;
 
 export async function measureStart(): Promise<Measured[]> {
   const cloud = await startLocalCloud();
-  const first = await startProgram({ cloud });
-  await first.page('main');
-  await first.quit();
+  let profile: string | undefined;
+  for (let start = 0; start < EARLIER_STARTS; start += 1) {
+    const program = await startProgram({ cloud, ...(profile && { profile }) });
+    await program.page('main');
+    await pause(OPEN_MS);
+    await program.quit();
+    ({ profile } = program);
+  }
   const bareProfile = makeBareProfile();
   await showEmptyPage(bareProfile);
 
   const rounds: { splash: number; usable: number; bare: number }[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
-    rounds.push({ bare: await showEmptyPage(bareProfile), ...(await showProgram(first.profile, cloud)) });
+    rounds.push({ bare: await showEmptyPage(bareProfile), ...(await showProgram(profile, cloud)) });
   }
   const bare = median(rounds.map((round) => round.bare));
   return [
@@ -28,7 +37,7 @@ export async function measureStart(): Promise<Measured[]> {
   ];
 }
 
-async function showProgram(profile: string, cloud: Awaited<ReturnType<typeof startLocalCloud>>) {
+async function showProgram(profile: string | undefined, cloud: Awaited<ReturnType<typeof startLocalCloud>>) {
   const start = performance.now();
   const { child, exited } = await launchProgram({ profile, cloud });
   const seen = async (isWanted: (url: string) => boolean): Promise<number> => {
