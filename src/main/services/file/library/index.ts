@@ -10,7 +10,6 @@ import type {
 } from '../../../../shared/channels/fileLibrary.ts';
 import { IPC_CHANNELS } from '../../../../shared/constants/ipcChannels.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
-import { libraryFileFormat } from '../../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
 import { isOfficeDesktopEnabled } from '../../../../shared/office/officeDesktopSwitch.ts';
 import type { AppChannels } from '../../../bridge/channels.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
@@ -21,12 +20,12 @@ import { isChosenFile } from '../localFileAccess.ts';
 import { makeCardPicture } from './cardPicture.ts';
 import { createCardPictures } from './cardPictures.ts';
 import { sortChosenFiles } from './chosenFiles.ts';
+import { downloadNameOf, freeDownloadPath } from './downloadNames.ts';
 import { createFileLibrary, type FileLibrary } from './fileLibrary.ts';
 import { createFileViews } from './fileViews.ts';
 import { importRuleOf } from './importedFiles.ts';
 import { createLibraryServer, type SignedInScope } from './libraryServer.ts';
 import { createTransferJournal } from './transferJournal.ts';
-import { numberedPath } from './verifiedDownload.ts';
 
 export type FileLibraryHost = Pick<Desktop, 'dialogs' | 'windows' | 'shell' | 'schemes'>;
 
@@ -34,7 +33,6 @@ const VIEW_SCHEME = 'tarvexbrd-view';
 const ALL_FILES = [{ name: 'Files', extensions: ['*'] }];
 const MAX_QUEUED_AT_ONCE = 20;
 const MAX_SELECTED = 100;
-const MAX_NAME_LENGTH = 255;
 
 let library: FileLibrary | null = null;
 
@@ -169,11 +167,10 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
     answer(async (request, event) => {
       const { scope, boardId, boardName, id, fileName, waitForCheck } = request;
       const account = requireAccount(scope);
-      const name = typeof fileName === 'string' ? files.basename(fileName).slice(0, MAX_NAME_LENGTH) : 'download';
+      const name = downloadNameOf(fileName);
       const item = { boardId, boardName, id };
       if (request.open === true) {
-        // The name comes from a board, so it could have the extension of a program.
-        if (!isLibraryName(name)) throw codedError('file_library_name_invalid');
+        if (!name) throw codedError('file_library_name_invalid');
         const destination = files.join(privateTempFolder('tarvexbrd-library-open'), randomUUID(), name);
         const onWritten = (path: string) => void shell.openPath(path);
         // Nobody would find edits in the temporary folder again. A read-only file makes the other program ask where to
@@ -182,8 +179,7 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
         if (waitForCheck === true) await checked;
         return { accepted: true, opening: true };
       }
-      const defaultPath = isLibraryName(name) ? name : 'download';
-      const destination = await dialogs.save({ window: windowOf(event), defaultPath });
+      const destination = await dialogs.save({ window: windowOf(event), defaultPath: name ?? 'download' });
       if (!destination) return { cancelled: true };
       const { checked } = downloads.download(requireAccount(scope), [{ ...item, destination }]);
       if (waitForCheck === true) await checked;
@@ -202,7 +198,7 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
       const taken = new Set<string>();
       const wanted = [];
       for (const { id, fileName, ...own } of items) {
-        const destination = await freePath(folder, fileName, taken);
+        const destination = await freeDownloadPath(folder, fileName, taken);
         const { boardId, boardName } = own.boardId ? own : target;
         wanted.push({ id, boardId: boardId ?? '', boardName, destination, keepExisting: true });
       }
@@ -258,26 +254,4 @@ function answer<Argument, Value>(work: (argument: Argument, event: ChannelEvent)
       return { ok: false, code: code ?? 'file_library_request_failed' };
     }
   };
-}
-
-function isLibraryName(name: string): boolean {
-  try {
-    libraryFileFormat(name);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-/** Returns a path that replaces neither another file of the selection nor an existing one in the folder. */
-async function freePath(folder: string, fileName: unknown, taken: Set<string>): Promise<string> {
-  const last = typeof fileName === 'string' ? fileName.split(/[\\/]/).at(-1)?.slice(0, MAX_NAME_LENGTH) : '';
-  const name = !last || /^\.+$/.test(last) ? 'download' : last;
-  for (let number = 0; number < 1000; number += 1) {
-    const path = numberedPath(files.join(folder, name), number);
-    if (taken.has(path.toLowerCase()) || (await files.exists(path))) continue;
-    taken.add(path.toLowerCase());
-    return path;
-  }
-  throw codedError('file_library_download_busy');
 }
