@@ -59,13 +59,15 @@ export function fittedCard({ style }: BoardNode, ratio: number): { width: number
 
 /** Returns null if the node holds no stored document. */
 export function documentOf({ type, data }: BoardNode): DocumentFacts | null {
-  const { assetId, fileName, sizeBytes, previewAssetId, pageCount } = data;
+  const { assetId, sizeBytes, previewAssetId, pageCount } = data;
   const kind = documentKindOf(`.${textOf(data.kind)}`);
+  const fileName = textOf(data.fileName) || 'document';
   if (type !== 'documentFileNode' || typeof assetId !== 'string' || !kind) return null;
   return {
     assetId,
     kind,
-    fileName: typeof fileName === 'string' ? fileName : `document.${kind}`,
+    // Everybody on the board can edit the name, so the downloaded file could have the extension of a program.
+    fileName: documentKindOf(fileName) === kind ? fileName : `${fileName}.${kind}`,
     sizeBytes: typeof sizeBytes === 'number' ? sizeBytes : 0,
     previewAssetId: typeof previewAssetId === 'string' ? previewAssetId : null,
     pageCount: typeof pageCount === 'number' ? pageCount : null,
