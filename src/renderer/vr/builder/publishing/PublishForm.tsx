@@ -15,9 +15,10 @@ import {
   VR_PUBLISH_SLUG_MIN_LENGTH,
   validateSlug,
 } from '../../../../shared/vr/publishing/vrPublishSlugPolicy.ts';
+import { VR_VIEWER_TITLE_MAX_LENGTH } from '../../../../shared/vr/vrProjectSchema.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { Button, Form, Radio, SegmentedControl, TextButton, TextField } from '../../../ui/index.ts';
-import { renameTour } from '../tour/tourEdits.ts';
+import { patchViewer, renameTour } from '../tour/tourEdits.ts';
 import { tourSession } from '../tour/tourSession.ts';
 import styles from './Publishing.module.css';
 import { startPublication } from './publication.ts';
@@ -38,12 +39,15 @@ const CHECK_DELAY_MS = 400;
 export function PublishForm({ project, pages, publicOrigin, teamName, onManage }: PublishFormProps) {
   const { t, i18n } = useTranslation('vrPublishing');
   const own = pages.filter((page) => page.projectId === project.id && isActivePublishRow(page));
-  const [title, setTitle] = useState(project.title ?? '');
+  const { viewerTitle } = project.settings.viewer;
+  // Visitors see the display title instead of the name of the tour, if it has one.
+  const shownTitle = viewerTitle || (project.title ?? '');
+  const [title, setTitle] = useState(shownTitle);
   /** The slug of the page that will be updated, or `NEW_ADDRESS`. */
   const [target, setTarget] = useState(own[0]?.slug ?? NEW_ADDRESS);
   /** The address of tours whose names have no usable characters, as Korean names. */
   const [neutralSlug] = useState(() => `tour-${crypto.randomUUID().slice(0, 6)}`);
-  const [slug, setSlug] = useState(() => slugFrom(project.title ?? '') ?? neutralSlug);
+  const [slug, setSlug] = useState(() => slugFrom(shownTitle) ?? neutralSlug);
   const [chosenMonths, setMonths] = useState<number | null>(null);
   const [hasTyped, setTyped] = useState(false);
   const isNew = target === NEW_ADDRESS;
@@ -60,7 +64,9 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
   const publish = () => {
     setTyped(true);
     if (isNew && (problem || !validateSlug(slug).ok)) return;
-    if (title.trim() && title !== project.title) tourSession.edit(renameTour(title.trim()));
+    const name = title.trim();
+    if (name && name !== shownTitle)
+      tourSession.edit(viewerTitle ? patchViewer({ viewerTitle: name }) : renameTour(name));
     void startPublication({
       projectId: project.id,
       months,
@@ -79,7 +85,7 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
       <TextField
         label={t('tourName')}
         hint={t('tourNameHint')}
-        maxLength={120}
+        maxLength={viewerTitle ? VR_VIEWER_TITLE_MAX_LENGTH : 120}
         value={title}
         onChange={(value) => {
           setTitle(value);
