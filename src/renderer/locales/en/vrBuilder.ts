@@ -306,7 +306,7 @@ const vrBuilder: English<typeof korean> = {
   },
   failures: {
     panoramaType: 'You can add JPEG, PNG and WebP photos of up to {{MAX_TOUR_PANORAMA_MEGAPIXELS}} megapixels.',
-    panoramaDamaged: 'Couldn’t read the size of the photo. Check that the file isn’t damaged.',
+    panoramaDamaged: 'Couldn’t read the photo. Check that the file isn’t damaged.',
     panoramaSize: 'Empty files and files over {{MAX_TOUR_PANORAMA_BYTES, size}} can’t be added.',
     emptyFile: 'Empty files can’t be added.',
     diskSpace: 'This computer’s disk is full. Free up some space and try again.',
@@ -326,6 +326,8 @@ const vrBuilder: English<typeof korean> = {
     notFound: 'Couldn’t find the tour. It may have been deleted.',
     accountChanged: 'You’re signed in to a different account now.',
     unsaved: 'The edits of the open tour have to be saved first.',
+    filesLeft: 'Files are still being added to this tour. Try again when that’s done.',
+    notPlayable: 'This computer can’t play the file, so it may not play for visitors either. Use {{format}} instead.',
     unknown: 'Try again in a moment.',
   },
 };

@@ -122,6 +122,7 @@ const vrPublishing: English<typeof korean> = {
     missingFile: 'A file of this tour is missing on this computer.',
     wrongCode: 'Incorrect access code.',
     unsaved: 'Save your changes first.',
+    filesLeft: 'Files are still being added to this tour. Try again when that’s done.',
     notMember: 'You’re no longer a member of this team.',
     pageGone: 'The page no longer exists, or you’re no longer a member of its team.',
     deleted: 'The tour was deleted in the meantime, so the publication was canceled.',

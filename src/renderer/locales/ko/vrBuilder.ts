@@ -298,7 +298,7 @@ const vrBuilder = {
   },
   failures: {
     panoramaType: 'JPEG, PNG, WebP 형식의 {{MAX_TOUR_PANORAMA_MEGAPIXELS}}00만 화소 이하 사진만 추가할 수 있어요.',
-    panoramaDamaged: '사진의 크기를 읽을 수 없어요. 파일이 손상되지 않았는지 확인해 주세요.',
+    panoramaDamaged: '사진을 읽을 수 없어요. 파일이 손상되지 않았는지 확인해 주세요.',
     panoramaSize: '비어 있거나 {{MAX_TOUR_PANORAMA_BYTES, size}}가 넘는 파일은 추가할 수 없어요.',
     emptyFile: '비어 있는 파일은 추가할 수 없어요.',
     diskSpace: '디스크 공간이 부족해요. 공간을 확보한 뒤 다시 시도해 주세요.',
@@ -318,6 +318,9 @@ const vrBuilder = {
     notFound: '투어를 찾을 수 없어요. 삭제되었을 수 있어요.',
     accountChanged: '로그인한 계정이 바뀌었어요.',
     unsaved: '먼저 열려 있는 투어의 수정 내용을 저장해야 해요.',
+    filesLeft: '투어에 아직 추가 중인 파일이 있어요. 모두 추가된 뒤 다시 시도해 주세요.',
+    notPlayable:
+      '이 컴퓨터에서 재생할 수 없는 파일이라 방문자에게도 재생되지 않을 수 있어요. {{format}} 파일을 사용해 주세요.',
     unknown: '잠시 뒤 다시 시도해 주세요.',
   },
 };

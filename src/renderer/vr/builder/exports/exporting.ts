@@ -6,6 +6,7 @@ import { invokeMain, onMainEvent, sendToMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { failureText } from '../tour/failureText.ts';
+import { requireAllFiles } from '../tour/importFiles.ts';
 import { type OpenTarget, releaseTour } from '../tour/openTour.ts';
 import { answerOf, tourSession } from '../tour/tourSession.ts';
 
@@ -25,7 +26,9 @@ export const exporting = createStore<{ running: Exporting | null }>(() => ({ run
 export async function exportTour(kind: 'zip' | 'backup', target: OpenTarget, name: string): Promise<void> {
   await run(kind, name, async () => {
     const { project } = tourSession.store.getState();
-    const isSaved = project?.id !== target.projectId || (await tourSession.flush());
+    const isOpen = project?.id === target.projectId;
+    if (isOpen) requireAllFiles();
+    const isSaved = !isOpen || (await tourSession.flush());
     if (kind === 'zip' && !isSaved) throw codedError('vr_save_failed');
     const { projectId: tourId, organizationId } = target;
     // A backup contains the current edits even if they can't be saved, so that users can rescue them.

@@ -23,10 +23,7 @@ export function PublishDialog({
   onManage: () => void;
 }) {
   const { t } = useTranslation(['vrPublishing', 'common']);
-  const newest = useStore(publication);
-  // The result of another tour has the link of that tour. It is shown when that tour is opened again.
-  const isOfOtherTour = (newest.status === 'done' || newest.status === 'failed') && newest.projectId !== project.id;
-  const state = isOfOtherTour ? { status: 'idle' as const } : newest;
+  const state = useStore(publication);
   const organizationId = project.teamSource?.organizationId ?? null;
   const [loaded, reload] = useLoaded(async () => {
     const [capability, isInterrupted, { items, publicOrigin }, { organizations }] = await Promise.all([
@@ -44,7 +41,7 @@ export function PublishDialog({
     return () => watchPublication(null);
   }, [project.id]);
   const close = () => {
-    if (!isOfOtherTour) dismissPublication();
+    dismissPublication();
     onClose();
   };
 

@@ -35,4 +35,6 @@ it('notifies the user of a failure only if the dialog is closed', async () => {
   watchPublication(null);
   await startPublication(request);
   expect(addToast).toHaveBeenCalledWith(expect.objectContaining({ type: 'error' }));
+  // The dialog would otherwise show this result instead of the form when it is opened again.
+  expect(publication.getState()).toEqual({ status: 'idle' });
 });

@@ -8,6 +8,7 @@ import type { TourId } from '../../../../shared/ids.ts';
 import { invokeMain, onMainEvent } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
+import { requireAllFiles } from '../tour/importFiles.ts';
 import { releaseTour } from '../tour/openTour.ts';
 import { tourSession } from '../tour/tourSession.ts';
 import { openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
@@ -32,8 +33,8 @@ export type PublicationState =
       isCanceling: boolean;
       canCancel: boolean;
     }
-  | { status: 'done'; projectId: TourId; url: string; isPaused: boolean }
-  | { status: 'failed'; projectId: TourId; code: string };
+  | { status: 'done'; url: string; isPaused: boolean }
+  | { status: 'failed'; code: string };
 
 export const publication = createStore<PublicationState>(() => ({ status: 'idle' }));
 
@@ -71,6 +72,7 @@ export async function startPublication({ isPaused = false, ...request }: Publish
   show({ stage: 'preparing', percent: 0, completed: 0, total: 0 });
   const stopListening = onMainEvent('vr-builder:publish-v2-progress', (_event, progress) => show(progress));
   try {
+    requireAllFiles();
     if (!(await tourSession.flush())) throw new Error('vr_save_failed');
     const answer = await invokeMain('vr-builder:publish-v2-start', request);
     const { personalSourceSession } = answer;
@@ -81,13 +83,10 @@ export async function startPublication({ isPaused = false, ...request }: Publish
       else await releaseTour(tourId);
     }
     const result = publishAnswerOf(answer);
-    publication.setState({ status: 'done', projectId: tourId, url: result.publishUrl ?? '', isPaused }, true);
+    publication.setState({ status: 'done', url: result.publishUrl ?? '', isPaused }, true);
   } catch (error) {
     const code = messageOf(error);
-    publication.setState(
-      code === 'vr_publish_cancelled' ? { status: 'idle' } : { status: 'failed', projectId: tourId, code },
-      true,
-    );
+    publication.setState(code === 'vr_publish_cancelled' ? { status: 'idle' } : { status: 'failed', code }, true);
   } finally {
     stopListening();
   }
@@ -113,6 +112,8 @@ function notifyResult(): void {
   } else if (result.status === 'failed') {
     addToast({ type: 'error', title: i18n.t('vrPublishing:failures.title'), message: publishFailureText(result.code) });
   }
+  // Otherwise, the dialog would show this result when the user wants to publish later edits, as if they were online.
+  dismissPublication();
 }
 
 /** Cancels the publication. The main process ignores requests between two steps, so they are repeated. */

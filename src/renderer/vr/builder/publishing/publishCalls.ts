@@ -36,6 +36,7 @@ const FAILURES: Readonly<Record<string, Failure>> = {
   vr_report_password_invalid: 'wrongCode',
   vr_report_password_required: 'wrongCode',
   vr_save_failed: 'unsaved',
+  vr_files_left: 'filesLeft',
   vr_publish_tour_deleted: 'deleted',
   vr_publish_not_found: 'pageGone',
   vr_publish_disk_full: 'diskSpace',

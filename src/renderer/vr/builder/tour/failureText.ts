@@ -2,6 +2,7 @@ import { i18n } from '../../../locales/index.ts';
 
 const KNOWN = {
   vr_panorama_type_unsupported: 'panoramaType',
+  vr_panorama_damaged: 'panoramaDamaged',
   vr_panorama_dimensions_unavailable: 'panoramaDamaged',
   vr_info_image_dimensions_unavailable: 'panoramaDamaged',
   vr_floorplan_dimensions_unavailable: 'panoramaDamaged',
@@ -11,6 +12,8 @@ const KNOWN = {
   vr_audio_file_required: 'emptyFile',
   vr_panorama_file_bytes_unsafe: 'panoramaSize',
   vr_panorama_disk_space_insufficient: 'diskSpace',
+  ENOSPC: 'diskSpace',
+  EDQUOT: 'diskSpace',
   vr_info_video_file_too_large: 'videoSize',
   vr_floorplan_file_too_large: 'floorplanSize',
   vr_audio_file_too_large: 'audioSize',
@@ -34,6 +37,7 @@ const KNOWN = {
   vr_project_not_found: 'notFound',
   vr_account_changed: 'accountChanged',
   vr_save_failed: 'unsaved',
+  vr_files_left: 'filesLeft',
 } as const;
 
 /** Returns the message for the error code of a failed call. */

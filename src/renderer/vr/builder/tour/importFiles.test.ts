@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { createVrScene } from '../../../../shared/vr/scenes.ts';
 import { createEmptyVrProject } from '../../../../shared/vr/vrProjectSchema.ts';
-import { countFilesLeft, importSceneImages, importScenes } from './importFiles.ts';
+import { countFilesLeft, importSceneImages, importScenes, requireAllFiles } from './importFiles.ts';
 import { leaveTour } from './openTour.ts';
 import { tourSession } from './tourSession.ts';
 
@@ -36,7 +36,7 @@ it('imports a smaller copy of a photo with too many pixels', async () => {
   expect(tourSession.store.getState().project?.scenes).toHaveProperty('hall');
 });
 
-it('asks before the user leaves a tour to which files are being added', async () => {
+it('asks before leaving a tour to which files are being added, and does not publish it yet', async () => {
   const project = createEmptyVrProject('Loft');
   tourSession.open({ project });
   const imported = Promise.withResolvers<object>();
@@ -44,10 +44,12 @@ it('asks before the user leaves a tour to which files are being added', async ()
   const importing = importScenes([new File([], 'hall.jpg')], '');
   ui.confirm.mockResolvedValueOnce(false);
   expect(await leaveTour()).toBe(false);
+  expect(requireAllFiles).toThrow('vr_files_left');
   imported.resolve({ success: true, scene: createVrScene({ id: 'hall' }) });
   await importing;
   expect(tourSession.store.getState().project?.scenes).toHaveProperty('hall');
   bridge.invokeMain.mockResolvedValueOnce({ success: true });
+  expect(requireAllFiles).not.toThrow();
   expect(await leaveTour()).toBe(true);
   expect(ui.confirm).toHaveBeenCalledTimes(1);
 });

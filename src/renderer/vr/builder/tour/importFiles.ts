@@ -1,7 +1,7 @@
 /** Imports files of this computer into the open tour. */
 import { createStore } from 'zustand';
 import type { VrMediaKind } from '../../../../shared/channels/vrBuilder.ts';
-import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import type { VrImageRef, VrProject, VrScene } from '../../../../shared/vr/model.ts';
 import { chooseFiles, invokeMain, pathForFile } from '../../../bridge/index.ts';
@@ -9,6 +9,7 @@ import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { failureText } from './failureText.ts';
 import { shrinkLargePanorama } from './largePanoramas.ts';
+import { canPlay } from './playableMedia.ts';
 import { addScene, setSceneImage, type TourEdit } from './tourEdits.ts';
 import { answerOf, tourSession } from './tourSession.ts';
 
@@ -20,6 +21,9 @@ const MEDIA_FILES: Readonly<Record<VrMediaKind, string>> = {
   floorplan: PICTURES,
 };
 
+/** The formats that all browsers play. */
+const PLAYABLE_FORMATS = { video: 'MP4 (H.264)', audio: 'MP3' } as const;
+
 /** The progress of all running imports together, or null. */
 export const importProgress = createStore<{ done: number; count: number } | null>(() => null);
 
@@ -29,6 +33,11 @@ let mediaFilesLeft = 0;
 export function countFilesLeft(): number {
   const { done, count } = importProgress.getState() ?? { done: 0, count: 0 };
   return count - done + mediaFilesLeft;
+}
+
+/** Throws while files are being added: a publication or an export that starts now would not contain them. */
+export function requireAllFiles(): void {
+  if (countFilesLeft() > 0) throw codedError('vr_files_left');
 }
 
 /** Adds the scenes to the tour that is open now, and to the given type, even if the user opens others meanwhile. */
@@ -98,6 +107,10 @@ export async function chooseMedia(kind: VrMediaKind) {
   try {
     const sent = { projectId: project.id, kind, ...(await contentOf(file)) };
     const { asset } = answerOf(await invokeMain('vr-builder:import-media', sent));
+    if ((kind === 'video' || kind === 'audio') && !(await canPlay(file, kind))) {
+      const message = i18n.t('vrBuilder:failures.notPlayable', { format: PLAYABLE_FORMATS[kind] });
+      addToast({ type: 'warning', title: file.name, message });
+    }
     if (await canTake(project)) return { asset, fileName: file.name };
     showMissed(1);
     return null;
