@@ -61,6 +61,11 @@ it.each([
   ['a text', async () => Buffer.from('no picture'), 'vr_panorama_type_unsupported'],
   ['a GIF', () => panorama(4, 2).gif().toBuffer(), 'vr_panorama_type_unsupported'],
   ['more than 48 megapixels', () => panorama(10_240, 5_120).png().toBuffer(), 'vr_panorama_type_unsupported'],
+  [
+    'a photo whose download was interrupted',
+    async () => (await panorama(400, 200).png().toBuffer()).subarray(0, 100),
+    'vr_panorama_damaged',
+  ],
   ['a single pixel', () => panorama(1, 1).png().toBuffer(), 'vr_panorama_dimensions_unavailable'],
 ])('refuses %s', async (_case, make, code) => {
   await expect(prepare(await make())).rejects.toMatchObject({ code });

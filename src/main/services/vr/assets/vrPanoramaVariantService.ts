@@ -167,7 +167,11 @@ function sourceLeaf(source: StagedSource): PanoramaLeaf {
 async function encode(role: keyof typeof VARIANTS, source: StagedSource) {
   const { size, encoding } = VARIANTS[role];
   const image = (await openImage(source.path)).autoOrient().resize(size).webp(encoding);
-  const { data, info } = await imageWork.run(() => image.toBuffer({ resolveWithObject: true }));
+  const encoded = imageWork.run(() => image.toBuffer({ resolveWithObject: true }));
+  // The header was readable, so the rest of the file is missing or damaged, for example after an interrupted download.
+  const { data, info } = await encoded.catch((cause: unknown) => {
+    throw codedError('vr_panorama_damaged', { cause });
+  });
   const file = { width: info.width, height: info.height, bytes: data.length, sha256: await sha256Of(data) };
   return { leaf: createLeaf(role, 'webp', source.sha256, file), bytes: data };
 }
