@@ -55,13 +55,23 @@ beforeAll(async () => {
 test('shows tasks, dependencies and events on the same days in another time zone', async () => {
   const zoneOf = (page: Page) => page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone);
   expect([await zoneOf(mina), await zoneOf(jun)]).toEqual(['Asia/Seoul', 'America/Los_Angeles']);
-  // The first task moves the field, but the user goes on typing.
-  await mina.getByPlaceholder('새 작업 이름을 입력하고 Enter').click();
+  // The first task moves the field, but both users go on typing.
+  const [newTask, otherNewTask] = [mina, jun].map((page) => page.getByPlaceholder('새 작업 이름을 입력하고 Enter')) as [
+    Locator,
+    Locator,
+  ];
+  await otherNewTask.click();
+  await jun.keyboard.type('욕실 ');
+  await newTask.click();
   for (const name of ['철거', '목공']) {
     await mina.keyboard.type(name);
     await mina.keyboard.press('Enter');
     await bar(mina, name).waitFor();
   }
+  await bar(jun, '목공').waitFor();
+  await jun.keyboard.type('타일');
+  expect(await otherNewTask.inputValue()).toBe('욕실 타일');
+  await otherNewTask.fill('');
   // Daylight saving time starts in Los Angeles on 14 March 2027.
   await field(mina, '철거', '시작일').fill('2027-03-12');
   await field(mina, '목공', '시작일').fill('2027-03-12');

@@ -65,6 +65,8 @@ export function BoardPlanningGanttPage({
   const [toggled, setToggled] = useState<ReadonlySet<string>>(new Set());
   /** The first task moves the field for new ones below the chart. It keeps the focus, or the next task would be lost. */
   const [isAdding, setAdding] = useState(false);
+  /** Kept here, because the field also moves when somebody else adds the first task while the user is typing. */
+  const [newTaskName, setNewTaskName] = useState('');
   const { ganttTasks, ganttLinks: links } = planning;
   const tasks = useMemo(
     () =>
@@ -233,7 +235,9 @@ export function BoardPlanningGanttPage({
   const [firstId, secondId] = links.length ? [] : firstVisibleTaskIds(tasks);
   const quickAdd = canEdit && (
     <QuickAdd
-      hasFocus={isAdding}
+      text={newTaskName}
+      onType={setNewTaskName}
+      hasFocus={isAdding || newTaskName !== ''}
       onAdd={addQuickTask}
       hint={
         secondId && t('planning.linkHint', { first: nameOf(taskOf(firstId ?? null)), second: nameOf(taskOf(secondId)) })

@@ -1,5 +1,4 @@
 import { CircleArrowRight } from 'lucide-react';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
 import { ActionMenu, Button } from '../../../ui/index.ts';
@@ -8,6 +7,8 @@ import styles from './GanttPage.module.css';
 export type Trade = (typeof PLANNING_TRADES)[number];
 
 interface QuickAddProps {
+  text: string;
+  onType: (text: string) => void;
   onAdd: (text: string, trade?: Trade) => void;
   hint: string | undefined;
   /** Whether the field has the focus when it appears. */
@@ -15,9 +16,8 @@ interface QuickAddProps {
 }
 
 /** Adds a task with only a name, or one of the common trades. */
-export function QuickAdd({ onAdd, hint, hasFocus }: QuickAddProps) {
+export function QuickAdd({ text, onType, onAdd, hint, hasFocus }: QuickAddProps) {
   const { t } = useTranslation('canvas');
-  const [text, setText] = useState('');
   return (
     <div className={styles.quickAdd}>
       <input
@@ -27,12 +27,12 @@ export function QuickAdd({ onAdd, hint, hasFocus }: QuickAddProps) {
         maxLength={200}
         // biome-ignore lint/a11y/noAutofocus: the user is adding tasks
         autoFocus={hasFocus}
-        onChange={({ currentTarget }) => setText(currentTarget.value)}
+        onChange={({ currentTarget }) => onType(currentTarget.value)}
         onKeyDown={(event) => {
           event.stopPropagation();
           if (event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
           onAdd(text.trim());
-          setText('');
+          onType('');
         }}
       />
       <ActionMenu
