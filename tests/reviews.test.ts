@@ -73,6 +73,7 @@ test('adds a comment, a reply with a photo and its resolution, and shows them to
   await jun.getByText('해결됨 1').waitFor();
   await button(jun, '다시 열기').click();
   await button(mina, '해결').waitFor();
+  await jun.getByRole('complementary', { name: '댓글' }).getByRole('button', { name: '닫기' }).click();
 
   await mina.locator('#topnav-brand').click();
   await mina.getByRole('img', { name: '진행 중인 댓글 1개' }).waitFor();
@@ -94,4 +95,20 @@ test('keeps a comment on its item when that is cut and pasted', async () => {
   await mina.keyboard.press('Control+v');
   await textOnBoard(mina, 'wall').waitFor();
   await pin.waitFor();
+
+  // The item moves to another board while a colleague has the first one open.
+  await shareWithJun();
+  await textOnBoard(jun, 'wall').waitFor();
+  await textOnBoard(mina, 'wall').click({ force: true });
+  await mina.keyboard.press('Control+x');
+  await textOnBoard(jun, 'wall').waitFor({ state: 'detached' });
+  await button(mina, '이 프로젝트의 보드').click();
+  await mina.getByRole('menuitem', { name: '새 보드' }).click();
+  await button(mina, '이 프로젝트의 보드').filter({ hasText: '보드 2' }).waitFor();
+  await mina.keyboard.press('Control+v');
+  await pin.waitFor();
+  await button(jun, '새 댓글 1개').click();
+  await jun.getByText('Oak or walnut?').click();
+  await button(jun, '보드로 이동').click();
+  await textOnBoard(jun, 'wall').waitFor();
 });

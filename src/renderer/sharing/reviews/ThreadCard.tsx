@@ -36,6 +36,9 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
   const latest = thread.comments.at(-1)?.id;
   useEscape(true, () => openThread(null));
   useEffect(() => review.markRead(thread), [review, thread]);
+  useEffect(() => {
+    if (isElsewhere) review.refresh();
+  }, [review, isElsewhere]);
   useEffect(() => field.current?.focus({ preventScroll: true }), []);
   useEffect(() => {
     list.current?.querySelector(`[data-comment="${latest}"]`)?.scrollIntoView({ block: 'nearest' });

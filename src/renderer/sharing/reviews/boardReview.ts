@@ -165,6 +165,8 @@ export function createBoardReview({
     userId,
     boardId,
     retry: () => void follow(),
+    /** Loads the threads again. There is no notification when an item with comments moves to another board. */
+    refresh: () => void read(),
     begin: (anchor: BoardReviewAnchor, canvasId: BoardId, { ids, ...comment }: NewReviewComment) =>
       change('board-review:create-thread', { ...ids, anchor, canvasId, ...comment }),
     answer: (thread: BoardReviewThread, parentCommentId: string | null, { ids, ...comment }: NewReviewComment) =>
