@@ -7,6 +7,7 @@ import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import type { LocalCloud } from './support/program.ts';
 import {
+  boxWhenStill,
   button,
   dropFiles,
   makeSharedFolder,
@@ -76,6 +77,28 @@ test('does not treat letters as shortcuts when another user deletes the edited t
   await mina.getByText('입력하던 항목을 다른 사람이 삭제했어요.').waitFor();
   await mina.keyboard.type('and some more text');
   expect(await button(mina, '선택').getAttribute('aria-pressed')).toBe('true');
+});
+
+test('continues typing at the caret when another user adds a row above the edited table cell', async () => {
+  const clickCell = async (page: Page, cell: string) => {
+    const { x, y } = await boxWhenStill(page.locator(`[data-cell="${cell}"]`));
+    await page.mouse.dblclick(x + 40, y + 20);
+  };
+  await button(mina, '추가').click();
+  await mina.getByRole('menuitem', { name: '표' }).click();
+  await mina.locator('[data-cell]').first().waitFor();
+  await mina.keyboard.press('Escape');
+  await mina.keyboard.press('Escape');
+  await clickCell(jun, '1:0');
+  await jun.keyboard.type('oak floor');
+  for (let letter = 0; letter < ' floor'.length; letter += 1) await jun.keyboard.press('ArrowLeft');
+  await clickCell(mina, '0:0');
+  await button(mina, '아래에 행 추가').click();
+  const editor = jun.locator('[data-cell="2:0"] textarea');
+  await editor.waitFor();
+  await jun.keyboard.type(' plank');
+  expect(await editor.inputValue()).toBe('oak plank floor');
+  for (const page of [mina, jun]) for (let press = 0; press < 3; press += 1) await page.keyboard.press('Escape');
 });
 
 test("shows another user's new image as arriving, and then as soon as it is uploaded", async () => {

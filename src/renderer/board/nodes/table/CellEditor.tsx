@@ -1,4 +1,4 @@
-import { type KeyboardEvent as ReactKeyboardEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent as ReactKeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
@@ -20,14 +20,18 @@ interface CellEditorProps {
    * letter would replace it.
    */
   isMoved: boolean;
+  /** The caret of the last editor in this table. A moved cell gets a new editor, in which the user continues typing. */
+  caret: RefObject<Caret>;
   onChange: (command: TableCommand) => void;
 }
+
+export type Caret = readonly [start: number, end: number];
 
 /**
  * The field has the focus before the first letter is typed, because input methods can compose Hangul only in a focused
  * field.
  */
-export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: CellEditorProps) {
+export function CellEditor({ text, isWaiting, selection, isMoved, caret, onChange }: CellEditorProps) {
   const { t } = useTranslation('canvas');
   const field = useRef<HTMLTextAreaElement>(null);
   const isTyped = useRef(false);
@@ -39,6 +43,13 @@ export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: Ce
   useEffect(() => {
     field.current?.focus({ preventScroll: true });
   }, []);
+  // The caret can't be read any more after the field was removed from the page.
+  useLayoutEffect(() => {
+    const editor = field.current;
+    return () => {
+      if (editor) caret.current = [editor.selectionStart, editor.selectionEnd];
+    };
+  }, [caret]);
   // Another click on the same cell moves the focus to the board, so take it back.
   useEffect(() => {
     if (selection && document.activeElement?.matches('body, [data-board-canvas]')) {
@@ -55,14 +66,15 @@ export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: Ce
     const { text: stored, isMoved } = latest.current;
     if (!isTyped.current) {
       editor.value = isWaiting ? '' : stored;
-      if (!isMoved) editor.select();
+      if (isMoved) editor.setSelectionRange(...caret.current);
+      else editor.select();
     }
     arrowsLeave.current = isTyped.current;
     isTyped.current = false;
     const save = (next: string) => latest.current.onChange({ action: 'change-cells', payload: { text: next } });
     const target = { read: () => editor.value, show: (next: string) => showText(editor, next), save };
     sync.current = isWaiting ? null : createTextSync(target, editor.value);
-  }, [isWaiting]);
+  }, [isWaiting, caret]);
   useEffect(() => sync.current?.(text, isComposing.current), [text]);
   const write = () => {
     if (!isWaiting) return sync.current?.(latest.current.text, isComposing.current);

@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../../shared/board/model.ts';
@@ -16,7 +17,7 @@ import { isLocked } from '../../canvas/selection.ts';
 import { readableTextColorOn } from '../colors.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { changeTable, fitRowsAfterBorderDrag } from './boardTables.ts';
-import { CellEditor } from './CellEditor.tsx';
+import { type Caret, CellEditor } from './CellEditor.tsx';
 import type { DrawnCell } from './CellView.tsx';
 import { createFitTest } from './fitTest.ts';
 import { TableHandles } from './TableHandles.tsx';
@@ -31,7 +32,10 @@ function TableNode({ node, size }: NodeViewProps) {
   const chosen = useCanvasState((state) => (state.cells?.nodeId === node.id ? state.cells : null));
   const cells = chosen?.selection ?? null;
   const isAlone = useCanvasState(({ selection }) => selection.nodes.size === 1 && selection.nodes.has(node.id));
-  const table = tableOfNode(node);
+  // The selected cells belong to the newest table. React Flow passes it on later, so another cell would be edited meanwhile.
+  const newest = useCanvasState(({ scene }) => scene.byId.get(node.id)?.node) ?? node;
+  const caret = useRef<Caret>([0, 0]);
+  const table = tableOfNode(newest);
   if (!table) return <div className={styles.newer}>{t('table.newer')}</div>;
   const change = (command: TableCommand) => changeTable(canvas, node.id, command);
   const fits = createFitTest(table, size);
@@ -57,6 +61,7 @@ function TableNode({ node, size }: NodeViewProps) {
                 isWaiting={!edited.isWriting}
                 selection={cells}
                 isMoved={chosen?.isMoved === true}
+                caret={caret}
                 onChange={change}
               />
             )
