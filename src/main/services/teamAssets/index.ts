@@ -24,6 +24,7 @@ export function registerTeamAssetHandlers(
   if (!isV2Enabled) return;
   const allowExternalEditor = env.TEAM_PLAN_EXTERNAL_EDITOR_ENABLED === '1';
   const store = createTeamAssetUploadV2OperationStore({ userDataDir, allowExternalEditor });
-  assetStorePorts.teamAssets.hasUnsent = async (userId) => (await hasUnsent(userId)) || store.hasUnsent(userId);
+  assetStorePorts.teamAssets.hasUnsent = async (userId) =>
+    (await hasUnsent(userId)) || (await store.unsent(userId)).length > 0;
   registerTeamAssetV2Channels(channels, { client, store, getMainWindow, env });
 }

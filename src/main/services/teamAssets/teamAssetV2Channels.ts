@@ -1,5 +1,6 @@
 /** The main window's channels for the second upload protocol. */
 import type { AppWindow, ChannelEvent } from '../../../desktop/contract.ts';
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
@@ -12,9 +13,11 @@ import type {
 import type { AppChannels } from '../../bridge/channels.ts';
 import { isFromMainWindow } from '../../bridge/mainWindowSender.ts';
 import { type AccountGuard, createAccountGuard } from '../../supabase/auth/accountGuard.ts';
+import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { captureRequiredAssetIpcAccountScope } from '../file/assets/save/assetWriteAccountGuard.ts';
 import { assertV2DesktopEnabled } from './client/transportV2.ts';
 import type { TeamAssetDesktopClient } from './clientContract.ts';
+import { createInterruptedTeamUploads } from './interruptedTeamUploads.ts';
 import { createLostBoardUploads } from './lostBoardUploads.ts';
 import { bytesFromPage } from './teamAssetChannels.ts';
 import { driveTeamAssetV2Operation } from './teamAssetV2Driver.ts';
@@ -38,6 +41,11 @@ const { ASSET } = IPC_CHANNELS;
 export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAssetV2ChannelParts): void {
   const { client, store, getMainWindow, env } = parts;
   const lostUploads = createLostBoardUploads({ client, store });
+  const steps = createKeyedQueue();
+  const interruptedUploads = createInterruptedTeamUploads({ client, store, steps });
+  const resume = () => interruptedUploads.resume(createAccountGuard());
+  authSessionProvider.subscribeSessionChanges(({ usable }) => usable && resume());
+  if (authSessionProvider.isCurrentSessionUsable()) resume();
 
   function requireMainWindow(event: ChannelEvent): void {
     if (!isFromMainWindow(event, getMainWindow())) throw codedError('team_asset_upload_v2_ipc_sender_invalid');
@@ -76,16 +84,18 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
   }
 
   channels.handle(ASSET.TEAM_UPLOAD_V2_START, (input, event) =>
-    run(ASSET.TEAM_UPLOAD_V2_START, { event, input }, async ({ expectedUserId, ...start }, account) => {
-      const upload = { ...start, accountId: expectedUserId };
-      const { record, replayed } = await store.start(upload).catch(async (error) => {
-        if (codeOf(error) !== 'team_asset_upload_v2_store_backpressure') throw error;
-        await lostUploads.makeRoom(account, start.boardId);
-        account.assertCurrent();
-        return store.start(upload);
-      });
-      return drive(record, account, replayed);
-    }),
+    run(ASSET.TEAM_UPLOAD_V2_START, { event, input }, ({ expectedUserId, ...start }, account) =>
+      steps.run(start.operationId, async () => {
+        const upload = { ...start, accountId: expectedUserId };
+        const { record, replayed } = await store.start(upload).catch(async (error) => {
+          if (codeOf(error) !== 'team_asset_upload_v2_store_backpressure') throw error;
+          await lostUploads.makeRoom(account, start.boardId);
+          account.assertCurrent();
+          return store.start(upload);
+        });
+        return drive(record, account, replayed);
+      }),
+    ),
   );
 
   channels.handle(ASSET.TEAM_UPLOAD_V2_RETRY_NEW_OPERATION, (input, event) =>
@@ -96,11 +106,13 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
   );
 
   channels.handle(ASSET.TEAM_UPLOAD_V2_STATUS, (input, event) =>
-    run(ASSET.TEAM_UPLOAD_V2_STATUS, { event, input }, async (request, account) => {
-      const record = await store.load(request.expectedUserId, request.operationId);
-      if (!record || !isAskedFor(record, request)) throw codedError('team_asset_upload_v2_status_identity_drift');
-      return drive(record, account, true);
-    }),
+    run(ASSET.TEAM_UPLOAD_V2_STATUS, { event, input }, (request, account) =>
+      steps.run(request.operationId, async () => {
+        const record = await store.load(request.expectedUserId, request.operationId);
+        if (!record || !isAskedFor(record, request)) throw codedError('team_asset_upload_v2_status_identity_drift');
+        return drive(record, account, true);
+      }),
+    ),
   );
 
   channels.handle(ASSET.TEAM_UPLOAD_V2_RECOVERY_LIST, (input, event) =>
@@ -132,10 +144,14 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
   );
 }
 
-/** Returns whether the page's request is for exactly this upload. */
-function isAskedFor(record: OperationRecord, request: TeamAssetUploadV2StatusRequest): boolean {
-  const members = ['boardId', 'nodeId', 'uploadId', 'finalizeRequestId', 'assetId', 'expectedAuthorityKind'] as const;
-  return members.every((member) => record[member] === request[member]);
+/**
+ * Returns whether the page's request is for exactly this upload. The page may not know the upload id yet, if the upload was
+ * continued after a restart.
+ */
+function isAskedFor(record: OperationRecord, { uploadId, ...request }: TeamAssetUploadV2StatusRequest): boolean {
+  const members = ['boardId', 'nodeId', 'finalizeRequestId', 'assetId', 'expectedAuthorityKind'] as const;
+  const isSame = members.every((member) => record[member] === request[member]);
+  return isSame && (uploadId === null || uploadId === record.uploadId);
 }
 
 function mainResponse(record: OperationRecord, replayed: boolean): object {

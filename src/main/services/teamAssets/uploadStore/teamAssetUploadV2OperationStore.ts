@@ -231,10 +231,10 @@ export function createTeamAssetUploadV2OperationStore({
       return [...records.values()].filter(({ state }) => state !== 'renderer_acked');
     },
 
-    /** Returns whether the server hasn't received any of the account's images yet. */
-    async hasUnsent(accountId: string): Promise<boolean> {
+    /** Returns the uploads whose images the server doesn't have yet. */
+    async unsent(accountId: string): Promise<OperationRecord[]> {
       const records = await withAccount(accountId, settled);
-      return [...records.values()].some(({ state }) => state === 'prepared' || state === 'remote_prepared');
+      return [...records.values()].filter(({ state }) => state === 'prepared' || state === 'remote_prepared');
     },
 
     /** Returns the uploads of a board that a page has to continue, by operation id. */
