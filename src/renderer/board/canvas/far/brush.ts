@@ -87,11 +87,14 @@ export function drawText(
   surface.textAlign = 'left';
   surface.textBaseline = 'middle';
   if (isReadable) surface.font = `${weight} ${fontSize}px "Pretendard Variable", sans-serif`;
-  const lines = isReadable ? wrapped(surface, text, rect.width) : estimatedLines(text, fontSize, rect.width);
   const lineHeight = fontSize * 1.4;
+  const most = Math.max(1, Math.ceil(rect.height / lineHeight));
+  const lines = isReadable
+    ? wrapped(surface, text, { width: rect.width, most })
+    : estimatedLines(text, fontSize, rect.width);
   const thickness = Math.max(fontSize * 0.4, MIN_LINE_PIXELS / scale);
   const top = centered ? rect.y + Math.max(0, (rect.height - lines.length * lineHeight) / 2) : rect.y;
-  const fitting = lines.slice(0, Math.max(1, Math.ceil(rect.height / lineHeight)));
+  const fitting = lines.slice(0, most);
   for (const [index, line] of fitting.entries()) {
     const middle = top + (index + 0.5) * lineHeight;
     const free = rect.width - line.width;
@@ -116,15 +119,23 @@ function estimatedLines(text: string, fontSize: number, width: number): Line[] {
 const MAX_KEPT = 4_000;
 const wraps = new Map<string, readonly Line[]>();
 
-/** Wraps in board units, so that line breaks stay the same at every zoom. */
-function wrapped(surface: Brush['surface'], text: string, width: number): readonly Line[] {
-  const key = `${surface.font}|${width}|${text}`;
+/**
+ * Wraps in board units, so that line breaks stay the same at every zoom. Stops after `most` lines: measuring a text of
+ * thousands of lines would freeze the window.
+ */
+function wrapped(
+  surface: Brush['surface'],
+  text: string,
+  { width, most }: { width: number; most: number },
+): readonly Line[] {
+  const key = `${surface.font}|${width}|${most}|${text}`;
   const known = wraps.get(key);
   if (known) return known;
   if (wraps.size >= MAX_KEPT) wraps.clear();
   const lines: Line[] = [];
   const widthOf = (line: string) => surface.measureText(line).width;
   for (const paragraph of text.split('\n')) {
+    if (lines.length >= most) break;
     let line = '';
     for (const word of paragraph.split(' ')) {
       const longer = line ? `${line} ${word}` : word;
@@ -134,6 +145,7 @@ function wrapped(surface: Brush['surface'], text: string, width: number): readon
       }
       lines.push({ text: line, width: widthOf(line) });
       line = word;
+      if (lines.length >= most) break;
     }
     lines.push({ text: line, width: widthOf(line) });
   }
