@@ -83,16 +83,23 @@ export async function copyNodeFiles(
 /**
  * Gives the account its own copies of the images and image documents of nodes that are being cut from a shared board. Its
  * members can read each other's files only while the board uses them, so a later paste on another board would find
- * nothing. Files of a team stay readable. Throws an error with a code if the copies are not confirmed.
+ * nothing. Throws an error with a code if the copies are not confirmed.
  */
 export async function keepSharedFiles(
   { boardId, scope, nodes }: Pick<BoardClip, 'boardId' | 'scope' | 'nodes'>,
   invoke: InvokeMain = invokeMain,
 ): Promise<void> {
+  if (scope?.originScope === 'shared') await keepFilesOfOthers({ boardId, nodes }, invoke);
+}
+
+/** The same for nodes that are saved as a new project. Files of a team stay readable. */
+export async function keepFilesOfOthers(
+  { boardId, nodes }: Pick<BoardClip, 'boardId' | 'nodes'>,
+  invoke: InvokeMain = invokeMain,
+): Promise<void> {
   const assetIds = assetIdsOf(nodes);
   const imageDocumentIds = nodes.flatMap(({ data }) => textOf(recordOf(data.imageDocRef).docId) || []);
-  const isOfOthers = scope?.originScope === 'shared' && !namesTeamBoard(boardId);
-  if (!isOfOthers || !(assetIds.length + imageDocumentIds.length)) return;
+  if (namesTeamBoard(boardId) || !(assetIds.length + imageDocumentIds.length)) return;
   const expectedUserId = currentExpectedUserId() ?? '';
   const answer = await invoke('item-copy:keep-shared-files', { expectedUserId, boardId, assetIds, imageDocumentIds });
   if (!answer.success) throw codedError(answer.error);

@@ -7,7 +7,15 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { noteCanvases } from '../../project/state/canvasLists.ts';
 import { createBoard, keepAsNewProject, moveBoard } from './boardCommands.ts';
 
-const { opened, showChangeFailure } = vi.hoisted(() => ({ opened: vi.fn(), showChangeFailure: vi.fn() }));
+const { opened, showChangeFailure, keepFilesOfOthers } = vi.hoisted(() => ({
+  opened: vi.fn(),
+  showChangeFailure: vi.fn(),
+  keepFilesOfOthers: vi.fn(async () => {}),
+}));
+vi.mock('../../board/clipboard/clipboardDocuments.ts', async (readOriginal) => ({
+  ...(await readOriginal<object>()),
+  keepFilesOfOthers,
+}));
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => opened, openPage: opened }));
 vi.mock('../../project/commands/changeFailure.ts', () => ({ showChangeFailure }));
 vi.mock('../../platform/pages/earlyInput.ts', () => ({ keepInputWhile: (create: () => unknown) => create() }));
@@ -62,4 +70,28 @@ it('blocks edits while a conflict is saved as a new project, also at the second 
   expect([isEditable(), resolveConflict.mock.calls.length]).toEqual([true, 0]);
   await showChangeFailure.mock.lastCall?.[2].retry();
   expect([during, isEditable(), resolveConflict.mock.calls.length]).toEqual([[false, false], true, 1]);
+});
+
+it('saves a deleted board of others with its images, and reports no failure after closing it', async () => {
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: {} });
+  const board = createOpenBoard({ boardId: 'board', backEnd });
+  const steps: string[] = [];
+  keepFilesOfOthers.mockImplementationOnce(async () => void steps.push('images'));
+  vi.spyOn(projectActions, 'createProject').mockImplementation(async () => {
+    steps.push('project');
+    return 'copy';
+  });
+  vi.spyOn(projectActions, 'removeLocalCopy').mockImplementation(async () => {
+    board.close();
+    // A shared document can't be read after its connection was closed.
+    vi.spyOn(backEnd, 'content', 'get').mockImplementation(() => {
+      throw new Error('board_collaboration_not_connected');
+    });
+    return { removed: true };
+  });
+  showChangeFailure.mockClear();
+  const saving = { getState: () => ({ status: 'deleted-elsewhere' }) };
+  const session = { boardId: 'board', canvasId: 'canvas', board, saving, projectName: () => 'House' };
+  await keepAsNewProject(session as unknown as BoardSession);
+  expect([steps, showChangeFailure.mock.calls]).toEqual([['images', 'project'], []]);
 });

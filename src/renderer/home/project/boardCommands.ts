@@ -2,7 +2,9 @@
 
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import { keepFilesOfOthers } from '../../board/clipboard/clipboardDocuments.ts';
 import { contentForNewProject } from '../../board/clipboard/copies.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
@@ -118,7 +120,8 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
       else await projectActions.removeLocalCopy(boardId, canvasId);
       openPage('board', { id });
     } finally {
-      board.thaw();
+      // A deleted board was closed together with its local copy.
+      if (!board.isClosed()) board.thaw();
     }
   });
 }
@@ -129,6 +132,10 @@ async function createRecoveryCopy({
   projectName: name,
   content,
 }: Pick<LostEdits, 'boardId' | 'projectName' | 'content'> & { id: ProjectId }): Promise<void> {
+  // The account may have lost access. Everything except the images of others can still be saved.
+  await keepFilesOfOthers({ boardId, nodes: content.nodes }).catch((error) =>
+    console.warn('[boards] images of others were not copied:', messageOf(error)),
+  );
   await projectActions.createProject({
     id,
     name: name ? i18n.t('project:conflict.copyName', { name }) : i18n.t('common:boardList.newName'),
