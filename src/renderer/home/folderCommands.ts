@@ -3,11 +3,12 @@ import { messageOf } from '../../shared/errors/codedError.ts';
 import type { FolderId } from '../../shared/ids.ts';
 import { i18n } from '../locales/index.ts';
 import { openPage, openPageFromHere, placeOf } from '../platform/pages/navigation.ts';
+import { describeAccessChange, readAccessChange } from '../project/access/folderAccess.ts';
 import { createFolderId } from '../project/actions/folders.ts';
 import { showChangeFailure } from '../project/commands/changeFailure.ts';
 import { change } from '../project/commands/projectCommands.ts';
 import { folderNameOf } from '../project/folderNames.ts';
-import { projectActions, projects } from '../project/index.ts';
+import { boardSharing, projectActions, projects } from '../project/index.ts';
 import { addToast, confirm } from '../ui/index.ts';
 
 export async function createFolder(name: string): Promise<void> {
@@ -44,14 +45,22 @@ export async function deleteFolder(folder: ProjectRecord): Promise<void> {
   // The user may have renamed the general folder.
   const target = projects.store.getState().projects.find((other) => other.isDefault && isBeside(other));
   const general = target ? folderNameOf(target) : i18n.t('tools:project.general');
-  const isAgreed = await confirm({
-    title: i18n.t('tools:project.deleteFolderQuestion', { name: folderNameOf(folder) }),
-    message: i18n.t('tools:project.deleteFolderDetail', { general }),
-    confirmLabel: i18n.t('tools:project.deleteFolder'),
-    danger: true,
+  await change(async () => {
+    const move = { boards: folder.boards, from: folder.id, to: target?.id ?? null };
+    const accessChange = folder.organizationId
+      ? null
+      : describeAccessChange(await readAccessChange(move, boardSharing));
+    const detail = i18n.t('tools:project.deleteFolderDetail', { general });
+    const isAgreed = await confirm({
+      title: i18n.t('tools:project.deleteFolderQuestion', { name: folderNameOf(folder) }),
+      message: accessChange ? `${detail} ${accessChange}` : detail,
+      confirmLabel: i18n.t('tools:project.deleteFolder'),
+      danger: true,
+    });
+    if (!isAgreed) return;
+    await projectActions.deleteFolder(folder.id);
+    // The user may have deleted a folder that isn't open, or gone to another page in the meantime.
+    const { route, params } = placeOf(location.hash);
+    if (route === 'home' && params.in === folder.id) openPage('home');
   });
-  if (!isAgreed || !(await change(() => projectActions.deleteFolder(folder.id)))) return;
-  // The user may have deleted a folder that isn't open, or gone to another page in the meantime.
-  const { route, params } = placeOf(location.hash);
-  if (route === 'home' && params.in === folder.id) openPage('home');
 }

@@ -8,10 +8,11 @@ import { cutText, freeName } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere, placeOf } from '../../platform/pages/navigation.ts';
-import { addToast, dismissToast } from '../../ui/index.ts';
+import { addToast, confirm, dismissToast } from '../../ui/index.ts';
+import { describeAccessChange, readAccessChange } from '../access/folderAccess.ts';
 import { createFolderId } from '../actions/folders.ts';
 import type { NewProject } from '../actions/projectLifecycle.ts';
-import { projectActions, projects } from '../index.ts';
+import { boardSharing, projectActions, projects } from '../index.ts';
 import { removeWithoutNotice } from '../ownRemovals.ts';
 import { createBoardId } from '../records/boardRecord.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -70,10 +71,9 @@ export async function toggleStar(boardId: ProjectId, starred: boolean): Promise<
   await change(() => projectActions.starProject(boardId, !starred), `star-${boardId}`);
 }
 
-export async function moveProject(boardId: ProjectId, folder: { id: string; name: string }): Promise<void> {
+export async function moveProject(boardId: ProjectId, folder: { id: FolderId; name: string }): Promise<void> {
   await change(async () => {
-    await projectActions.moveProject(boardId, folder.id);
-    addToast({ type: 'success', message: i18n.t('common:boardList.moved', { folder: folder.name }) });
+    if (await confirmAccessChange(boardId, folder)) await move(boardId, folder);
   }, `move-${boardId}`);
 }
 
@@ -81,9 +81,31 @@ export async function moveProject(boardId: ProjectId, folder: { id: string; name
 export async function moveProjectToNewFolder(boardId: ProjectId, name: string): Promise<void> {
   const beside = findBoard(projects.store.getState().projects, boardId)?.project;
   const newId = createFolderId();
-  await change(async () =>
-    moveProject(boardId, { id: await projectActions.createFolder(name, { beside, id: newId }), name: name.trim() }),
+  const folder = { id: null, name: name.trim() };
+  await change(async () => {
+    if (!(await confirmAccessChange(boardId, folder))) return;
+    await move(boardId, { ...folder, id: await projectActions.createFolder(name, { beside, id: newId }) });
+  });
+}
+
+async function move(boardId: ProjectId, folder: { id: FolderId; name: string }): Promise<void> {
+  await projectActions.moveProject(boardId, folder.id);
+  addToast({ type: 'success', message: i18n.t('common:boardList.moved', { folder: folder.name }) });
+}
+
+/** Returns true if the move changes nobody's access, or if the user agrees to that. */
+async function confirmAccessChange(boardId: ProjectId, folder: { id: FolderId | null; name: string }) {
+  const place = findBoard(projects.store.getState().projects, boardId);
+  // All members of a team can open all of its folders.
+  if (!place || place.project.organizationId) return true;
+  const accessChange = await readAccessChange(
+    { boards: [place.board], from: place.project.id, to: folder.id },
+    boardSharing,
   );
+  const message = describeAccessChange(accessChange);
+  if (!message) return true;
+  const title = i18n.t('common:boardList.moveQuestion', { folder: folder.name });
+  return confirm({ title, message, confirmLabel: i18n.t('common:boardList.move') });
 }
 
 /** Leaves room for the word "copy": the name of a team project has at most 120 characters. */
