@@ -35,6 +35,10 @@ test('keeps an invite link while its user signs up, and then opens the board', a
   await button(jun, '참여하기').click();
   await jun.getByRole('link', { name: '보드 1' }).click();
   await textOnBoard(jun, 'lobby').waitFor();
+  // People keep the email and use its link again.
+  await (await launchProgram({ cloud, profile: program.profile, args: [link] })).exited;
+  await button(jun, '열기').click();
+  await jun.getByRole('link', { name: '보드 1' }).waitFor();
 
   await button(mina, 'revoked@example.com 초대 링크 취소').click();
   await button(mina, 'revoked@example.com 초대 링크 취소').waitFor({ state: 'detached' });

@@ -1,11 +1,14 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { ProjectRecord } from '../../../shared/board/records.ts';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
-import type { InspectedLinkInvite } from '../../../shared/channels/linkInvite.ts';
+import type { InspectedLinkInvite, LinkInviteTarget } from '../../../shared/channels/linkInvite.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { offlineTextOr } from '../../project/commands/changeFailure.ts';
-import { syncSupabaseProjects, teams } from '../../project/index.ts';
+import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
 import { Button, Dialog, SkeletonRows } from '../../ui/index.ts';
 import { dayOf } from '../../ui/timeAgo.ts';
@@ -33,6 +36,8 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
   const [reading, setReading] = useState<Reading>(null);
   const [isBusy, setBusy] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
+  // The link may have started the program, which then still loads the projects.
+  const folders = useStore(projects.store, (state) => state.projects);
   const close = () => void closeOpenedLink(token);
 
   const inspect = useCallback(async () => {
@@ -51,9 +56,7 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
       await Promise.allSettled([teams.read(), syncSupabaseProjects()]);
       await closeOpenedLink(token);
       // The user may have closed the dialog and gone to another page in the meantime.
-      if (location.hash !== hash) return;
-      if (target.targetKind === 'board') openSharedItem({ kind: 'project', boardId: target.boardId });
-      else openSharedItem({ kind: 'team', organizationId: target.organizationId });
+      if (location.hash === hash) openTarget(target);
       return;
     }
     setBusy(false);
@@ -63,6 +66,7 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
 
   const invite = reading && 'invite' in reading ? reading.invite : null;
   const isOpen = invite?.status === 'pending' && invite.isForThisAccount;
+  const isJoined = invite?.status === 'accepted' && invite.isForThisAccount && hasAccess(folders, invite.target);
   const canRetry = reading && 'error' in reading && reading.error !== 'link_invite_not_found';
   return (
     <Dialog
@@ -75,6 +79,11 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
           {isOpen && (
             <Button variant="primary" busy={isBusy} onClick={() => void accept()}>
               {t('inbox.accept')}
+            </Button>
+          )}
+          {isJoined && (
+            <Button variant="primary" onClick={() => void closeOpenedLink(token).then(() => openTarget(invite.target))}>
+              {t('common:boardList.open')}
             </Button>
           )}
           {canRetry && (
@@ -99,6 +108,18 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
       )}
     </Dialog>
   );
+}
+
+function openTarget(target: LinkInviteTarget): void {
+  if (target.targetKind === 'board') openSharedItem({ kind: 'project', boardId: target.boardId });
+  else openSharedItem({ kind: 'team', organizationId: target.organizationId });
+}
+
+/** Returns false if the user has left or was removed since accepting the invitation. */
+function hasAccess(folders: readonly ProjectRecord[], target: LinkInviteTarget): boolean {
+  return target.targetKind === 'board'
+    ? findBoard(folders, target.boardId) !== null
+    : folders.some(({ organizationId }) => organizationId === target.organizationId);
 }
 
 function refusalTextOf(code: string) {
