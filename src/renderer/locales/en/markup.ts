@@ -83,6 +83,7 @@ const markup: English<typeof korean> = {
     mediaDownloading_other: 'Downloading {{count}} images',
     mediaMissing_one: '{{count}} image couldn’t be loaded. A placeholder marks its position.',
     mediaMissing_other: '{{count}} images couldn’t be loaded. Placeholders mark their positions.',
+    unsynced: 'Couldn’t sync your latest changes. They’re only on this computer.',
     linkToServer: 'Sync these slides',
     local: 'Couldn’t upload these slides. They’re only on this computer.',
     deleted: 'These slides were deleted somewhere else. Your changes are saved only on this computer.',
@@ -336,6 +337,7 @@ const markup: English<typeof korean> = {
     drawing_document_open_elsewhere: 'These slides are being edited in another window.',
     markup_edit_locked: 'These slides are being edited on another computer. Try again later.',
     markup_edit_forbidden: 'You don’t have permission to edit this project. Ask its owner.',
+    board_not_found: 'This project is in the trash. Your changes stay on this computer until it’s restored.',
     markup_document_exists:
       'These slides are also in another project, so they can’t be uploaded. Save them under a new name, then delete these.',
     markup_board_document_limit: 'This project has too many slides. Delete slides you no longer need, then try again.',

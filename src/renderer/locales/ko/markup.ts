@@ -76,6 +76,7 @@ const markup = {
     mediaAdding_other: '이미지 {{count}}개 넣는 중',
     mediaDownloading_other: '이미지 {{count}}개 다운로드 중',
     mediaMissing_other: '이미지 {{count}}개를 불러오지 못했어요. 자리는 그대로 두었어요.',
+    unsynced: '최근 변경 내용을 동기화하지 못했어요. 아직 이 컴퓨터에만 있어요.',
     linkToServer: '서버에도 저장',
     local: '업로드하지 못해서 이 컴퓨터에만 있어요.',
     deleted: '다른 곳에서 삭제한 슬라이드예요. 지금 변경하는 내용은 이 컴퓨터에만 저장돼요.',
@@ -330,6 +331,7 @@ const markup = {
     drawing_document_open_elsewhere: '이 슬라이드를 다른 창에서 편집하고 있어요.',
     markup_edit_locked: '다른 컴퓨터에서 편집하고 있는 슬라이드예요. 편집이 끝난 뒤 다시 시도해 주세요.',
     markup_edit_forbidden: '편집 권한이 없어서 업로드할 수 없어요. 프로젝트 소유자에게 문의해 주세요.',
+    board_not_found: '휴지통에 있는 프로젝트예요. 복원하기 전까지는 변경 내용이 이 컴퓨터에만 저장돼요.',
     markup_document_exists:
       '다른 프로젝트에도 있는 슬라이드라서 업로드할 수 없어요. 다른 이름으로 저장한 뒤 이 슬라이드를 삭제해 주세요.',
     markup_board_document_limit:

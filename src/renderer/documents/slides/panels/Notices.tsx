@@ -7,6 +7,7 @@ import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { addToast, Button } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
+import { isInTrash, PROJECT_IN_TRASH } from './StatusPill.tsx';
 import styles from './Workspace.module.css';
 
 /** Shows why the slides can't be edited, saved or sent, with a button that helps. */
@@ -92,6 +93,13 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
         <Notice text={t(isDeleted ? 'notice.deleted' : 'notice.local')}>
           <Button size="sm" onClick={() => void link()}>
             {t(isDeleted ? 'notice.restore' : 'notice.linkToServer')}
+          </Button>
+        </Notice>
+      )}
+      {access === 'editing' && (isInTrash(server) || server?.state === 'error') && (
+        <Notice text={isInTrash(server) ? describeSlideError(PROJECT_IN_TRASH) : t('notice.unsynced')}>
+          <Button size="sm" onClick={() => void link()}>
+            {t('notice.tryAgain')}
           </Button>
         </Notice>
       )}

@@ -9,7 +9,7 @@ import {
   TriangleAlert,
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import type { DrawingServerState } from '../../../../shared/drawing/serverStatus.ts';
+import type { DrawingServerState, DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { Tip } from '../../../ui/index.ts';
 import { useSlides } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
@@ -60,13 +60,21 @@ const SERVER_ICONS: Readonly<Record<Exclude<DrawingServerState, 'synced'>, Lucid
   error: CloudAlert,
 };
 
+export const PROJECT_IN_TRASH = 'board_not_found';
+
+/** The edits are sent when the project is restored, so the status can also be "offline". */
+export function isInTrash(server: DrawingServerStatus | null): boolean {
+  return server?.error === PROJECT_IN_TRASH;
+}
+
 /** Shows why other computers don't have the latest version. */
 export function ServerMark() {
   const { t } = useTranslation('markup');
   const server = useSlides((state) => state.server);
   if (!server || server.state === 'synced') return null;
-  const Icon = SERVER_ICONS[server.state];
-  const label = t(`server.${server.state}`);
+  const state = isInTrash(server) ? 'error' : server.state;
+  const Icon = SERVER_ICONS[state];
+  const label = t(`server.${state}`);
   return (
     <Tip label={label}>
       <span className={styles.server} role="img" aria-label={label}>
