@@ -86,17 +86,19 @@ end $$;
 create trigger tell_board_people after insert or update on board_memberships
   for each row execute function internal.tell_board_people();
 
--- Notifies the other people of a project when its name or its list of boards changes.
+-- Notifies the other people of a project when its name or its list of boards changes, and when it is deleted or restored:
+-- they may still have it open.
 create function internal.tell_members() returns trigger language plpgsql security definer set search_path = public as $$
 declare
   v_board text := case when tg_table_name = 'boards' then new.id else to_jsonb(new) ->> 'board_id' end;
 begin
-  perform internal.tell_account(account, 'personal_board_catalog_changed') from internal.board_people(v_board) as account
+  perform internal.tell_account(account, 'personal_board_catalog_changed') from internal.board_members(v_board) as account
   where account is distinct from auth.uid();
   return null;
 end $$;
 create trigger tell_members after update on boards for each row
-when (new.user_id is not null and old.name <> new.name) execute function internal.tell_members();
+when (new.user_id is not null and (old.name, old.deleted_at) is distinct from (new.name, new.deleted_at))
+execute function internal.tell_members();
 create trigger tell_members_of_canvas after insert on board_canvases for each row execute function internal.tell_members();
 create trigger tell_members_of_changed_canvas after update on board_canvases for each row
 when ((old.name, old.position, old.deleted_at) is distinct from (new.name, new.position, new.deleted_at))

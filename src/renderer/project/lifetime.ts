@@ -10,6 +10,7 @@ import { followInvites } from './access/inviteNotices.ts';
 import { closedBoards, invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
 import { localBodies } from './saving/localBodies.ts';
 import { showUnsyncedWorkNotice } from './savingNotices.ts';
+import type { BoardSession } from './session/boardSession.ts';
 import { noteCanvases } from './state/canvasLists.ts';
 import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
 import { type TabSession, tabSessions } from './state/tabSession.ts';
@@ -52,9 +53,11 @@ export function beginProjects(): () => void {
   const refreshIfOutdated = () => {
     if (isOutdated()) refresh();
   };
-  // Shared boards receive the edits of other computers through their connection. Private boards learn of them here.
-  const followPrivateBoards = setInterval(() => {
-    if (openBoards.all().some(({ people }) => !people) && isOutdated()) readProjects();
+  // Connected boards receive the edits of other computers. Private boards get them with the list, and so do shared boards
+  // that were deleted or closed to the account, because their owner may restore them or grant access again.
+  const followUnconnectedBoards = setInterval(() => {
+    const isConnected = ({ people }: BoardSession) => people && people.here.getState().status !== 'closed';
+    if (!openBoards.all().every(isConnected) && isOutdated()) readProjects();
   }, REFRESH_AFTER_MS / 2);
   const saveAndRefresh = () => {
     for (const session of openBoards.all()) void session.saveNow();
@@ -85,7 +88,7 @@ export function beginProjects(): () => void {
   return () => {
     stopRememberingPage();
     releaseWindowClose();
-    clearInterval(followPrivateBoards);
+    clearInterval(followUnconnectedBoards);
     removeEventListener('focus', refreshIfOutdated);
     removeEventListener('online', saveAndRefresh);
     for (const release of releases) release();

@@ -116,7 +116,6 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     const session = chooseTabs(next, foreign);
     if (session) projects.commitProjectState({ projects: next, ...session });
     else projects.commitProjects(next);
-    options.onListed();
     return { success: true };
   }
 
@@ -254,6 +253,8 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
       .runWithSupabaseMirrorWriteQueue(() => syncOwnedProjects(scope, asked))
       .finally(() => options.markStartup('homeOwnedSynced'));
     if (!owned.success || owned.skipped) return owned;
+    // Also without projects of their own, users may have a shared board open that they can access again.
+    options.onListed();
     const hasShared = await syncSharedProjects(scope);
     const hasTeams = await syncTeamProjects(scope);
     if (hasShared && hasTeams) {
