@@ -17,18 +17,19 @@ test('keeps text visible when the whole board is shown from far away', () => {
 test.each([
   ['paragraphs', 'a\n'.repeat(20_000)],
   ['words', 'lamp '.repeat(20_000)],
+  ['letters without a space', 'lamp'.repeat(20_000)],
 ])('measures only the lines that fit, although a text has thousands of %s', (_what, text) => {
   const drawn: string[] = [];
   let measured = 0;
   const surface = {
     fillText: (line: string) => drawn.push(line),
     measureText: (line: string) => {
-      measured += 1;
+      measured += line.length;
       return { width: line.length * 10 };
     },
   } as unknown as Brush['surface'];
   const brush: Brush = { surface, scale: 1, colors: {} as Brush['colors'], picture: () => null };
   drawText(brush, { text, fontSize: 10, color: '#222222', centered: true }, { x: 0, y: 0, width: 100, height: 40 });
-  expect(drawn).toHaveLength(3);
-  expect(measured).toBeLessThan(30);
+  expect(drawn.length).toBeLessThanOrEqual(3);
+  expect(measured, 'letters').toBeLessThan(2_500);
 });

@@ -117,6 +117,8 @@ function estimatedLines(text: string, fontSize: number, width: number): Line[] {
 }
 
 const MAX_KEPT = 4_000;
+/** Longer than any line. The browser needs minutes to measure a word of a million letters. */
+const LONGEST_WORD = 1_000;
 const wraps = new Map<string, readonly Line[]>();
 
 /**
@@ -137,7 +139,8 @@ function wrapped(
   for (const paragraph of text.split('\n')) {
     if (lines.length >= most) break;
     let line = '';
-    for (const word of paragraph.split(' ')) {
+    for (const wholeWord of paragraph.split(' ')) {
+      const word = wholeWord.slice(0, LONGEST_WORD);
       const longer = line ? `${line} ${word}` : word;
       if (!line || widthOf(longer) <= width) {
         line = longer;
