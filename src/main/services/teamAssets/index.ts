@@ -18,7 +18,8 @@ export function registerTeamAssetHandlers(
   const isV2Enabled = isV2DesktopEnabled(env);
   const userDataDir = PATHS.USER_DATA_DIR();
   const journal = createTeamPendingImageReplayJournal({ userDataDir });
-  const { namesAsset: isPending, hasUnsent } = journal;
+  const { namesAsset: isPending } = journal;
+  const hasUnsent = async (userId: string) => (await journal.unsent(userId)).length > 0;
   bindAssetStorePorts({ teamAssets: { startPrepared: client.startPrepared, isPending, hasUnsent } });
   registerTeamAssetChannels(channels, { client, journal, getMainWindow, env });
   if (!isV2Enabled) return;

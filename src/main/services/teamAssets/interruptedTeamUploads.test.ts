@@ -2,8 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { makeTestFolder } from '../../../desktop/testFolders.ts';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { AccountGuard } from '../../supabase/auth/accountGuard.ts';
-import type { TeamAssetUploadV2Input } from './clientContract.ts';
-import { createInterruptedTeamUploads } from './interruptedTeamUploads.ts';
+import { createInterruptedUploads } from './interruptedTeamUploads.ts';
 import { createTeamAssetUploadV2OperationStore } from './uploadStore/teamAssetUploadV2OperationStore.ts';
 
 const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
@@ -32,24 +31,21 @@ it('sends the images of closed boards after a sign-in, as soon as the server can
     });
   }
   let failures = 3;
-  const stored: string[] = [];
-  const granted = { success: true, protocolVersion: 2, organizationId: 'org_1', authorityKind: 'team_member' } as const;
-  const idsOf = ({ operationId, finalizeRequestId, assetId }: TeamAssetUploadV2Input) => {
-    return { ...granted, uploadId: uuid(50), operationId, finalizeRequestId, assetId, replayed: false };
-  };
-  const client = {
-    async beginV2(upload: TeamAssetUploadV2Input) {
+  const sent: string[] = [];
+  const resume = createInterruptedUploads({
+    listUnsent: store.unsent,
+    async send(record) {
       if (failures-- > 0) throw new TypeError('fetch failed');
-      return { ...idsOf(upload), state: 'prepared', action: { kind: 'skip_put' } } as const;
+      const ids = { uploadId: uuid(50), organizationId: 'org_1', actualAuthorityKind: 'team_member' } as const;
+      const granted = await store.transition(record, { state: 'remote_prepared', ...ids, actionKind: 'skip_put' });
+      await store.transition(granted, { state: 'verified_pending_snapshot' });
+      sent.push(record.boardId);
     },
-    async verifyV2(upload: TeamAssetUploadV2Input) {
-      stored.push(upload.boardId);
-      return { ...idsOf(upload), state: 'verified_pending_snapshot', terminal: null } as const;
-    },
-    statusV2: () => Promise.reject(new Error('No upload is continued twice.')),
-    putV2: () => Promise.reject(new Error('The server has the bytes.')),
-  };
-  createInterruptedTeamUploads({ store, client, steps: createKeyedQueue(), retryMs: 1 }).resume(account);
+    steps: createKeyedQueue(),
+    retryMs: 1,
+  });
+  resume(account);
+  resume(account); // The session is also refreshed while images are being sent.
   await vi.waitFor(async () => expect(await store.unsent(USER)).toEqual([]));
-  expect(stored.sort()).toEqual(['board_1', 'board_2']);
+  expect(sent.sort()).toEqual(['board_1', 'board_2']);
 });

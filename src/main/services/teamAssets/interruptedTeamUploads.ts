@@ -4,48 +4,58 @@
  */
 import type { KeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import type { AccountGuard } from '../../supabase/auth/accountGuard.ts';
-import { type DriverParts, driveTeamAssetV2Operation } from './teamAssetV2Driver.ts';
-import type { TeamAssetUploadV2OperationStore } from './uploadStore/teamAssetUploadV2OperationStore.ts';
+import { type AccountGuard, createAccountGuard } from '../../supabase/auth/accountGuard.ts';
+import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 
-interface Parts extends DriverParts {
-  store: Pick<TeamAssetUploadV2OperationStore, 'transition' | 'readSource' | 'unsent'>;
+interface InterruptedUploadsOptions<Upload> {
+  /** Returns the uploads whose images the server doesn't have yet. */
+  listUnsent: (userId: string) => Promise<readonly Upload[]>;
+  /** The page of the board ends the upload when it has seen the result. */
+  send: (upload: Upload, account: AccountGuard) => Promise<unknown>;
   /** Runs the steps of each upload one after another, because its board may be opened in the meantime. */
   steps: KeyedQueue;
   retryMs?: number;
 }
 
-export function createInterruptedTeamUploads({ store, client, steps, retryMs = 60_000 }: Parts) {
+/** Returns the function to call after each sign-in. It tries again until the server has all images. */
+export function createInterruptedUploads<Upload extends { operationId: string }>(
+  options: InterruptedUploadsOptions<Upload>,
+): (account: AccountGuard) => void {
+  const { listUnsent, send, steps, retryMs = 60_000 } = options;
   let retry: NodeJS.Timeout | undefined;
 
   /** Does nothing if the page of the board has sent the image meanwhile. */
-  async function send(operationId: string, account: AccountGuard): Promise<void> {
+  async function sendIfUnsent(operationId: string, account: AccountGuard): Promise<void> {
     account.assertCurrent();
-    const unsent = await store.unsent(account.scope.userId ?? '');
-    const record = unsent.find((one) => one.operationId === operationId);
-    // The page of the board ends the upload when it has seen the result.
-    if (record) await driveTeamAssetV2Operation({ store, client }, record, account);
+    const unsent = await listUnsent(account.scope.userId ?? '');
+    const upload = unsent.find((one) => one.operationId === operationId);
+    if (upload) await send(upload, account);
   }
 
-  /** Call it after each sign-in. It tries again until the server has all images. */
-  async function resume(account: AccountGuard): Promise<void> {
+  async function sendAll(account: AccountGuard): Promise<void> {
     clearTimeout(retry);
     let hasFailed = false;
-    for (const { operationId } of await store.unsent(account.scope.userId ?? '')) {
+    for (const { operationId } of await listUnsent(account.scope.userId ?? '')) {
       try {
-        await steps.run(operationId, () => send(operationId, account));
+        await steps.run(operationId, () => sendIfUnsent(operationId, account));
       } catch (error) {
         if (!account.isCurrent()) return;
         hasFailed = true;
         console.warn('[team-assets] An interrupted upload waits:', codeOf(error) ?? messageOf(error));
       }
     }
-    if (hasFailed) retry = setTimeout(() => resumeSafely(account), retryMs).unref();
+    if (hasFailed) retry = setTimeout(() => resume(account), retryMs).unref();
   }
 
-  function resumeSafely(account: AccountGuard): void {
-    resume(account).catch((error) => console.warn('[team-assets] Interrupted uploads stay:', messageOf(error)));
+  function resume(account: AccountGuard): void {
+    sendAll(account).catch((error) => console.warn('[team-assets] Interrupted uploads stay:', messageOf(error)));
   }
 
-  return { resume: resumeSafely };
+  return resume;
+}
+
+/** Runs the task now, if somebody is signed in, and after every sign-in. */
+export function afterEachSignIn(task: (account: AccountGuard) => void): void {
+  authSessionProvider.subscribeSessionChanges(({ usable }) => usable && task(createAccountGuard()));
+  if (authSessionProvider.isCurrentSessionUsable()) task(createAccountGuard());
 }

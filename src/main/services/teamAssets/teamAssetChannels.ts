@@ -2,6 +2,7 @@
  * The channels for images on team boards: uploads with the first protocol, reads, and the journal of pending images.
  */
 import type { AppWindow, ChannelEvent } from '../../../desktop/contract.ts';
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { TeamAssetCalls, TeamPendingCheckpoint } from '../../../shared/channels/teamAssets.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
@@ -17,6 +18,7 @@ import { withCodeInMessage } from '../file/assets/save/assetSave.ts';
 import { captureRequiredAssetIpcAccountScope } from '../file/assets/save/assetWriteAccountGuard.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import type { TeamAssetDesktopClient } from './clientContract.ts';
+import { afterEachSignIn, createInterruptedUploads } from './interruptedTeamUploads.ts';
 import type {
   TeamPendingImageInput,
   TeamPendingImageReplayJournal,
@@ -43,6 +45,20 @@ export function registerTeamAssetChannels(channels: AppChannels, parts: TeamAsse
     return captureRequiredAssetIpcAccountScope(expectedUserId);
   }
 
+  const steps = createKeyedQueue();
+  afterEachSignIn(
+    createInterruptedUploads({
+      listUnsent: journal.unsent,
+      async send(record, { scope }) {
+        const { boardId, nodeId, operationId, finalizeRequestId, mimeType, fileExt } = record;
+        const file = { bytes: await journal.readImage(record), mimeType, fileExt };
+        const expectedAccountScope = openFor(scope.userId);
+        await client.start({ boardId, nodeId, operationId, finalizeRequestId, ...file, expectedAccountScope });
+      },
+      steps,
+    }),
+  );
+
   channels.handle(ASSET.TEAM_UPLOAD_START, async (request) => {
     const expectedAccountScope = openFor(request.expectedUserId);
     const { operationId, finalizeRequestId } = request;
@@ -52,8 +68,9 @@ export function registerTeamAssetChannels(channels: AppChannels, parts: TeamAsse
       mimeType: textOf(request.mimeType),
       fileExt: textOf(request.fileExt),
     };
-    return client
-      .start({ boardId, nodeId, operationId, finalizeRequestId, ...file, expectedAccountScope })
+    const upload = { boardId, nodeId, operationId, finalizeRequestId, ...file, expectedAccountScope };
+    return steps
+      .run(operationId, () => client.start(upload))
       .catch((error: unknown) => {
         throw withCodeInMessage(error, 'team_asset_upload_in_progress');
       });

@@ -13,11 +13,10 @@ import type {
 import type { AppChannels } from '../../bridge/channels.ts';
 import { isFromMainWindow } from '../../bridge/mainWindowSender.ts';
 import { type AccountGuard, createAccountGuard } from '../../supabase/auth/accountGuard.ts';
-import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { captureRequiredAssetIpcAccountScope } from '../file/assets/save/assetWriteAccountGuard.ts';
 import { assertV2DesktopEnabled } from './client/transportV2.ts';
 import type { TeamAssetDesktopClient } from './clientContract.ts';
-import { createInterruptedTeamUploads } from './interruptedTeamUploads.ts';
+import { afterEachSignIn, createInterruptedUploads } from './interruptedTeamUploads.ts';
 import { createLostBoardUploads } from './lostBoardUploads.ts';
 import { bytesFromPage } from './teamAssetChannels.ts';
 import { driveTeamAssetV2Operation } from './teamAssetV2Driver.ts';
@@ -42,10 +41,9 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
   const { client, store, getMainWindow, env } = parts;
   const lostUploads = createLostBoardUploads({ client, store });
   const steps = createKeyedQueue();
-  const interruptedUploads = createInterruptedTeamUploads({ client, store, steps });
-  const resume = () => interruptedUploads.resume(createAccountGuard());
-  authSessionProvider.subscribeSessionChanges(({ usable }) => usable && resume());
-  if (authSessionProvider.isCurrentSessionUsable()) resume();
+  const send = (record: OperationRecord, account: AccountGuard) =>
+    driveTeamAssetV2Operation({ store, client }, record, account);
+  afterEachSignIn(createInterruptedUploads({ listUnsent: store.unsent, send, steps }));
 
   function requireMainWindow(event: ChannelEvent): void {
     if (!isFromMainWindow(event, getMainWindow())) throw codedError('team_asset_upload_v2_ipc_sender_invalid');

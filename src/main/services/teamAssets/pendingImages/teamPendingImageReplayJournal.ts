@@ -190,11 +190,18 @@ export function createTeamPendingImageReplayJournal({
       });
     },
 
-    /** Returns whether the server hasn't confirmed any of the account's images yet. */
-    async hasUnsent(userId: string): Promise<boolean> {
-      const operations = await withAccount(userId, (folder) => scan(folder));
-      return [...operations.values()].some(({ records }) => records.length === 1);
-    },
+    /** Returns the images that the server has not confirmed yet. */
+    unsent: (userId: string): Promise<TeamPendingImageRecord[]> =>
+      withAccount(userId, async (folder) => {
+        const records = [];
+        for (const own of (await scan(folder)).values()) {
+          const stored = own.records.length === 1 ? await folder.readOther(own) : null;
+          if (stored?.record) records.push(stored.record);
+        }
+        return records;
+      }),
+
+    readImage,
 
     /** Returns whether any account on this computer still needs the file of the asset. */
     async namesAsset(assetId: string): Promise<boolean> {
