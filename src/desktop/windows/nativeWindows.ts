@@ -197,7 +197,7 @@ async function untilArrived(session: Session, openedOn: string) {
   dismiss(session.send('Page.enable'));
   dismiss(session.send('Runtime.enable'));
   // Otherwise, each `new Error()` in the page records the positions of its stack, for which the browser parses the whole
-  // script again. That takes a tenth of the program's start.
+  // script again. React creates one when it loads.
   dismiss(session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }));
   let hasLoaded = false;
   let changed = Promise.withResolvers<void>();
