@@ -247,19 +247,26 @@ test("leaves out schedule entries with dates that would break other people's hom
   expect(await ask(owner, 'read_board_list_summaries', later)).toMatchObject([{ next_start: null }]);
 });
 
-test('notifies invited people when the project moves to the trash and back, because that hides their invitation', async () => {
+test('notifies invited people when a deletion or restoration changes which invitations they see', async () => {
   const invited = await cloud.signUp('invited@example.com');
   await ask(owner, 'create_board_invite', invitation('invited@example.com'));
+  await sql("insert into projects (id, user_id, name) values ('proj_brief', $1, 'Brief')", [owner.userId]);
+  const folder = { p_project_id: 'proj_brief', p_invitee_user_id: invited.userId, p_role: 'editor' };
+  await ask(owner, 'create_project_invite', { ...folder, ...expiry, p_request_id: randomUUID() });
   const heard = vi.fn();
   await invited.client.realtime.setAuth(invited.accessToken);
   const channel = invited.client
     .channel(`board-invites:${invited.userId}`, { config: { private: true } })
     .on('broadcast', { event: 'changed' }, ({ payload }) => heard(payload));
   await new Promise<void>((resolve) => channel.subscribe((status) => status === 'SUBSCRIBED' && resolve()));
-  for (const deletedAt of [new Date(), null]) {
+  for (const change of [
+    `update boards set deleted_at = now() where id = '${BOARD}'`,
+    `update boards set deleted_at = null where id = '${BOARD}'`,
+    "delete from projects where id = 'proj_brief'",
+  ]) {
     heard.mockClear();
-    await sql('update boards set deleted_at = $2 where id = $1', [BOARD, deletedAt]);
-    await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind: 'board_invite_inbox_changed' }), {
+    await sql(change);
+    await vi.waitFor(() => expect(heard, change).toHaveBeenCalledWith({ kind: 'board_invite_inbox_changed' }), {
       timeout: 60_000,
     });
   }

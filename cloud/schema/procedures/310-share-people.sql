@@ -70,11 +70,14 @@ end $$;
 
 create function internal.tell_invitee() returns trigger language plpgsql security definer set search_path = public as $$
 begin
-  perform internal.tell_account(new.invitee_user_id, 'board_invite_inbox_changed');
+  perform internal.tell_account(coalesce(new.invitee_user_id, old.invitee_user_id), 'board_invite_inbox_changed');
   return null;
 end $$;
-create trigger tell_invitee after insert or update on board_invites for each row execute function internal.tell_invitee();
-create trigger tell_invitee after insert or update on project_invites for each row execute function internal.tell_invitee();
+create trigger tell_invitee after insert or update or delete on board_invites
+for each row execute function internal.tell_invitee();
+-- Deleting a folder deletes its invitations.
+create trigger tell_invitee after insert or update or delete on project_invites
+for each row execute function internal.tell_invitee();
 
 -- Also notifies the owner, because a member may have joined or left.
 create function internal.tell_board_people() returns trigger language plpgsql security definer set search_path = public as $$
