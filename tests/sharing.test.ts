@@ -202,6 +202,25 @@ test('keeps a board open for its owner when a member deletes it, and lets the ow
   await textOnBoard(mina, 'floor').waitFor();
 });
 
+test('lets a member continue when the owner restores the project from the trash', async () => {
+  await jun.getByRole('link', { name: '보드 1' }).click();
+  await textOnBoard(jun, 'floor').waitFor();
+  await button(mina, '홈으로').click();
+  await mina.getByRole('link', { name: '새 프로젝트', exact: true }).click({ button: 'right' });
+  await mina.getByRole('menuitem', { name: '휴지통으로 옮기기' }).click();
+  const notice = jun.getByText('이 보드가 서버에 없어요');
+  await notice.waitFor();
+  await mina.getByRole('link', { name: '휴지통' }).click();
+  await button(mina, '복원').click();
+  await notice.waitFor({ state: 'detached' });
+  await button(jun, '텍스트').waitFor();
+  await button(jun, '홈으로').click();
+  await jun.getByRole('link', { name: '새 프로젝트', exact: true }).click();
+  await mina.getByRole('link', { name: '모든 프로젝트' }).click();
+  await mina.getByRole('link', { name: '새 프로젝트', exact: true }).click();
+  await mina.getByRole('link', { name: '보드 1' }).click();
+});
+
 test("closes the project's pages for a person who is removed, also in separate windows", async () => {
   await button(jun, '새 페이지').click();
   await jun.waitForURL(/&page=/);
