@@ -129,7 +129,7 @@ it('merges edits of two computers, and asks if both have changed the same item',
   await expectAtServer({ 'New project': ['Ash', 'Pine'] });
 
   await retypeSticker(there, 'Oak', 'Elm');
-  await choose(there, 'Overwrite');
+  await choose(there, 'Keep my changes');
   await expectAtServer({ 'New project': ['Ash', 'Elm'] });
 
   await retypeSticker(here, 'Pine', 'Fir');

@@ -97,7 +97,7 @@ const project: English<typeof korean> = {
     deletedDetail:
       'It may have been deleted, and can be restored within {{DAYS_IN_TRASH}} days. What you see is only on this computer.',
     keepBoth: 'Save as a new project',
-    keepMine: 'Overwrite',
+    keepMine: 'Keep my changes',
     takeTheirs: 'Use the other version',
     discard: 'Remove from this computer',
     copyName: '{{name}} (my version)',

@@ -92,7 +92,7 @@ const project = {
     deletedDetail:
       '다른 곳에서 삭제했다면 {{DAYS_IN_TRASH}}일 안에 복원할 수 있어요. 지금 보이는 내용은 이 컴퓨터에만 있어요.',
     keepBoth: '새 프로젝트로 저장',
-    keepMine: '덮어쓰기',
+    keepMine: '내 변경 내용 유지',
     takeTheirs: '다른 버전 사용',
     discard: '이 컴퓨터에서 삭제',
     copyName: '{{name}} (내 버전)',

@@ -109,6 +109,20 @@ function joinIndependentEdits(
   return one && isSameFingerprint(one, other) ? Object.freeze(joined) : null;
 }
 
+/**
+ * Returns the content of the other side with the edits of this one, which win if both changed the same thing. The user
+ * never saw the other version, so everything else in it has to stay.
+ */
+export function preferEdits({
+  base,
+  mine,
+  theirs,
+}: Record<'mine' | 'theirs', BoardContent> & { base: BoardContent | null }) {
+  if (!base || hasDeletedEditedItem(base, theirs, mine)) return mine;
+  const joined = withRowEdits(theirs, { base, mine });
+  return hasLostFrame(base, mine, joined) ? mine : joined;
+}
+
 /** A merge would delete the item in either order, and the edits of the other side would be lost without a question. */
 function hasDeletedEditedItem(base: BoardContent, deleting: BoardContent, editing: BoardContent): boolean {
   const left = new Set(itemsOf(deleting).map(({ id }) => id));

@@ -209,11 +209,11 @@ describe('a conflict', () => {
     return { ...textBoard(), nodes: [{ ...start, data: { label } } as BoardNode, ...others] };
   };
 
-  async function conflict() {
+  async function conflict(...addedElsewhere: string[]) {
     const row = createTestRow();
     const localBodies = createTestLocalBodies();
     const opened = await openTestBody(row, localBodies);
-    row.writeElsewhere(relabeled('theirs'));
+    row.writeElsewhere(relabeled('theirs', ...addedElsewhere));
     opened.body.change(relabeled('mine'));
     await soon();
     return { row, localBodies, ...opened };
@@ -243,6 +243,18 @@ describe('a conflict', () => {
     expect(labelsOf(row.held.content)).toEqual(held);
     expect(labelsOf(body.content)).toEqual(held);
     expect([shown.length, body.state.getState().status, rows.latchOf(BOARD_ID)]).toEqual([shownTimes, 'saved', null]);
+  });
+
+  it('keeps what others have added if the user prefers the local version', async () => {
+    const { row, body } = await conflict('there');
+    body.change(relabeled('mine', 'here'));
+    row.writeElsewhere(relabeled('theirs', 'there', 'later'));
+    await body.resolveConflict('mine');
+    await soon();
+    for (const content of [row.held.content, body.content]) {
+      expect(labelsOf(content).toSorted()).toEqual(['here', 'later', 'mine', 'there']);
+    }
+    expect(body.state.getState().status).toBe('saved');
   });
 
   it('does not report the local version as safe if it could not be saved', async () => {

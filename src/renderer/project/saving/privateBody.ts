@@ -12,7 +12,14 @@ import type { BoardRecord } from '../../../shared/board/records.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { FolderId } from '../../../shared/ids.ts';
 import type { BoardRows, SaveLatch } from './boardRows.ts';
-import { fingerprintOf, isSameFingerprint, reconcileBody, unsyncedEditsOf, withAncestor } from './bodyFingerprints.ts';
+import {
+  fingerprintOf,
+  isSameFingerprint,
+  preferEdits,
+  reconcileBody,
+  unsyncedEditsOf,
+  withAncestor,
+} from './bodyFingerprints.ts';
 import type { BodyPlace, SaveOutcome } from './bodySave.ts';
 import type { LocalBodies, LocalBodyInfo } from './localBodies.ts';
 import { createSaveWaiters } from './saveWaiters.ts';
@@ -356,20 +363,25 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     savingRemotely.schedule();
   }
 
-  /** Call it with the user's choice. "mine" overwrites the version that was found, but not a newer one. */
+  /** Call it with the user's choice. With "mine", the edits of this window replace those of others to the same things. */
   async function resolveConflict(choice: 'mine' | 'theirs'): Promise<void> {
     if (!foreign || (choice === 'mine' && foreign.isNewerFormat)) return;
     const theirs = foreign;
     foreign = null;
     rows.unlatch(boardId);
+    const chosen =
+      choice === 'mine' ? preferEdits({ base: serverContent, mine: content, theirs: theirs.content }) : theirs.content;
     if (!theirs.isNewerFormat) rebaseOn(theirs);
     show({ status: 'saving' });
     if (choice === 'theirs') {
-      showForeign(theirs.content);
-      await confirmSaved(theirs.content);
+      showForeign(chosen);
+      await confirmSaved(chosen);
       // There may be an even newer version by now.
       void rows.enqueue(boardId, loadNewest);
-    } else await save();
+      return;
+    }
+    if (!isSameFingerprint(fingerprintOf(boardId, chosen), fingerprintOf(boardId, content))) showForeign(chosen);
+    await save();
   }
 
   /** Loads the newest version if this window has no unsynced edits. */
