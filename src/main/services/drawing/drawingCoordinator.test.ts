@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'no
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
+import { DRAWING_TEAM_ACCOUNTS_DIR, drawingAccountStorageKey } from './drawingAccountScope.ts';
 import { createDrawingDocumentCoordinator, type DrawingCoordinator } from './drawingCoordinator.ts';
 import type { DrawingServerSync, DrawingServerSyncOptions } from './syncContract.ts';
 import { createCrashingFiles } from './testCrashes.ts';
@@ -81,7 +82,10 @@ test('keeps documents separate by account and space', async () => {
 test('copies unsent documents of a lost team board to a project, and keeps them on the server', async () => {
   const lost = { documentSpace: { kind: 'team', boardId: 'lost' } };
   const { id } = await create({ ...lost, title: 'Offer', overlayJson: textOverlay('unsent') });
-  sync.unsentDocuments = async (folder) => (existsSync(join(folder, id)) ? [{ id, boardId: 'lost' }] : []);
+  const teamFolders = join(rootDir, DRAWING_TEAM_ACCOUNTS_DIR, drawingAccountStorageKey('user_1'));
+  writeFileSync(join(teamFolders, '.DS_Store'), ''); // The Finder of macOS adds such files.
+  sync.unsentDocuments = async (folder) =>
+    existsSync(folder) && readdirSync(folder).includes(id) ? [{ id, boardId: 'lost' }] : [];
   const unsent = { id, title: 'Offer', boardId: 'lost', ...lost };
   expect(await documents.listUnsent({})).toEqual({ ok: true, documents: [unsent] });
 

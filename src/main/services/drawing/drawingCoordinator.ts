@@ -131,7 +131,8 @@ export function createDrawingDocumentCoordinator({
     if (!scope) return [];
     const folder = localFiles.join(rootDir, DRAWING_TEAM_ACCOUNTS_DIR, scope.storageKey);
     if (!(await localFiles.exists(folder))) return [];
-    return (await localFiles.readDir(folder)).map((name) => localFiles.join(folder, name));
+    const entries = await localFiles.readDir(folder, { withFileTypes: true });
+    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => localFiles.join(folder, name));
   }
 
   async function idsOnBoard({ repository, scope }: ScopedDrawingRepository, boardId: unknown): Promise<string[]> {
