@@ -7,6 +7,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -24,6 +25,11 @@ import { withRecognizableDeck } from './recognizableDeck.ts';
 import { withSourceFile } from './sourceFile.ts';
 import type { TeamDocumentClient } from './teamDocument.ts';
 
+vi.mock(import('../saveAtomically.ts'), async (load) => {
+  const { saveAtomically } = await load();
+  return { saveAtomically: (...given) => saveAtomically(...given).then(() => onCopied()) };
+});
+
 const OWNER = '11111111-1111-4111-8111-111111111111';
 const ID = '22222222-2222-4222-8222-222222222222';
 const PLAN = '%PDF-1.7 plan';
@@ -37,6 +43,8 @@ let steps: string[];
 /** Answers of the server that replace the normal ones. */
 let answers: Record<string, unknown>;
 let onPut: () => void;
+/** Runs after a dropped document was copied. */
+let onCopied: () => void;
 /** How many of the next transfers have an expired URL. */
 let expiredUrls: number;
 let teamUploads: string[];
@@ -58,6 +66,7 @@ beforeEach(() => {
   expiredUrls = 0;
   isOffline = false;
   onPut = () => {};
+  onCopied = () => {};
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
@@ -272,6 +281,14 @@ it('uploads a dropped document although the user deletes or edits the original b
   expect(readdirSync(copies)).toEqual([operationKey]);
   await completeSource({ ...request, assetId, assetObjectId: ID, outcome: 'committed' });
   expect(readdirSync(copies)).toEqual([]);
+});
+
+it('reads the original if another program was writing it while it was copied', async () => {
+  const saved = PLAN.replace('plan', 'edit');
+  onCopied = () => writeFileSync(plan, saved);
+  utimesSync(plan, 1, 1);
+  const upload = await createCoordinator().importSource({ ...request, boardId: 'teamboard_1', filePath: plan });
+  expect(upload.assetId).toBe(createHash('sha256').update(saved).digest('hex'));
 });
 
 it('reads the original if there is no space for a copy, and notices if it changes meanwhile', async () => {

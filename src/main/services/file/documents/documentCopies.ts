@@ -50,7 +50,11 @@ export function createDocumentCopies({ now = Date.now }: { now?: () => number } 
     try {
       await files.ensureDir(folderOf(document));
       await saveAtomically(copy, { copyFrom: filePath });
-      return copy;
+      const current = await files.lstat(filePath).catch(() => null);
+      if (!current || (current.size === original.size && current.mtimeMs === original.mtimeMs)) return copy;
+      // Another program is still writing the file, so the copy may mix two versions.
+      await files.removeFile(copy);
+      return filePath;
     } catch (error) {
       // For example, the disk is full. The original can still be uploaded.
       console.warn('[board-documents] a document was not copied:', codeOf(error) ?? messageOf(error));
