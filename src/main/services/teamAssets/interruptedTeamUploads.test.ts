@@ -49,3 +49,20 @@ it('sends the images of closed boards after a sign-in, as soon as the server can
   await vi.waitFor(async () => expect(await store.unsent(USER)).toEqual([]));
   expect(sent.sort()).toEqual(['board_1', 'board_2']);
 });
+
+it('sends an image of the first protocol once, although it stays listed until its board is opened', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const sent: string[] = [];
+  const resume = createInterruptedUploads({
+    listUnsent: async () => [{ operationId: 'refused' }, { operationId: 'accepted' }],
+    async send({ operationId }) {
+      sent.push(operationId);
+      if (operationId === 'refused') throw new Error('forbidden');
+    },
+    steps: createKeyedQueue(),
+    retryMs: 1,
+  });
+  resume(account);
+  await vi.waitFor(() => expect(sent.length).toBeGreaterThan(3));
+  expect(sent.filter((operationId) => operationId === 'accepted')).toHaveLength(1);
+});

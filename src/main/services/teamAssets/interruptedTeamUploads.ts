@@ -7,6 +7,9 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { type AccountGuard, createAccountGuard } from '../../supabase/auth/accountGuard.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 
+/** An upload that the server refuses, for example for a lost board, would otherwise be sent every minute forever. */
+const MAX_RETRY_MS = 30 * 60_000;
+
 interface InterruptedUploadsOptions<Upload> {
   /** Returns the uploads whose images the server doesn't have yet. */
   listUnsent: (userId: string) => Promise<readonly Upload[]>;
@@ -23,16 +26,20 @@ export function createInterruptedUploads<Upload extends { operationId: string }>
 ): (account: AccountGuard) => void {
   const { listUnsent, send, steps, retryMs = 60_000 } = options;
   let retry: NodeJS.Timeout | undefined;
+  /** In the first protocol, an upload is listed until its board is opened, although the server has the image. */
+  const sent = new Set<string>();
 
   /** Does nothing if the page of the board has sent the image meanwhile. */
   async function sendIfUnsent(operationId: string, account: AccountGuard): Promise<void> {
     account.assertCurrent();
     const unsent = await listUnsent(account.scope.userId ?? '');
     const upload = unsent.find((one) => one.operationId === operationId);
-    if (upload) await send(upload, account);
+    if (!upload || sent.has(operationId)) return;
+    await send(upload, account);
+    sent.add(operationId);
   }
 
-  async function sendAll(account: AccountGuard): Promise<void> {
+  async function sendAll(account: AccountGuard, delayMs: number): Promise<void> {
     clearTimeout(retry);
     let hasFailed = false;
     for (const { operationId } of await listUnsent(account.scope.userId ?? '')) {
@@ -44,11 +51,15 @@ export function createInterruptedUploads<Upload extends { operationId: string }>
         console.warn('[team-assets] An interrupted upload waits:', codeOf(error) ?? messageOf(error));
       }
     }
-    if (hasFailed) retry = setTimeout(() => resume(account), retryMs).unref();
+    if (!hasFailed) return;
+    clearTimeout(retry);
+    retry = setTimeout(() => resume(account, Math.min(2 * delayMs, MAX_RETRY_MS)), delayMs).unref();
   }
 
-  function resume(account: AccountGuard): void {
-    sendAll(account).catch((error) => console.warn('[team-assets] Interrupted uploads stay:', messageOf(error)));
+  function resume(account: AccountGuard, delayMs = retryMs): void {
+    sendAll(account, delayMs).catch((error) =>
+      console.warn('[team-assets] Interrupted uploads stay:', messageOf(error)),
+    );
   }
 
   return resume;
