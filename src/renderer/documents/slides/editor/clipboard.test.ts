@@ -42,7 +42,9 @@ test('pastes objects in another window of the same account', async () => {
   const html = `<meta charset="utf-8">${written[0]?.['text/html']}`;
   vi.resetModules();
   const otherWindow = await import('./clipboard.ts');
-  expect(otherWindow.copiedObjects(html)).toEqual(copiedObjects(html));
+  const pasted = otherWindow.copiedObjects(html);
+  expect(pasted).toEqual(copiedObjects(html));
+  if (pasted) otherWindow.moveCopied(pasted, { ...pasted, documentId: 'drawing_2' });
   expect(otherWindow.copiedObjects('<p>copied later</p>')).toBeNull();
   const { setCurrentAccount } = await import('../../../bridge/account.ts');
   setCurrentAccount({ userId: 'another', signedIn: true, sessionIncarnation: 1 });

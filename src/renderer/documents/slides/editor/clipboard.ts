@@ -36,12 +36,14 @@ const copiedContent = z.object({
 let copied: CopiedObjects | null = null;
 /** The marker on the system clipboard. Null while it is still being written, and if writing failed. */
 let mark: string | null = null;
+let newestMark = '';
 
 /** `image` is a single copied image, for boards, pages and other programs. */
 export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | null = null): void {
   copied = next;
   mark = null;
   const written = crypto.randomUUID();
+  newestMark = written;
   const text = next.objects
     .map((object) => textOf(object.text))
     .filter(Boolean)
@@ -50,7 +52,7 @@ export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | nul
   const formats = { 'text/html': html, 'text/plain': text };
   const write = async (content: Record<string, string | Blob>) => {
     await navigator.clipboard.write([new ClipboardItem(content)]);
-    if (copied === next) mark = written;
+    if (newestMark === written) mark = written;
   };
   const writeAll = async () => {
     await write(formats);
@@ -85,7 +87,10 @@ function decoded(html: string): CopiedObjects | null {
   }
 }
 
-/** Call it after a paste, so that the next one uses the images that are now in the open slides. */
-export function moveCopied(next: CopiedObjects): void {
-  copied = next;
+/**
+ * Call it after a paste, so that the next one uses the images that are now in the open slides. It does nothing if the
+ * objects came from another window, or if the user has copied something else during the paste.
+ */
+export function moveCopied(pasted: CopiedObjects, next: CopiedObjects): void {
+  if (copied === pasted) copied = next;
 }

@@ -132,7 +132,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       copies.run('', async () => {
         try {
           await place(copied);
-          moveCopied(copyOf(storedSelection()));
+          moveCopied(copied, copyOf(storedSelection()));
         } catch (error) {
           ports.onFailure(error);
         }
