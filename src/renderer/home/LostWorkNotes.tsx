@@ -1,5 +1,5 @@
 import { TriangleAlert } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { useLoaded } from '../platform/useLoaded.ts';
@@ -11,12 +11,14 @@ import { useReloadWithProjects } from './useReloadWithProjects.ts';
 
 /** Lists unsent changes that the account can't reach any more, until the user has saved or discarded them. */
 export function LostWorkNotes() {
+  // Until all lists have arrived, projects of teams and of other people look like lost ones.
   const isComplete = useStore(projects.store, (state) => state.isComplete);
+  return isComplete && <LoadedNotes />;
+}
+
+function LoadedNotes() {
   const [loaded, reload] = useLoaded(listLostWork);
   useReloadWithProjects(reload);
-  useEffect(() => {
-    if (isComplete) void reload();
-  }, [isComplete, reload]);
   if (loaded.status !== 'ready') return null;
   return loaded.value.map((work) => <LostWorkNote key={work.id} work={work} reload={reload} />);
 }

@@ -41,7 +41,8 @@ export async function listLostWork(): Promise<LostWork[]> {
     ...documents.map((draft) => ({
       id: draft.documentId,
       name: draft.title,
-      save: () => saveDocument(draft.title, (id) => draft.copyTo(id).then(draft.remove)),
+      save: () =>
+        saveDocument({ id: draft.documentId, title: draft.title }, (id) => draft.copyTo(id).then(draft.remove)),
       discard: () => discard(draft.remove),
     })),
     ...slides.map(({ id, title, documentSpace }) => {
@@ -50,26 +51,32 @@ export async function listLostWork(): Promise<LostWork[]> {
         const answer = await invokeMain('drawing-document:remove-unsent', request);
         if (!answer.ok) throw codedError(answer.error);
       };
-      return { id, name: title, save: () => saveDocument(title, remove), discard: () => discard(remove) };
+      return { id, name: title, save: () => saveDocument({ id, title }, remove), discard: () => discard(remove) };
     }),
   ];
 }
 
 async function listLostSlides(userId: string): Promise<UnsentDrawingDocument[]> {
-  // Until all lists have arrived, projects of teams and of other people look like lost ones.
-  if (!projects.store.getState().isComplete) return [];
   const answer = await invokeMain('drawing-document:list-unsent', { expectedAccountUserId: userId });
   if (!answer.ok) return [];
-  return answer.documents.filter(
-    ({ boardId }) => !isHomeProject(boardId) && !findBoard(projects.store.getState().projects, boardId),
-  );
+  return answer.documents.filter(({ boardId }) => !isHomeProject(boardId) && projects.isDeleted(boardId));
 }
 
+/** The new projects by document. Without them, each failed attempt to save a document would leave an empty project. */
+const newProjects = new Map<string, ProjectId>();
+
 /** Creates a project for the document. */
-async function saveDocument(title: string, saveTo: (id: ProjectId) => Promise<void>): Promise<void> {
-  const id = createBoardId();
+async function saveDocument(
+  { id: documentId, title }: { id: string; title: string },
+  saveTo: (id: ProjectId) => Promise<void>,
+): Promise<void> {
   await attempt(async () => {
-    await projectActions.createProject({ id, name: title || i18n.t('common:boardList.newName') });
+    let id = newProjects.get(documentId);
+    if (!id || !findBoard(projects.store.getState().projects, id)) {
+      id = createBoardId();
+      await projectActions.createProject({ id, name: title || i18n.t('common:boardList.newName') });
+      newProjects.set(documentId, id);
+    }
     await saveTo(id);
     openPage('project', { id });
   });
