@@ -11,6 +11,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import { isHomeProject } from '../access/homeProject.ts';
 import { projects } from '../index.ts';
+import { editedItemIds } from '../saving/bodyFingerprints.ts';
 import type { BoardSession } from '../session/boardSession.ts';
 import { canvasLists } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -64,23 +65,13 @@ async function readEdits(place: LivePlace): Promise<LostEdits | null> {
  * have made. Returns null if items were only deleted.
  */
 export function editedContent({ base, mine }: RowEdits): BoardContent | null {
-  const before = new Map(
-    [...(base?.nodes ?? []), ...(base?.edges ?? []), ...(base?.flowStrokes ?? [])].map((item) => [item.id, item]),
-  );
-  const isEdited = (item: { id: string }) => !isSameValue(before.get(item.id), item);
-  const edges = mine.edges.filter(isEdited);
-  const flowStrokes = mine.flowStrokes.filter(isEdited);
-  const parents = new Map(mine.nodes.map(({ id, parentId }) => [id, parentId]));
-  const ids = new Set([
-    ...mine.nodes.filter(isEdited).map(({ id }) => id),
-    ...edges.flatMap(({ source, target }) => [source, target]),
-  ]);
-  // The loop also visits the ids that it adds.
-  for (const id of ids) {
-    const parentId = parents.get(id);
-    if (parentId) ids.add(parentId);
-  }
-  const planning = isSameValue(base?.planning, mine.planning) ? {} : mine.planning;
-  const content = toBoardContent({ nodes: mine.nodes.filter(({ id }) => ids.has(id)), edges, flowStrokes, planning });
+  const ids = editedItemIds({ base, mine });
+  const isEdited = ({ id }: { id: string }) => ids.has(id);
+  const content = toBoardContent({
+    nodes: mine.nodes.filter(isEdited),
+    edges: mine.edges.filter(isEdited),
+    flowStrokes: mine.flowStrokes.filter(isEdited),
+    planning: isSameValue(base?.planning, mine.planning) ? {} : mine.planning,
+  });
   return hasBoardContent(content) ? content : null;
 }

@@ -117,10 +117,38 @@ export function preferEdits({
   base,
   mine,
   theirs,
-}: Record<'mine' | 'theirs', BoardContent> & { base: BoardContent | null }) {
-  if (!base || hasDeletedEditedItem(base, theirs, mine)) return mine;
-  const joined = withRowEdits(theirs, { base, mine });
-  return hasLostFrame(base, mine, joined) ? mine : joined;
+}: Record<'mine' | 'theirs', BoardContent> & { base: BoardContent | null }): BoardContent {
+  const left = new Set(itemsOf(theirs).map(({ id }) => id));
+  const edited = editedItemIds({ base, mine });
+  // Edited items that the other side has deleted are merged like new ones. Otherwise, they would stay deleted.
+  const isKnown = ({ id }: { id: string }) => left.has(id) || !edited.has(id);
+  const known = base && {
+    ...base,
+    nodes: base.nodes.filter(isKnown),
+    edges: base.edges.filter(isKnown),
+    flowStrokes: base.flowStrokes.filter(isKnown),
+  };
+  const joined = withRowEdits(theirs, { base: known, mine });
+  return base && hasLostFrame(base, mine, joined) ? mine : joined;
+}
+
+/** Returns the ids of the items that were added or changed, with their frames and the ends of their connectors. */
+export function editedItemIds({ base, mine }: RowEdits): ReadonlySet<string> {
+  const before = new Map(base && itemsOf(base).map((item) => [item.id, item]));
+  const isEdited = (item: { id: string }) => !isSameValue(before.get(item.id), item);
+  const parents = new Map(mine.nodes.map(({ id, parentId }) => [id, parentId]));
+  const ids = new Set([
+    ...itemsOf(mine)
+      .filter(isEdited)
+      .map(({ id }) => id),
+    ...mine.edges.filter(isEdited).flatMap(({ source, target }) => [source, target]),
+  ]);
+  // The loop also visits the ids that it adds.
+  for (const id of ids) {
+    const parentId = parents.get(id);
+    if (parentId) ids.add(parentId);
+  }
+  return ids;
 }
 
 /** A merge would delete the item in either order, and the edits of the other side would be lost without a question. */

@@ -257,6 +257,17 @@ describe('a conflict', () => {
     expect(body.state.getState().status).toBe('saved');
   });
 
+  it('also keeps it if others have deleted an edited item', async () => {
+    const row = createTestRow();
+    const { body } = await openTestBody(row, createTestLocalBodies());
+    row.writeElsewhere(textBoard('there'));
+    body.change(relabeled('mine'));
+    await soon();
+    expect(body.state.getState().status).toBe('newer-elsewhere');
+    await body.resolveConflict('mine');
+    expect(labelsOf(row.held.content).toSorted()).toEqual(['mine', 'there']);
+  });
+
   it('does not report the local version as safe if it could not be saved', async () => {
     const { localBodies, body } = await conflict();
     const makeRoom = fillUp(localBodies);
