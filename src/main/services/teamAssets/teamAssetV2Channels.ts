@@ -97,10 +97,12 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
   );
 
   channels.handle(ASSET.TEAM_UPLOAD_V2_RETRY_NEW_OPERATION, (input, event) =>
-    run(ASSET.TEAM_UPLOAD_V2_RETRY_NEW_OPERATION, { event, input }, async ({ expectedUserId, ...retry }, account) => {
-      const { record, replayed } = await store.retry({ ...retry, accountId: expectedUserId });
-      return { ...(await drive(record, account, replayed)), sourceReused: true };
-    }),
+    run(ASSET.TEAM_UPLOAD_V2_RETRY_NEW_OPERATION, { event, input }, ({ expectedUserId, ...retry }, account) =>
+      steps.run(retry.operationId, async () => {
+        const { record, replayed } = await store.retry({ ...retry, accountId: expectedUserId });
+        return { ...(await drive(record, account, replayed)), sourceReused: true };
+      }),
+    ),
   );
 
   channels.handle(ASSET.TEAM_UPLOAD_V2_STATUS, (input, event) =>
