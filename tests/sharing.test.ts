@@ -247,12 +247,26 @@ test('keeps edits of a person who was removed while offline, and saves them as a
   await cloud.fault({ path: '/api/collaboration', effect: 'cut' });
   await jun.getByText('오프라인', { exact: true }).waitFor();
   await writeOnBoard(jun, 'unsaved', 900, 700);
+  const boardId = new URLSearchParams(new URL(jun.url()).hash.split('?')[1]).get('id');
+  const documentSpace = { kind: 'personal' } as const;
+  await cloud.fault({ path: '/rest/v1/rpc/rpc_markup_document_create', effect: 'refuse', times: 1_000 });
+  await junsProgram.invoke('drawing-document:create', { documentSpace, boardId, title: 'Lighting plan' });
   await button(jun, '홈으로').click();
 
   await button(mina, '공유').click();
   await button(mina, '박준 님 내보내기').click();
   await button(mina, '내보내기').last().click();
   await cloud.clearFaults();
+  const lostSlides = jun.getByRole('alert').filter({ hasText: 'Lighting plan' });
+  await lostSlides.getByRole('button', { name: '새 프로젝트로 저장' }).click();
+  await jun.waitForURL(/#\/project/);
+  await expect
+    .poll(async () => {
+      const answer = await junsProgram.invoke('drawing-document:list-summaries', { documentSpace });
+      return answer.ok && answer.documents.map(({ title, boardId: place }) => [title, place === boardId]);
+    })
+    .toEqual([['Lighting plan', false]]);
+  await button(jun, '홈으로').click();
   await button(jun, '새 프로젝트로 저장').click();
   await textOnBoard(jun, 'unsaved').waitFor();
   expect(await textOnBoard(jun, 'floor').count(), 'the work of others').toBe(0);
