@@ -6,6 +6,8 @@ import { addToast } from '../../../ui/index.ts';
 let early: File[] | null = null;
 
 export async function keepPhotosWhile(open: () => Promise<void>): Promise<void> {
+  // The user has chosen another tour before the last one was open, and its photos must not be added to this one.
+  refusePhotos(takeEarlyPhotos());
   early = [];
   try {
     await open();

@@ -1,0 +1,13 @@
+import { expect, it, vi } from 'vitest';
+import { addToast } from '../../../ui/index.ts';
+import { keepEarlyPhotos, keepPhotosWhile, takeEarlyPhotos } from './earlyPhotos.ts';
+
+vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
+
+it('reports photos of a tour if the user opens another one instead', async () => {
+  const [hall, kitchen] = [new File([], 'hall.jpg'), new File([], 'kitchen.jpg')];
+  await keepPhotosWhile(async () => keepEarlyPhotos([hall]));
+  await keepPhotosWhile(async () => keepEarlyPhotos([kitchen]));
+  expect(addToast).toHaveBeenCalledTimes(1);
+  expect(takeEarlyPhotos()).toEqual([kitchen]);
+});
