@@ -10,6 +10,9 @@ import { createLayerCommands } from '../editor/layerCommands.ts';
 import type { EditorParts } from './editorContext.ts';
 import { useClipboard } from './useClipboard.ts';
 
+const readImages = vi.hoisted(() => vi.fn(() => Promise.reject(new Error('offline'))));
+vi.mock('../../project/pictures/copiedFromBoard.ts', () => ({ readCopiedFromBoard: () => ({ readImages }) }));
+
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 function Page({ parts }: { parts: EditorParts }) {
@@ -17,7 +20,7 @@ function Page({ parts }: { parts: EditorParts }) {
   return null;
 }
 
-test('forgets the copied pixels when the user leaves the editor, because another image may be copied', () => {
+test('pastes its own pixels even if the clipboard still has an image of a board, and forgets them when it closes', () => {
   const pen = new Proxy({}, { get: () => () => {} });
   const canvas = { getContext: () => pen } as unknown as OffscreenCanvas;
   vi.stubGlobal('Path2D', class {});
@@ -35,7 +38,10 @@ test('forgets the copied pixels when the user leaves the editor, because another
   const root = createRoot(globalThis.document.body);
   act(() => root.render(<Page parts={{ editor, commands, layers: createLayerCommands(editor) }} />));
   commands.copy();
-  expect(commands.pasted()).not.toBeNull();
+  globalThis.document.body.dispatchEvent(new Event('paste', { bubbles: true }));
+  expect(editor.doc().layers).toHaveLength(2);
+  expect(readImages).not.toHaveBeenCalled();
+  // Another image may be copied before the user returns.
   act(() => root.unmount());
   expect(commands.pasted()).toBeNull();
   vi.unstubAllGlobals();

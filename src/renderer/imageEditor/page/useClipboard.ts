@@ -2,7 +2,7 @@
 import { useEffect, useMemo } from 'react';
 import { nameWithoutExtension } from '../../../shared/records/texts.ts';
 import { readSystemClipboard } from '../../board/clipboard/readTransfer.ts';
-import { i18n } from '../../locales/index.ts';
+import { i18n, type TextKey } from '../../locales/index.ts';
 import { readCopiedFromBoard } from '../../project/pictures/copiedFromBoard.ts';
 import { copyCanvas, createCanvas, penOf } from '../document/surfaces.ts';
 import { notifyEditor } from '../editor/notices.ts';
@@ -39,24 +39,20 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
     const addFiles = (files: readonly File[]) => {
       for (const file of files) void add(file).catch(() => notifyEditor('imageEditor:notices.unreadable'));
     };
-    const paste = (files: readonly File[]) => {
+    // Don't read the system's clipboard for pixels of this editor: it may still contain an older image.
+    const pasteImages = (readFiles: () => Promise<readonly File[]>, failure: TextKey) => {
       if (editor.isReadOnly) return;
       const own = commands.pasted();
       // Each pasted layer needs its own canvas. Otherwise, painting on one of them would change all.
       if (own) layers.addPicture(copyCanvas(own.canvas), i18n.t('imageEditor:layers.pastedName'), own.box);
-      else addFiles(files);
+      else void readFiles().then(addFiles, () => notifyEditor(failure));
     };
     return {
       copy: () => void write(commands.copy()),
       cut: () => void write(commands.cut()),
-      paste: () => {
-        if (commands.pasted()) return paste([]);
-        void readSystemClipboard()
-          .then(readImages)
-          .then(paste)
-          .catch(() => notifyEditor('imageEditor:notices.nothingToPaste'));
-      },
-      pasteFiles: paste,
+      paste: () => pasteImages(() => readSystemClipboard().then(readImages), 'imageEditor:notices.nothingToPaste'),
+      pasteFrom: (transfer: DataTransfer | null) =>
+        pasteImages(() => readImages(transfer), 'imageEditor:notices.unreadable'),
       addFiles,
     };
   }, [layers, commands, editor]);
@@ -71,9 +67,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
     };
     const copy = on(actions.copy);
     const cut = on(actions.cut);
-    const paste = on(({ clipboardData }) => {
-      void readImages(clipboardData).then(actions.pasteFiles, () => notifyEditor('imageEditor:notices.unreadable'));
-    });
+    const paste = on(({ clipboardData }) => actions.pasteFrom(clipboardData));
     // The user may copy something else in another program, which must then be pasted instead.
     const leave = () => commands.forgetCopied();
     addEventListener('copy', copy);
