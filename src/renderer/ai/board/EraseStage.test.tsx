@@ -9,19 +9,25 @@ import type { AiRun } from '../run/runs.ts';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 
-const { shown, startRun } = vi.hoisted(() => ({
+const { shown, node, prepareLayer, startRun } = vi.hoisted(() => ({
   shown: {} as { mask: MaskEdit },
+  node: { id: 'n', data: { rotation: 180 } },
+  prepareLayer: vi.fn(async (..._: unknown[]) => ({})),
   startRun: vi.fn<(run: AiRun) => Promise<string>>(async () => 'job'),
 }));
 vi.mock('../../board/canvas/CanvasContext.ts', () => {
-  const scene = { byId: new Map([['n', { node: { id: 'n' } }]]) };
+  const scene = { byId: new Map([['n', { node }]]) };
   const canvas = { board: { boardId: 'b' }, state: { getState: () => ({ scene }) } };
   return { useCanvas: () => canvas, useCanvasState: (select: (state: object) => unknown) => select({ scene }) };
 });
 vi.mock('./useStagePicture.ts', () => ({ useStagePicture: () => new Image() }));
 vi.mock('./pictureFacts.ts', () => ({ measureStoredPicture: async () => ({ width: 1, height: 1 }) }));
 vi.mock('./places.ts', () => ({ placeBeside: () => ({}) }));
-vi.mock('../layers/newLayer.ts', () => ({ canHaveLayers: () => false }));
+vi.mock('../layers/newLayer.ts', () => ({ canHaveLayers: () => true, prepareLayer }));
+vi.mock('../kit/mask/maskShapes.ts', async (original) => ({
+  ...(await original<object>()),
+  maskFile: async () => new Blob(),
+}));
 vi.mock('../tools/prepareErase.ts', () => ({ prepareErase: async () => ({}) }));
 vi.mock('../run/runs.ts', () => ({ startRun }));
 vi.mock('../kit/mask/MaskEditor.tsx', () => ({
@@ -45,6 +51,7 @@ async function openStage() {
   );
   return {
     draw: () => act(async () => shown.mask.draw({ kind: 'stroke', mode: 'add', points: [{ x: 0, y: 0 }], width: 0.1 })),
+    keepAsLayer: () => act(async () => screen.querySelector<HTMLInputElement>('input[type="checkbox"]')?.click()),
     erase: () => act(async () => screen.querySelector<HTMLButtonElement>('footer button')?.click()),
     close: () => act(async () => root.unmount()),
   };
@@ -65,4 +72,13 @@ test('keeps the selection until the server accepts the request, and what the use
   startRun.mock.lastCall?.[0].onAccepted?.();
   await openStage();
   expect(shown.mask.shapes).toEqual([]);
+});
+
+test('adds the layer with the rotation that the picture had when the stage was opened', async () => {
+  const stage = await openStage();
+  await stage.draw();
+  await stage.keepAsLayer();
+  node.data.rotation = 0;
+  await stage.erase();
+  expect(prepareLayer.mock.lastCall?.[2]).toMatchObject({ madeFrom: 'a', madeFromTurns: 2 });
 });

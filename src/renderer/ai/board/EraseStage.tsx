@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { useCanvas, useCanvasState } from '../../board/canvas/CanvasContext.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { addToast, Button, Checkbox, Message } from '../../ui/index.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
@@ -25,6 +26,8 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
   const maskKey = `erase ${nodeId} ${assetId}`;
   const { mask, removeDraft } = useSavedMask(maskKey, picture);
   const node = useCanvasState(({ scene }) => scene.byId.get(nodeId)?.node);
+  // Somebody else may rotate the picture while the user paints.
+  const [turns] = useState(() => node && pictureOf(node).turns);
   const canLayer = node !== undefined && canHaveLayers(canvas, node);
   const [isSending, setSending] = useState(false);
   const [isLayer, setLayer] = useState(false);
@@ -47,6 +50,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
               promptSummary: t('ai.erase'),
               intentMask: await maskFile(mask.shapes, size),
               madeFrom: assetId,
+              madeFromTurns: turns,
             })
           : null;
       closeStage();
