@@ -17,8 +17,11 @@ export function watchScript(): string {
 
 function watchPage(binding: string, blankPath: string) {
   if (window !== top || location.pathname.startsWith(blankPath)) return;
-  const notify = Reflect.get(window, binding) as (notice: string) => void;
-  const report = (notice: PageNotice) => notify(JSON.stringify(notice));
+  const report = (notice: PageNotice) => {
+    // The browser may add the binding only after this script has started.
+    const notify = Reflect.get(window, binding) as ((notice: string) => void) | undefined;
+    notify?.(JSON.stringify(notice));
+  };
 
   /** Browser shortcuts, which must not work in the windows of a program. */
   const browserKeys = {
