@@ -1,5 +1,10 @@
 /** Stored files of teams, and the rights of accounts on them. */
-import { IMAGE_HEAD_BYTES, sniffImageKind } from '../../../../src/shared/assets/imageSignatures.ts';
+import { hasImageMagicForMime, sniffImageKind } from '../../../../src/shared/assets/imageSignatures.ts';
+import {
+  DOCUMENT_SIGNATURE_BYTES,
+  documentKindOf,
+  hasDocumentSignature,
+} from '../../../../src/shared/board/assets/boardDocuments.ts';
 import type { TeamAssetAuthorityKind } from '../../../../src/shared/teamAssets/uploadV2Messages.ts';
 import type { Cloud, CloudUser, StoredObject } from '../../../contract.ts';
 import type { AssetObject } from '../../assets/objects.ts';
@@ -54,10 +59,14 @@ export async function registerUploadedAsset(cloud: Cloud, asset: NewTeamAsset): 
 }
 
 async function hasDeclaredType({ objects, buckets }: Cloud, { key, contentType }: StoredObject): Promise<boolean> {
-  const pieces = await Array.fromAsync(objects.stream(buckets.assets, key, { start: 0, end: IMAGE_HEAD_BYTES - 1 }));
-  const head = Buffer.concat(pieces);
-  const [isImage, isVideo] = [sniffImageKind(head) !== null, VIDEO_START.test(head.toString('latin1'))];
-  return contentType.startsWith('image/') === isImage && contentType.startsWith('video/') === (isVideo && !isImage);
+  const range = { start: 0, end: DOCUMENT_SIGNATURE_BYTES - 1 };
+  const head = Buffer.concat(await Array.fromAsync(objects.stream(buckets.assets, key, range)));
+  // Programs reject an image whose format is not the registered one, so a PNG must not become a JPEG either.
+  if (contentType.startsWith('image/')) return hasImageMagicForMime(head, contentType);
+  const start = head.toString('latin1');
+  const documentKind = documentKindOf(key);
+  if (documentKind) return hasDocumentSignature(documentKind, start);
+  return sniffImageKind(head) === null && contentType.startsWith('video/') === VIDEO_START.test(start);
 }
 
 /** Registers a stored object as a file of the team, and gives everybody on the board read access. */

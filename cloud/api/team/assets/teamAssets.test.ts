@@ -286,6 +286,7 @@ test("gives read access to people who see the file's board", async () => {
 
 test.for([
   { wrong: 'video/mp4', right: 'image/png', head: '\x89PNG\r\n\x1a\n' },
+  { wrong: 'image/webp', right: 'image/png', head: '\x89PNG\r\n\x1a\n\0' },
   { wrong: 'image/png', right: 'application/pdf', head: '%PDF-1.7' },
   { wrong: 'application/pdf', right: 'video/mp4', head: '\0\0\0\x18ftypmp42' },
 ])('keeps a file as $right if somebody else uploads it as $wrong', async ({ wrong, right, head }) => {
