@@ -294,10 +294,12 @@ test('ends the edit links of former admins, who can restore earlier items when i
   ] as const) {
     await ask(user, '/api/public-board-links/create', { boardId, canvasId: `cv1_${boardId}`, kind });
   }
-  const deletePage = (id: string) =>
+  // The test database counts milliseconds, so events directly after each other could have the same time.
+  const deletePage = (id: string, secondsLater = 0) =>
     sql(
-      `insert into pages (id, board_id, title, content, sort_order, deleted_at) values ($1, $2, 'P', '[]', 0, now())`,
-      [...[id, boardId]],
+      `insert into pages (id, board_id, title, content, sort_order, deleted_at)
+       values ($1, $2, 'P', '[]', 0, now() + make_interval(secs => $3))`,
+      [id, boardId, secondsLater],
     );
   await deletePage('page_by-the-admin');
   await changePeople(owner, 'revoke', { organizationId, targetUserId: admin.id });
@@ -308,8 +310,11 @@ test('ends the edit links of former admins, who can restore earlier items when i
     { kind: 'view', created_by: admin.id },
   ]);
 
-  await deletePage('page_while-away');
-  await sql('insert into board_external_editors (board_id, user_id) values ($1, $2)', [boardId, admin.id]);
+  await deletePage('page_while-away', 1);
+  await sql(
+    "insert into board_external_editors (board_id, user_id, created_at) values ($1, $2, now() + interval '2 seconds')",
+    [boardId, admin.id],
+  );
   const [trash] = await server.cloud.database.asUser(admin.id, (database) =>
     database.sql<{ ids: string[] }>(
       `select array(select item ->> 'id' from jsonb_array_elements(rpc_board_item_trash_list(array[$1]) -> 'items') as item) as ids`,
