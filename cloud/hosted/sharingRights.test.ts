@@ -253,6 +253,10 @@ test('notifies invited people when a deletion or restoration changes which invit
   await sql("insert into projects (id, user_id, name) values ('proj_brief', $1, 'Brief')", [owner.userId]);
   const folder = { p_project_id: 'proj_brief', p_invitee_user_id: invited.userId, p_role: 'editor' };
   await ask(owner, 'create_project_invite', { ...folder, ...expiry, p_request_id: randomUUID() });
+  await sql("insert into organizations (id, name) values ('org_brief', 'Brief')");
+  await sql(
+    `insert into organization_invites (organization_id, email, role) values ('org_brief', 'invited@example.com', 'editor')`,
+  );
   const heard = vi.fn();
   await invited.client.realtime.setAuth(invited.accessToken);
   const channel = invited.client
@@ -263,6 +267,7 @@ test('notifies invited people when a deletion or restoration changes which invit
     `update boards set deleted_at = now() where id = '${BOARD}'`,
     `update boards set deleted_at = null where id = '${BOARD}'`,
     "delete from projects where id = 'proj_brief'",
+    "delete from organizations where id = 'org_brief'",
   ]) {
     heard.mockClear();
     await sql(change);

@@ -39,11 +39,12 @@ for each row execute function internal.tell_of_transfer();
 
 create function internal.tell_of_invite() returns trigger language plpgsql security definer set search_path = public as $$
 begin
-  perform internal.tell_email(new.email);
-  perform internal.tell_team(new.organization_id);
+  perform internal.tell_email(coalesce(new.email, old.email));
+  perform internal.tell_team(coalesce(new.organization_id, old.organization_id));
   return null;
 end $$;
-create trigger tell_of_invite after insert or update on organization_invites
+-- Deleting a team deletes its invitations.
+create trigger tell_of_invite after insert or update or delete on organization_invites
 for each row execute function internal.tell_of_invite();
 
 create function internal.tell_of_team_folder() returns trigger language plpgsql security definer set search_path = public as $$
@@ -87,11 +88,12 @@ for each row execute function internal.tell_of_external_editor();
 
 create function internal.tell_of_external_invite() returns trigger language plpgsql security definer set search_path = public as $$
 begin
-  perform internal.tell_email(new.email);
-  perform internal.tell_team(w.org_id) from boards b join projects_v2 w on w.id = b.real_project_id where b.id = new.board_id;
+  perform internal.tell_email(coalesce(new.email, old.email));
+  perform internal.tell_team(w.org_id) from boards b join projects_v2 w on w.id = b.real_project_id
+  where b.id = coalesce(new.board_id, old.board_id);
   return null;
 end $$;
-create trigger tell_of_external_invite after insert or update on board_external_invites
+create trigger tell_of_external_invite after insert or update or delete on board_external_invites
 for each row execute function internal.tell_of_external_invite();
 
 -- Invitations to a project are hidden while it is in the trash.
