@@ -23,6 +23,8 @@ interface ThreadCardProps {
   isElsewhere: boolean;
 }
 
+const REFRESH_EVERY_MS = 3_000;
+
 /** Memoized, so that it doesn't render again while the board is panned. */
 export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isElsewhere }: ThreadCardProps) {
   const { t } = useTranslation('tools');
@@ -36,9 +38,14 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
   const latest = thread.comments.at(-1)?.id;
   useEscape(true, () => openThread(null));
   useEffect(() => review.markRead(thread), [review, thread]);
+  const isLost = isElsewhere && !otherBoard;
   useEffect(() => {
-    if (isElsewhere) review.refresh();
-  }, [review, isElsewhere]);
+    if (!isLost) return;
+    review.refresh();
+    // The board to which the item has just moved may not have been saved yet.
+    const timer = setInterval(review.refresh, REFRESH_EVERY_MS);
+    return () => clearInterval(timer);
+  }, [review, isLost]);
   useEffect(() => field.current?.focus({ preventScroll: true }), []);
   useEffect(() => {
     list.current?.querySelector(`[data-comment="${latest}"]`)?.scrollIntoView({ block: 'nearest' });
@@ -110,7 +117,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
           onClick={() => openThread(null)}
         />
       </header>
-      {isElsewhere && !otherBoard && <p className={styles.elsewhere}>{t('project.review.deletedPlace')}</p>}
+      {isLost && <p className={styles.elsewhere}>{t('project.review.deletedPlace')}</p>}
       {isElsewhere && otherBoard && (
         <p className={styles.elsewhere}>
           {t('project.review.onOtherBoard', { name: otherBoard.name })}{' '}
