@@ -107,21 +107,6 @@ test.each([
   expect(shown(editor)).toEqual(['first', 'second', 'tarvexbrd-asset:saved-png', 'below']);
 });
 
-test.each([
-  ['a line with text', 'second', ['first', 'second', 'tarvexbrd-asset:saved-png', 'below']],
-  ['an empty line', '', ['first', 'tarvexbrd-asset:saved-png', 'below']],
-])('keeps words together that the user writes while a photo is pasted into %s', async (_case, content, expected) => {
-  const editor = openEditor();
-  editor.replaceBlocks(['second'], [{ id: 'second', type: 'paragraph', ...(content && { content }) }]);
-  editor.setTextCursorPosition('second', 'end');
-  pasteWithPictures(clipboard({}, [new File(['png'], 'image.png', { type: 'image/png' })]), editor);
-  editor.insertInlineContent('be', { updateSelection: true });
-  await waitForInserts();
-  await vi.waitUntil(() => editor.document.some(({ type }) => type === 'image'));
-  editor.insertInlineContent('low', { updateSelection: true });
-  expect(shown(editor)).toEqual(expected);
-});
-
 test('pastes a photo into the table cell with the cursor', async () => {
   const editor = openEditor();
   const rows = [{ cells: ['Oak', ''] }];

@@ -26,83 +26,67 @@ export function choosePictureFor(editor: PageEditorCore): void {
 /** Inserts the selected images into the current line. */
 export async function chooseInlinePicture(editor: PageEditorCore): Promise<void> {
   const { from } = editor.prosemirrorState.selection;
-  const position = trackPosition(editor, from);
+  const position = trackPosition(editor, from, 'right');
   await insertInlinePictures(editor, await chooseFiles(FILES), position, INLINE_WIDTH);
   editor.focus();
 }
 
 /** Images in a table cell belong to its text. As blocks, they would be placed below the table. */
 export async function insertPicturesInCell(editor: PageEditorCore, files: readonly File[], at: number): Promise<void> {
-  const position = trackPosition(editor, at);
+  const position = trackPosition(editor, at, 'right');
   const place = editor.prosemirrorView?.domAtPos(at).node;
   const cell = (place instanceof Element ? place : place?.parentElement)?.closest('td, th');
   const width = Math.min(MAX_CELL_WIDTH, (cell?.clientWidth ?? 0) - CELL_PADDING);
   await insertInlinePictures(editor, files, position, Math.max(INLINE_WIDTH, width));
 }
 
-/** Inserts the images before what the user writes at the position during the upload. */
 async function insertInlinePictures(
   editor: PageEditorCore,
   files: readonly File[],
-  start: () => number,
+  position: () => number,
   previewWidth: number,
 ): Promise<void> {
-  let position = start;
   for (const file of files) {
     const url = await savePicture(editor, file);
     const image = editor.pmSchema.nodes[PAGE_INLINE_IMAGE_TYPE];
     if (!url || !image) continue;
-    const place = editor.prosemirrorState.doc.resolve(position());
-    // Images within a line need a block that can contain text.
-    if (!place.parent.inlineContent) continue;
-    const inserted = image.create({ url, name: file.name, previewWidth });
-    editor.transact((change) => change.insert(place.pos, inserted));
-    position = trackPosition(editor, place.pos + inserted.nodeSize);
+    editor.transact((change) => {
+      // Images within a line need a block that can contain text.
+      const place = change.doc.resolve(position());
+      if (place.parent.inlineContent) change.insert(place.pos, image.create({ url, name: file.name, previewWidth }));
+    });
   }
 }
 
-/**
- * Inserts images above an empty line, otherwise below the block. The cursor moves below them before the upload, because
- * the user may continue to write at once. Moving it afterwards would split a word.
- */
 export async function insertPictures(
   editor: PageEditorCore,
   files: readonly File[],
   blockId: string | null,
 ): Promise<void> {
   const start = findCurrentBlock(editor, blockId);
-  const isAboveStart = isEmptyLine(start);
-  if (start && isAboveStart) editor.setTextCursorPosition(start);
-  else if (start) moveCursorBelow(editor, start);
-  let last: PlacedBlock | undefined;
+  let last = start;
   if (files.length > 1) showNotice('info', 'picturesCopying');
   let failedCount = 0;
   for (const file of files) {
     const url = await savePicture(editor, file);
     if (!url) failedCount += 1;
     // The block may have been deleted during the upload.
-    const before = last ?? start;
-    const place = (before && editor.getBlock(before.id)) ?? findCurrentBlock(editor, null);
+    const place = (last && editor.getBlock(last.id)) ?? findCurrentBlock(editor, null);
     if (!url || !place) continue;
-    const side = isAboveStart && place.id === start?.id ? 'before' : 'after';
-    [last] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], place, side);
+    [last] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], place, 'after');
   }
-  if (start && last && isAboveStart) removeLineIfEmpty(editor, start);
+  if (start && last && last !== start) continueBelow(editor, start, last);
   if (files.length > 1 && failedCount === 0) showNotice('success', 'picturesCopied');
 }
 
-/** Removes the empty line below the images, unless it is the last one or the user has moved on. */
-function removeLineIfEmpty(editor: PageEditorCore, { id }: PlacedBlock): void {
-  const line = editor.getBlock(id);
-  if (!line || !isEmptyLine(line) || !editor.getNextBlock(line) || findCurrentBlock(editor, null)?.id !== id) return;
+/** Moves the cursor below the images, and removes the empty line where they were inserted. */
+function continueBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock): void {
   editor.transact(() => {
-    moveCursorBelow(editor, line);
-    editor.removeBlocks([line]);
+    moveCursorBelow(editor, last);
+    const line = editor.getBlock(start.id);
+    const isEmpty = line?.type === 'paragraph' && Array.isArray(line.content) && line.content.length === 0;
+    if (isEmpty) editor.removeBlocks([line]);
   });
-}
-
-function isEmptyLine(block: PlacedBlock | undefined): boolean {
-  return block?.type === 'paragraph' && Array.isArray(block.content) && block.content.length === 0;
 }
 
 type PlacedBlock = ReturnType<PageEditorCore['getTextCursorPosition']>['block'];
