@@ -157,5 +157,19 @@ it('detects that a creation succeeded although the answer was lost', async () =>
   expect(projects.store.getState().currentBoardId).toBe(id);
 
   answers['project:get-board-detail'] = () => null;
-  await expect(life.createProject({ name: 'Other' })).rejects.toThrow('project_change_failed');
+  await expect(life.createProject({ name: 'Other', folderId: 'q' })).rejects.toThrow('project_change_failed');
+});
+
+it('creates the general folder for the projects of a deleted folder, instead of using another folder', async () => {
+  const { parts, answers, invoke } = await setUp();
+  const created: string[] = [];
+  answers['project:create-catalog'] = ({ projectId, name }: { projectId: string; name: string }) => {
+    created.push(projectId);
+    return { success: true, catalog: { projectId, name, isDefault: true } };
+  };
+  answers['project:delete'] = () => ({ success: true });
+  await createFolders(parts).deleteFolder('q');
+  const [targetProjectId] = created;
+  expect(invoke).toHaveBeenCalledWith('project:delete', { expectedUserId: 'u', projectId: 'q', targetProjectId });
+  expect(targetProjectId).toBeDefined();
 });
