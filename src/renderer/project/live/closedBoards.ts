@@ -7,7 +7,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { PhotoTarget, PhotoUploadOptions } from '../photos/photoUploads.ts';
 import type { LocalBodyInfo } from '../saving/localBodies.ts';
-import { canvasLists } from '../state/canvasLists.ts';
+import { isDeletedCanvas } from '../state/canvasLists.ts';
 import { listUnsentEdits } from './unsentEdits.ts';
 
 interface ClosedBoardsOptions extends Pick<PhotoUploadOptions, 'openLiveBoard'> {
@@ -30,7 +30,7 @@ export function createClosedBoards({ openLiveBoard, listUnsent = listUnsentEdits
     for (const edits of Map.groupBy(unsent, ({ canvasId }) => canvasId).values()) {
       if (!isAccountScopeCurrent(account)) return;
       const [place] = edits;
-      if (!place || isDeleted(place) || !(await isSettled(place))) continue;
+      if (!place || isDeletedCanvas(place) || !(await isSettled(place))) continue;
       for (const { operationId } of edits) settled.add(operationId);
     }
   }
@@ -46,10 +46,6 @@ export function createClosedBoards({ openLiveBoard, listUnsent = listUnsentEdits
       console.warn('[board-collaboration] the edits of a closed board wait:', messageOf(error));
       return codeOf(error) === 'board_read_only';
     }
-  }
-
-  function isDeleted({ boardId, canvasId }: PhotoTarget): boolean {
-    return canvasLists.getState()[boardId]?.every(({ id }) => id !== canvasId) === true;
   }
 
   return {

@@ -15,7 +15,7 @@ import { createBoardRows } from '../saving/boardRows.ts';
 import { fingerprintOf } from '../saving/bodyFingerprints.ts';
 import { saveBody } from '../saving/bodySave.ts';
 import { createTestLocalBodies, labelsOf, textBoard } from '../saving/testRow.ts';
-import { canvasLists } from '../state/canvasLists.ts';
+import { canvasLists, isDeletedCanvas } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
 import { type BoardStorage, createRowStorage } from './boardSession.ts';
@@ -72,6 +72,8 @@ it('lists the local copies offline and opens the most recent one', async () => {
   await vi.advanceTimersByTimeAsync(2_000);
   expect(await read).toBe(true);
   expect(canvasLists.getState().b?.map(({ name }) => name)).toEqual(['Bath', 'Kitchen']);
+  // Otherwise, unsent edits of boards without a copy would be offered for discarding.
+  expect(isDeletedCanvas({ boardId: 'b', canvasId: 'Hall' })).toBe(false);
   const opening = openBoards.open('b');
   await vi.advanceTimersByTimeAsync(2_000);
   const opened = await opening;
