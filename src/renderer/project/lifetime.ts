@@ -8,6 +8,7 @@ import { recall, remember } from '../bridge/remembered.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { followInvites } from './access/inviteNotices.ts';
 import { closedBoards, invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
+import { listUnsentEdits } from './live/unsentEdits.ts';
 import { localBodies } from './saving/localBodies.ts';
 import { showUnsyncedWorkNotice } from './savingNotices.ts';
 import type { BoardSession } from './session/boardSession.ts';
@@ -117,8 +118,14 @@ export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
 }
 
 async function reportUnsyncedEdits(userId: string): Promise<void> {
-  const copies = await localBodies.list(userId).catch(() => []); // Unreadable copies can't be reported.
-  if (copies.some(({ unsaved }) => unsaved)) await showUnsyncedWorkNotice();
+  // The list of unsent edits omits the newest ones, so ask the open boards, too.
+  const isOpenUnsynced = openBoards.all().some((session) => session.unsyncedEdits() !== null);
+  // Unreadable copies and edits can't be reported.
+  const [copies, unsent] = await Promise.all([
+    localBodies.list(userId).catch(() => []),
+    listUnsentEdits(userId).catch(() => []),
+  ]);
+  if (isOpenUnsynced || unsent.length > 0 || copies.some(({ unsaved }) => unsaved)) await showUnsyncedWorkNotice();
 }
 
 /** Nobody can sign in to a deleted account, so its unsynced edits are deleted. */
