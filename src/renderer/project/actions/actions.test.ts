@@ -26,7 +26,7 @@ async function setUp() {
     projects: window.projects,
     rows: window.rows,
     localBodies: window.localBodies,
-    openBoards: { get: () => null, close: async () => {} } as never,
+    openBoards: { get: () => null, close: async () => {}, unsynced: async () => [] } as never,
     invoke: window.invoke as unknown as InvokeMain,
     sync: window.sync.syncSupabaseProjects,
     changing: (change) => change(),
