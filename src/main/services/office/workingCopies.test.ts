@@ -56,6 +56,10 @@ test('keeps files that the user has saved next to the copy', async () => {
   expect(fs.existsSync(folder)).toBe(false);
 });
 
+test('removes nothing if the download failed before the copy had a name', async () => {
+  expect(await workingCopy('office_failed', 'session', 'mina').removeCopy()).toBeNull();
+});
+
 test('shortens a long Korean title to a valid file name', async () => {
   const copy = workingCopy('office_long', 'session', 'mina');
   copy.name(`${'가'.repeat(120)}.hwp`, 'board');

@@ -67,6 +67,8 @@ async function noteSynced(folder: string, sha256: string, version: number): Prom
 }
 
 async function removeCopy(copyPath: string): Promise<string | null> {
+  // The path is empty if the download has failed. It would mean the program's current folder.
+  if (!copyPath) return null;
   const folder = files.dirname(copyPath);
   const copyName = files.basename(copyPath);
   const names = await files.readDir(folder).catch(() => []);
