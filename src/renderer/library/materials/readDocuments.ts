@@ -10,7 +10,8 @@ import {
   libraryNotes,
 } from '../../../shared/fileLibrary/libraryFiles.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { invokeMain } from '../../bridge/index.ts';
+import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
+import { invokeMain, isFlagOn } from '../../bridge/index.ts';
 import { callOffice } from '../../documents/office/officeCalls.ts';
 import { callDrawings } from '../../documents/slides/session/drawingCalls.ts';
 import { fileLibraryRequest } from '../files/libraryCalls.ts';
@@ -27,10 +28,12 @@ const MOST_BOARDS = 200;
 
 export async function readDocuments({ space, boards }: LibrarySpace): Promise<SpaceDocuments> {
   const ids = boards.map(({ id }) => id);
+  // Without the switch, nothing handles the channels of office files, and the other documents would not be listed either.
+  const officeIds = isFlagOn(OFFICE_DESKTOP_FLAG) ? ids : [];
   const [{ notes, categories, writable }, office, excel, sheets, slides] = await Promise.all([
     readNotes(space),
-    readPages<OfficeHomeRow>(ids, (page) => callOffice('office-files:list-home-docs', page)),
-    readPages<OfficeHomeRow>(ids, (page) => callOffice('office-files:list-excel', page)),
+    readPages<OfficeHomeRow>(officeIds, (page) => callOffice('office-files:list-home-docs', page)),
+    readPages<OfficeHomeRow>(officeIds, (page) => callOffice('office-files:list-excel', page)),
     readPages<SheetListEntry>(ids, async (page) => {
       const answer = await invokeMain('sheets:list', page);
       if (!answer.success) throw codedError(answer.error);
