@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest';
+import { projects } from '../../project/index.ts';
 import { readDocuments } from './readDocuments.ts';
 
 vi.mock('../files/libraryCalls.ts', () => ({
   fileLibraryRequest: async () => ({ items: [], categories: [], writable: true, next: null }),
 }));
 
-const BOARDS = ['house', 'office'].map((id) => ({ id, name: id, home: false }));
+const BOARDS = ['house', 'office', 'site'].map((id) => ({ id, name: id, home: false }));
 const row = (id: string, more = {}) => ({
   id,
   title: id,
@@ -13,6 +14,8 @@ const row = (id: string, more = {}) => ({
   updatedAt: '2030-01-01T00:00:00Z',
   ...more,
 });
+
+const spaceOf = (space: string) => ({ space, name: null, writable: true, boards: BOARDS, categories: [] });
 
 test.each([
   ['0', ['sheet']],
@@ -30,6 +33,28 @@ test.each([
     return { success: true, ok: true, ...main[channel] };
   };
   vi.stubGlobal('tarvexbrdBridge', { invoke, on: () => () => {}, flags: { OFFICE_DESKTOP_ENABLED: flag } });
-  const space = { space: 'personal', name: null, writable: true, boards: BOARDS, categories: [] };
-  expect((await readDocuments(space)).rows.map(({ name }) => name)).toEqual(expected);
+  expect((await readDocuments(spaceOf('personal'))).rows.map(({ name }) => name)).toEqual(expected);
+});
+
+test.each([
+  // Nobody else could add slides to "office".
+  ['personal', ['own in house', 'by others in house', 'by others in site']],
+  ['shared', ['own in house', 'by others in house', 'by others in office', 'by others in site']],
+])('lists slides by other people in the space "%s"', async (space, expected) => {
+  projects.store.setState({
+    projects: [
+      { id: 'general', name: '', boards: [{ id: 'house', collaborationSharingMode: 'shared' }, { id: 'office' }] },
+      { id: 'team', name: '', scopeType: 'team', boards: [{ id: 'site', collaborationSharingMode: 'shared' }] },
+    ] as never,
+  });
+  const invoke = async (channel: string, { documentSpace, boardId }: Record<string, unknown>) => {
+    if (channel === 'sheets:list') return { success: true, sheets: [], more: false };
+    const isTeam = (documentSpace as { kind: string }).kind === 'team';
+    expect(isTeam).toBe(boardId === 'site');
+    const own = [row('own in house'), row('in no project', { boardId: null })];
+    const byOthers = row(`by others in ${boardId}`, { boardId: isTeam ? null : boardId });
+    return { ok: true, documents: [...(isTeam ? [] : own), ...(boardId ? [byOthers] : [])] };
+  };
+  vi.stubGlobal('tarvexbrdBridge', { invoke, on: () => () => {}, flags: {} });
+  expect((await readDocuments(spaceOf(space))).rows.map(({ name }) => name)).toEqual(expected);
 });
