@@ -90,7 +90,15 @@ function offerEdits(edit: UnsyncedOfficeEdit): void {
         label: t('officeFiles:showFolder'),
         onClick: () => void invokeMain('open-containing-folder', path).catch(() => ''),
       },
+      { label: t('officeFiles:unsynced.dismiss'), onClick: () => void dismissEdits(fileId) },
     ],
+  });
+}
+
+async function dismissEdits(fileId: string): Promise<void> {
+  await callOffice('office-files:dismiss-edits', { fileId }).catch((error: unknown) => {
+    // The edits are still safe. They are offered again after the next start.
+    console.warn('[office] unsynced edits could not be dismissed:', messageOf(error));
   });
 }
 

@@ -35,6 +35,7 @@ const officeFiles: English<typeof korean> = {
     title: '“{{name}}” has edits that weren’t uploaded',
     message: 'They were saved on this computer {{time}}.',
     use: 'Use these edits',
+    dismiss: 'Don’t ask again',
     ignore: 'Open the project’s version',
   },
   changedElsewhere: {

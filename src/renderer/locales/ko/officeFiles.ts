@@ -32,6 +32,7 @@ const officeFiles = {
     title: '‘{{name}}’ 파일에 업로드하지 않은 편집본이 있어요',
     message: '{{time}} 이 컴퓨터에 저장한 내용이에요.',
     use: '이 편집본 사용',
+    dismiss: '다시 묻지 않기',
     ignore: '프로젝트의 버전 열기',
   },
   changedElsewhere: {
