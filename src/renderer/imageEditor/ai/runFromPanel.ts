@@ -1,7 +1,8 @@
 /** Starts the tool that the AI panel shows, with its settings. */
 
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
-import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import { completeStyle } from '../../ai/kit/presets/presetGroups.ts';
@@ -132,16 +133,28 @@ async function runErase(editor: ImageEditor, { scope }: AiPanelState, boardId: P
   });
 }
 
+/** Returns true if the frame contains empty margins that the AI must fill. */
+export function isExtendingFrame(
+  frame: Rect,
+  document: Size,
+  { reopenedId, isReopenedExtension }: Pick<AiPanelState, 'reopenedId' | 'isReopenedExtension'>,
+): boolean {
+  if (extendedCanvas(document.width, document.height, marginsOf(frame, document))?.hasMargin) return true;
+  // The document already has the margins of the earlier extension. They are empty without its layer.
+  const isWhole = frame.width === document.width && frame.height === document.height;
+  return reopenedId !== null && isReopenedExtension && isWhole;
+}
+
 /** A frame inside the picture redraws that part. A frame that reaches beyond the picture enlarges the document. */
-async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiPanelState, boardId: ProjectId | null) {
+async function runFocusExtend(editor: ImageEditor, state: AiPanelState, boardId: ProjectId | null) {
   const tool = 'focusExtend';
+  const { quality, framePrompt } = state;
   const doc = editor.doc();
   const { frame } = editor.ui.getState();
   if (!frame) return null;
   const dimensions = { width: doc.width, height: doc.height };
   const margins = marginsOf(frame, dimensions);
-  const canvas = extendedCanvas(doc.width, doc.height, margins);
-  const isExtended = canvas?.hasMargin === true;
+  const isExtended = isExtendingFrame(frame, dimensions, state);
   const sourceRect = isExtended ? null : boundFrameToImage(frame, doc.width, doc.height);
   const mode = isExtended ? 'extend' : 'focus';
   const place = resultPlacement({ mode, dimensions, sourceRect, margins });
