@@ -40,6 +40,7 @@ export function DocumentWindow({
     if (userId) void readProjectsOnce().then(() => setRights(true));
   }, [userId]);
   useEffect(() => (hasRights ? followLostAccess(boardId, setLost) : undefined), [hasRights, boardId]);
+  useEffect(() => (hasRights ? retryMissingProject(boardId) : undefined), [hasRights, boardId]);
   if (isLost) return <FullWindowMessage role="alert" title={document.title} detail={t('board.accessEnded')} />;
   return (
     <div className={styles.window}>
@@ -47,6 +48,22 @@ export function DocumentWindow({
       <UnopenedFile />
     </div>
   );
+}
+
+/**
+ * Reads the projects again if the server could not be reached when the window opened. Otherwise, a document of a shared
+ * project would stay read-only until the window is closed.
+ */
+function retryMissingProject(boardId: ProjectId): () => void {
+  const retry = () => {
+    if (!findBoard(projects.store.getState().projects, boardId)) void readProjectsOnce();
+  };
+  addEventListener('online', retry);
+  addEventListener('focus', retry);
+  return () => {
+    removeEventListener('online', retry);
+    removeEventListener('focus', retry);
+  };
 }
 
 function useSavingBeforeClose(): void {
