@@ -49,6 +49,9 @@ export interface AiPanelState {
 
 export const newRequest = (): EditDraft => ({ id: crypto.randomUUID(), prompt: '', area: 'current', reference: null });
 
+/** A reference picture without a text is also a request. */
+export const hasRequest = ({ prompt, reference }: EditDraft) => prompt.trim() !== '' || reference !== null;
+
 const noSettings: PlainRecord = {};
 const { tier, size, ...noStyle } = readStylizeSettings(noSettings);
 

@@ -13,7 +13,7 @@ import type { ImageEditor } from '../editor/imageEditor.ts';
 import { cropDocument } from '../editor/layerEdits.ts';
 import { checkDocumentSize } from '../editor/notices.ts';
 import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement } from '../focusExtend/frame.ts';
-import type { AiPanelState, EditDraft } from './aiPanelState.ts';
+import { type AiPanelState, type EditDraft, hasRequest } from './aiPanelState.ts';
 import type { FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
 import { maskFileOf, type PreparedSource, startEditorRun, startNewPicture } from './startEditorRun.ts';
 
@@ -68,7 +68,7 @@ async function runImageEdit(
   boardId: ProjectId | null,
 ) {
   const tool = 'imgEdit';
-  const wanted = requests.filter(({ prompt }) => prompt.trim());
+  const wanted = requests.filter(hasRequest);
   const areaOf = ({ area }: EditDraft): Selection | null => (area === 'current' ? currentSelection(editor) : area);
   const areas = wanted.map(areaOf);
   // If one of the requests is for the whole picture, the result is not masked.
@@ -76,7 +76,7 @@ async function runImageEdit(
     ? areas.map((area) => area && selectionOutlinePath(area)).join('')
     : '';
   const change: PlainRecord = {
-    name: cutText(wanted.map(({ prompt }) => prompt.trim()).join(', '), 60),
+    name: cutText(wanted.flatMap(({ prompt }) => prompt.trim() || []).join(', '), 60),
   };
   const placement = { keepSource: true, change };
   return startEditorRun(editor, {
