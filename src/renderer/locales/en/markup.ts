@@ -186,6 +186,8 @@ const markup: English<typeof korean> = {
   review: {
     list: 'Review comments',
     none: 'No comments yet',
+    notListed_one: '{{count}} more comment is only shown on its page.',
+    notListed_other: '{{count}} more comments are only shown on their pages.',
     memo: 'Comment',
     status: 'Status',
     open: 'Open',

@@ -179,6 +179,7 @@ const markup = {
   review: {
     list: '검토 의견',
     none: '검토 의견이 없어요',
+    notListed_other: '의견 {{count}}개는 해당 페이지에서만 볼 수 있어요.',
     memo: '내용',
     status: '상태',
     open: '열림',
