@@ -13,6 +13,7 @@ const officeFiles: English<typeof korean> = {
   choose: 'Add a file to the board',
   empty: 'Add Word, Hangul, Excel or PowerPoint files.',
   listFailed: 'Couldn’t load the files.',
+  hasMore: 'This project has more than 200 Office files. Only the latest ones are shown here.',
   menuOf: 'Options for {{name}}',
   newNameOf: 'New name for {{name}}',
   kinds: { hwp: 'Hangul', hwpx: 'Hangul', docx: 'Word', xlsx: 'Excel', pptx: 'PowerPoint' },

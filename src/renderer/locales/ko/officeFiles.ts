@@ -10,6 +10,7 @@ const officeFiles = {
   choose: '보드에 놓을 파일',
   empty: 'Word, 한글, Excel, PowerPoint 파일을 추가해 보세요.',
   listFailed: '파일 목록을 불러오지 못했어요.',
+  hasMore: '이 프로젝트에는 Office 파일이 200개보다 많아요. 여기에는 최근 파일만 표시돼요.',
   menuOf: '{{name}} 메뉴',
   newNameOf: '{{name}}의 새 이름',
   kinds: { hwp: '한글', hwpx: '한글', docx: 'Word', xlsx: 'Excel', pptx: 'PowerPoint' },
