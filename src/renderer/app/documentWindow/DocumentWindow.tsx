@@ -50,6 +50,12 @@ export function DocumentWindow({
   );
 }
 
+/** Work that is canceled if the window closes, by the code with which it refuses that. */
+const RUNNING_WORK: Readonly<Record<string, 'exporting' | 'importing'>> = {
+  close_export_running: 'exporting',
+  close_import_running: 'importing',
+};
+
 /**
  * Reads the projects again if the server could not be reached when the window opened. Otherwise, a document of a shared
  * project would stay read-only until the window is closed.
@@ -82,11 +88,11 @@ function useSavingBeforeClose(): void {
       console.warn('[document-window] not saved:', refusal);
       void invokeMain('library:keep-document-open');
       // The user may try to close the window again while the question is open.
-      const isExporting = refusal === 'close_export_running';
+      const work = RUNNING_WORK[refusal] ?? 'unsaved';
       question.current ??= confirm({
-        title: t(isExporting ? 'documentWindow.exporting' : 'documentWindow.unsaved'),
-        message: t(isExporting ? 'documentWindow.exportingDetail' : 'documentWindow.unsavedDetail'),
-        confirmLabel: t(isExporting ? 'documentWindow.closeAndCancel' : 'documentWindow.closeAnyway'),
+        title: t(`documentWindow.${work}`),
+        message: t(`documentWindow.${work}Detail`),
+        confirmLabel: t(work === 'unsaved' ? 'documentWindow.closeAnyway' : 'documentWindow.closeAndCancel'),
         danger: true,
       }).finally(() => {
         question.current = null;
