@@ -8,6 +8,7 @@ import { followOpenedDocuments } from '../../platform/pages/earlyInput.ts';
 import { usePlace } from '../../platform/pages/navigation.ts';
 import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
 import { accountOf, useSession } from '../../platform/session/session.ts';
+import { isHomeProject } from '../../project/access/homeProject.ts';
 import { followLostAccess } from '../../project/access/lostAccess.ts';
 import { projects } from '../../project/index.ts';
 import { readProjectsOnce } from '../../project/readProjects.ts';
@@ -62,7 +63,8 @@ const RUNNING_WORK: Readonly<Record<string, 'exporting' | 'importing'>> = {
  */
 function retryMissingProject(boardId: ProjectId): () => void {
   const retry = () => {
-    if (!findBoard(projects.store.getState().projects, boardId)) void readProjectsOnce();
+    // Project lists never contain the hidden home project.
+    if (!isHomeProject(boardId) && !findBoard(projects.store.getState().projects, boardId)) void readProjectsOnce();
   };
   addEventListener('online', retry);
   addEventListener('focus', retry);
