@@ -119,7 +119,8 @@ export function folderPeople(folderId: FolderId, invoke: InvokeMain): ShareTarge
         if (codeOf(error) !== 'project_member_search_query_invalid') throw error;
         return searchBefore(/[_%\\]/);
       });
-      const isWanted = (label: string) => label.toLowerCase().startsWith(text.toLowerCase());
+      // Other searches may also find people by something that their labels don't show.
+      const isWanted = (label: string) => !/[_%\\]/.test(text) || label.toLowerCase().startsWith(text.toLowerCase());
       const wanted = candidates.filter(({ displayName, emailLabel }) => [displayName, emailLabel].some(isWanted));
       return wanted.map(({ candidateUserId, displayName, emailLabel, availability }) => ({
         userId: candidateUserId,
