@@ -85,14 +85,14 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   mask?.close();
   picture.close();
   outline?.close();
-  const { sourceId, activeId = null } = run.run;
+  const { sourceId, sentIds, activeId = null } = run.run;
   document.change(
     (each) => {
       const added = addResultAbove(each, topOf(each, sourceId), layer, activeId);
       // Hide the source: otherwise, it would be visible through the transparent parts of the result.
       if (run.run.sourceless || run.place.keepSource) return added;
-      // Without a source layer, the whole picture was sent.
-      const sources = new Set(sourceId ? [sourceId] : each.layers.map(({ id }) => id));
+      // Without a source layer, the whole picture was sent. Layers that were added since must stay visible.
+      const sources = new Set(sourceId ? [sourceId] : (sentIds ?? each.layers.map(({ id }) => id)));
       return changeLayers(added, sources, (source): ImageLayer => ({ ...source, visible: false }));
     },
     { surfaces, keepsRedo: true },
