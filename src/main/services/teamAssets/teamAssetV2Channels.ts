@@ -13,6 +13,7 @@ import type {
 import type { AppChannels } from '../../bridge/channels.ts';
 import { isFromMainWindow } from '../../bridge/mainWindowSender.ts';
 import { type AccountGuard, createAccountGuard } from '../../supabase/auth/accountGuard.ts';
+import { prepareAssetLocally } from '../file/assets/save/assetPreparation.ts';
 import { captureRequiredAssetIpcAccountScope } from '../file/assets/save/assetWriteAccountGuard.ts';
 import { assertV2DesktopEnabled } from './client/transportV2.ts';
 import type { TeamAssetDesktopClient } from './clientContract.ts';
@@ -85,6 +86,15 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
     run(ASSET.TEAM_UPLOAD_V2_START, { event, input }, ({ expectedUserId, ...start }, account) =>
       steps.run(start.operationId, async () => {
         const upload = { ...start, accountId: expectedUserId };
+        // Boards read images from the asset folder. The upload store deletes its copy when the upload ends.
+        await prepareAssetLocally({
+          sourceBytes: start.bytes,
+          mimeType: start.mimeType,
+          sourceFileExt: start.fileExt,
+          expectedUserId,
+          expectedAccountScope: account.scope,
+        });
+        account.assertCurrent();
         const { record, replayed } = await store.start(upload).catch(async (error) => {
           if (codeOf(error) !== 'team_asset_upload_v2_store_backpressure') throw error;
           await lostUploads.makeRoom(account, start.boardId);
