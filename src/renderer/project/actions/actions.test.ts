@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { textBoard } from '../saving/testRow.ts';
 import { canvasLists } from '../state/canvasLists.ts';
@@ -143,6 +144,22 @@ it('saves the content of a project again if the server has lost its folder as we
   const life = createProjectLifecycle(parts, { ...createFolders(parts), ...createLocalCopies(parts) });
   const id = await life.createProject({ name: 'Mine', folderId: 'p', content: textBoard('mine') });
   expect(findBoard(projects.store.getState().projects, id)?.project).toMatchObject({ name: '__default__' });
+});
+
+it('copies the images of a recovery copy from the copied board, whatever tab is open', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const { parts, answers } = await setUp();
+  const sources: string[] = [];
+  answers['asset:materialize-shared-to-board'] = ({ sourceBoardId }: { sourceBoardId: string }) => {
+    sources.push(sourceBoardId);
+    return { assets: [{ assetId: 'sofa', assetObjectId: 'object' }] };
+  };
+  answers['board:create'] = () => ({ success: true, revision: 0 });
+  const life = createProjectLifecycle(parts, { ...createFolders(parts), ...createLocalCopies(parts) });
+  const nodes = [{ id: 'n', type: 'referenceNode', position: { x: 0, y: 0 }, data: { assetId: 'sofa' } }] as never;
+  const content = { ...textBoard('mine'), nodes };
+  await life.createProject({ name: 'Copy', folderId: 'q', content, copiedFrom: 'deleted' });
+  expect(sources).toEqual(['deleted']);
 });
 
 it('detects that a creation succeeded although the answer was lost', async () => {
