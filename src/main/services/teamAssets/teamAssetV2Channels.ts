@@ -156,10 +156,10 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
 
 /**
  * Returns whether the page's request is for exactly this upload. The page may not know the upload id yet, if the upload was
- * continued after a restart.
+ * continued after a restart. The account may have joined or left the team since the upload started.
  */
 function isAskedFor(record: OperationRecord, { uploadId, ...request }: TeamAssetUploadV2StatusRequest): boolean {
-  const members = ['boardId', 'nodeId', 'finalizeRequestId', 'assetId', 'expectedAuthorityKind'] as const;
+  const members = ['boardId', 'nodeId', 'finalizeRequestId', 'assetId'] as const;
   const isSame = members.every((member) => record[member] === request[member]);
   return isSame && (uploadId === null || uploadId === record.uploadId);
 }
