@@ -37,6 +37,7 @@ type Argument<Channel extends TeamAssetUploadV2Channel> = TeamAssetUploadV2Chann
 type Answer<Channel extends TeamAssetUploadV2Channel> = TeamAssetUploadV2Channels[Channel]['answer'];
 
 const { ASSET } = IPC_CHANNELS;
+const KNOWN_CODES = ['asset_write_account_changed', 'team_storage_quota_exceeded'];
 
 export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAssetV2ChannelParts): void {
   const { client, store, getMainWindow, env } = parts;
@@ -72,7 +73,7 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
       return validateIpcResponse[channel](answer);
     } catch (error) {
       const code = codeOf(error) ?? '';
-      const isKnown = code === 'asset_write_account_changed' || code.startsWith('team_asset_');
+      const isKnown = KNOWN_CODES.includes(code) || code.startsWith('team_asset_');
       throw codedError(isKnown ? code : 'team_asset_upload_v2_operation_failed', { cause: error });
     }
   }
