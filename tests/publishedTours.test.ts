@@ -180,7 +180,10 @@ test('says that an interrupted publication can not be finished because its tour 
 test('shows visitors what the owner chooses: a paused or expired page, or a report with a code', async () => {
   const computer = createPublishingComputer(cloud);
   const { id: projectId } = await computer.createTour('Managed <b>', ['#998877']);
-  await computer.edit(projectId, ({ formConfig }: VrProject) => ({ formConfig: { ...formConfig, enabled: true } }));
+  const reservation = { enabled: true, dateEnabled: true, timeEnabled: false };
+  await computer.edit(projectId, ({ formConfig }: VrProject) => ({
+    formConfig: { ...formConfig, enabled: true, reservation },
+  }));
   const slug = 'managed';
   await computer.ask('vr-builder:publish-v2-start', { projectId, slug, months: 1, mode: 'new' });
   const statusOf = async (path: string, init?: RequestInit) => (await fetch(addressOf(path), init)).status;
@@ -189,7 +192,9 @@ test('shows visitors what the owner chooses: a paused or expired page, or a repo
   const fields = { name: 'Kim <script>', phone: '010' };
   expect(await lead({ fields: {}, reservationAt: '', consent: true })).toBe(400);
   expect(await lead({ fields, reservationAt: '' })).toBe(400);
-  expect(await lead({ fields, reservationAt: '', consent: true })).toBe(200);
+  // Midnight in Seoul is still the day before in UTC.
+  const booking = { reservationAt: '2030-01-04T15:00:00.000Z', timeZone: 'Asia/Seoul' };
+  expect(await lead({ fields, ...booking, consent: true })).toBe(200);
   // The report lists only the newest 500.
   await cloud.sql(
     `insert into api.vr_page_leads (publication_id, fields, created_at, expires_at)
@@ -207,6 +212,7 @@ test('shows visitors what the owner chooses: a paused or expired page, or a repo
   const report = await (await open('012345')).text();
   expect(report).toContain('Kim &#60;script&#62;');
   expect(report).toContain('<dd>601</dd>');
+  expect(report).toContain('<dd>Jan 5, 2030</dd>');
   const reset = (password: string) => computer.ask('vr-builder:publish-v2-report-stats-reset', { slug, password });
   expect(await reset('999999')).toEqual({ success: false, code: 'vr_report_password_invalid' });
   expect(await reset('012345')).toEqual({ success: true, slug, reportStatsReset: true });

@@ -17,6 +17,8 @@ const text = z.string().trim().max(MAX_TEXT);
 const leadBody = z.strictObject({
   fields: z.strictObject(Object.fromEntries(VR_PROJECT_FORM_FIELD_KEYS.map((key) => [key, text.optional()]))),
   reservationAt: z.union([z.literal(''), readableTime]),
+  /** Pages that were published earlier don't send it. */
+  timeZone: z.string().max(100).refine(isTimeZone).optional().catch(undefined),
   consent: z.literal(true),
 });
 
@@ -35,7 +37,7 @@ export function createLeadHandler({ database, now }: Cloud) {
   return async (page: PublicPage, config: Record<string, unknown>, body: unknown, visitor: string): Promise<void> => {
     const form = normalizeVrProjectFormConfig(config.formConfig);
     if (!form.enabled) throw new Refusal(404, 'not_found');
-    const { fields, reservationAt } = requireBody(leadBody, body, 'lead_invalid');
+    const { fields, reservationAt, timeZone } = requireBody(leadBody, body, 'lead_invalid');
     const enabledFields = VR_PROJECT_FORM_FIELD_KEYS.filter((key) => form.fields[key].enabled);
     const isComplete = enabledFields.every((key) => !form.fields[key].required || fields[key]);
     if (!isComplete) throw new Refusal(400, 'lead_incomplete');
@@ -46,15 +48,26 @@ export function createLeadHandler({ database, now }: Cloud) {
     );
     if (Number(today?.count) >= MAX_PER_PAGE_AND_DAY) throw new Refusal(429, 'too_many_requests');
     await database.sql(
-      `insert into api.vr_page_leads (publication_id, fields, reservation_at, created_at, expires_at)
-         values ($1, $2, $3, $4, $5)`,
+      `insert into api.vr_page_leads
+         (publication_id, fields, reservation_at, reservation_time_zone, reservation_has_time, created_at, expires_at)
+         values ($1, $2, $3, $4, $5, $6, $7)`,
       [
         page.id,
         JSON.stringify(Object.fromEntries(enabledFields.flatMap((key) => (fields[key] ? [[key, fields[key]]] : [])))),
         form.reservation.enabled && reservationAt ? reservationAt : null,
+        timeZone ?? null,
+        form.reservation.timeEnabled,
         new Date(now()),
         new Date(now() + form.consent.retentionDays * DAY_MS),
       ],
     );
   };
+}
+
+function isTimeZone(name: string): boolean {
+  try {
+    return Boolean(new Intl.DateTimeFormat('en', { timeZone: name }));
+  } catch {
+    return false; // An unknown name throws.
+  }
 }

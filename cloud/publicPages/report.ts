@@ -10,6 +10,8 @@ import type { PublicPage } from './pageStore.ts';
 interface Lead {
   fields: Record<string, string>;
   reservation_at: Date | null;
+  reservation_time_zone: string | null;
+  reservation_has_time: boolean;
   created_at: Date;
   /** The number of all requests, including those beyond the limit. */
   total: number | string;
@@ -17,6 +19,7 @@ interface Lead {
 
 const DAYS = 30;
 const MAX_LEADS = 500;
+const DATE_PARTS = { year: 'numeric', month: 'short', day: 'numeric' } as const;
 
 const TEXTS = {
   ko: {
@@ -63,8 +66,8 @@ export async function reportPage({ database }: Cloud, page: PublicPage, language
   const texts = TEXTS[language];
   const visits = Object.entries(page.visits).sort(([one], [other]) => (one < other ? 1 : -1));
   const leads = await database.sql<Lead>(
-    `select fields, reservation_at, created_at, count(*) over () as total from api.vr_page_leads
-       where publication_id = $1 order by created_at desc limit ${MAX_LEADS}`,
+    `select fields, reservation_at, reservation_time_zone, reservation_has_time, created_at, count(*) over () as total
+       from api.vr_page_leads where publication_id = $1 order by created_at desc limit ${MAX_LEADS}`,
     [page.id],
   );
   const total = visits.reduce((sum, [, count]) => sum + count, 0);
@@ -76,17 +79,27 @@ export async function reportPage({ database }: Cloud, page: PublicPage, language
   return htmlPage(language, `${page.title || texts.title} — ${texts.title}`, content);
 }
 
-function leadItem({ fields, reservation_at: reservationAt, created_at: createdAt }: Lead, language: Language): string {
+function leadItem(lead: Lead, language: Language): string {
+  const { fields, created_at: createdAt } = lead;
   const names: Readonly<Record<string, string>> = VR_TEXTS[language].formFields;
   const entries = Object.entries(fields).map(([key, value]) => [names[key] ?? key, value] as const);
-  if (reservationAt) entries.push([TEXTS[language].reservation, timeText(reservationAt, language)]);
+  const reservation = reservationText(lead, language);
+  if (reservation) entries.push([TEXTS[language].reservation, reservation]);
   const rows = entries.map(([name, value]) => `<dt>${escapeHtml(name)}</dt><dd>${escapeHtml(value)}</dd>`).join('');
   return `<li>${timeText(createdAt, language)}<dl>${rows}</dl></li>`;
 }
 
-/** Uses a fixed time zone: the page has no script that could read the visitor's one. */
-function timeText(time: Date, language: Language): string {
-  const timeZone = language === 'ko' ? 'Asia/Seoul' : 'UTC';
-  const parts = { year: 'numeric', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const;
-  return new Intl.DateTimeFormat(language, { ...parts, timeZone, timeZoneName: 'short' }).format(time);
+/** Shows what the visitor has entered. In another time zone, a date without a time could become the day before. */
+function reservationText(lead: Lead, language: Language): string | null {
+  const { reservation_at: time, reservation_time_zone: timeZone, reservation_has_time: hasTime } = lead;
+  if (!time || !timeZone) return time && timeText(time, language);
+  return hasTime
+    ? timeText(time, language, timeZone)
+    : new Intl.DateTimeFormat(language, { ...DATE_PARTS, timeZone }).format(time);
+}
+
+/** The default time zone is fixed, because the page has no script that could read the one of its reader. */
+function timeText(time: Date, language: Language, timeZone = language === 'ko' ? 'Asia/Seoul' : 'UTC'): string {
+  const parts = { ...DATE_PARTS, hour: 'numeric', minute: '2-digit', timeZoneName: 'short' } as const;
+  return new Intl.DateTimeFormat(language, { ...parts, timeZone }).format(time);
 }

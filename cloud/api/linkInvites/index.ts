@@ -49,8 +49,19 @@ function route<Input>(
 
 const refuse = (code: string, status = 409) => new Refusal(status, code);
 
-const LISTED = `id as "inviteId", email, role, internal.invite_state(status, expires_at) as status,
-  created_at as "createdAt", expires_at as "expiresAt"`;
+/**
+ * The state of the link `i`. A link to a team comes with an invitation in the inbox, so it also ends when that one is
+ * answered or canceled.
+ */
+const STATE = `case
+    when exists (select from boards b where b.id = i.board_id and b.deleted_at is not null) then 'revoked'
+    when i.status <> 'pending' or i.organization_id is null then internal.invite_state(i.status, i.expires_at)
+    when exists (select from organization_members m join auth.users u on u.id = m.user_id
+      where m.organization_id = i.organization_id and u.email = i.email) then 'accepted'
+    when not exists (select from organization_invites t
+      where t.organization_id = i.organization_id and t.email = i.email and t.status = 'pending') then 'revoked'
+    else internal.invite_state(i.status, i.expires_at) end`;
+const LISTED = `i.id as "inviteId", i.email, i.role, ${STATE} as status, i.created_at as "createdAt", i.expires_at as "expiresAt"`;
 
 async function create(cloud: Cloud, user: CloudUser, input: z.infer<typeof invitation>) {
   const { email } = input;
@@ -71,7 +82,7 @@ async function create(cloud: Cloud, user: CloudUser, input: z.infer<typeof invit
       [...target, email],
     );
     const [invite] = await database.sql<LinkInvite & Record<string, unknown>>(
-      `insert into api.link_invites (token_sha256, board_id, organization_id, email, role, invited_by)
+      `insert into api.link_invites as i (token_sha256, board_id, organization_id, email, role, invited_by)
        values ($1, $2, $3, $4, $5, $6) returning ${LISTED}`,
       [sha256(secret), ...target, email, input.targetKind === 'team' ? input.role : null, user.id],
     );
@@ -87,8 +98,8 @@ async function list({ database }: Cloud, user: CloudUser, target: LinkInviteTarg
   return database.transaction(async (open) => {
     await requireManager(open, user, target);
     const invites = await open.sql(
-      `select ${LISTED} from api.link_invites where (board_id = $1 or organization_id = $2) and status <> 'revoked'
-       order by created_at desc limit 100`,
+      `select * from (select ${LISTED} from api.link_invites i where board_id = $1 or organization_id = $2) as listed
+       where status <> 'revoked' order by "createdAt" desc limit 100`,
       columnsOf(target),
     );
     return { invites };
@@ -123,10 +134,7 @@ async function revoke({ database }: Cloud, user: CloudUser, { inviteId }: { invi
 
 const FIND = `select i.*, coalesce(b.name, o.name) as name, internal.public_name(coalesce(nullif(p.display_name, ''), u.email)) as invited_by_name,
     i.email = internal.confirmed_email($2) as is_own, i.expires_at as "expiresAt",
-    case when b.deleted_at is not null then 'revoked'
-      when i.status = 'pending' and o.id is not null and not exists (
-        select from organization_invites t where t.organization_id = o.id and t.email = i.email and t.status = 'pending')
-      then 'revoked' else internal.invite_state(i.status, i.expires_at) end as state
+    ${STATE} as state
   from api.link_invites i left join boards b on b.id = i.board_id left join organizations o on o.id = i.organization_id
   join auth.users u on u.id = i.invited_by left join profiles p on p.id = u.id
   where i.token_sha256 = $1`;

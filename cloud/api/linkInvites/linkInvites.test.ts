@@ -133,3 +133,23 @@ test('assigns the role of a team link, and lets only admins create one', async (
   const [member] = await sql('select role from organization_members where user_id = $1', [stranger.id]);
   expect(member).toEqual({ role: 'admin' });
 });
+
+test('ends a team link when the invitation in the inbox is answered', async () => {
+  const created = await owner.post('/api/team/organizations', { requestId: randomUUID(), name: 'Atelier' });
+  const organizationId = String(created.body.organizationId);
+  const team = { targetKind: 'team', organizationId };
+  const { body } = await ask(owner, 'create', { ...team, email: invitee.email, role: 'editor' });
+  const token = String(body.link).split('#')[1];
+  const state = async () => (await ask(invitee, 'inspect', { token })).body.invite;
+  const listed = async () => (await ask(owner, 'list', team)).body.invites;
+  expect(await listed()).toMatchObject([{ status: 'pending' }]);
+  await sql(`update organization_invites set status = 'declined' where organization_id = $1`, [organizationId]);
+  expect([await state(), await listed()]).toMatchObject([{ status: 'revoked' }, []]);
+  await sql(`update organization_invites set status = 'accepted' where organization_id = $1`, [organizationId]);
+  await sql(`insert into organization_members (organization_id, user_id, role) values ($1, $2, 'editor')`, [
+    organizationId,
+    invitee.id,
+  ]);
+  expect([await state(), await listed()]).toMatchObject([{ status: 'accepted' }, [{ status: 'accepted' }]]);
+  expect((await ask(invitee, 'accept', { token })).body).toEqual({ success: true, target: team });
+});

@@ -20,7 +20,9 @@ export async function getUserScopedDataContext(): Promise<UserScopedDataContext>
   if (!scope.userId) return { error: 'auth_required' };
   try {
     const session = await ensureFreshSession();
-    if (!session || !provider.isAccountScopeCurrent(scope)) return { error: 'auth_required' };
+    if (!provider.isAccountScopeCurrent(scope) || provider.getReauthState()) return { error: 'auth_required' };
+    // The session hasn't ended, so the server could not be reached. Users who sign out now could not sign in again.
+    if (!session) return { error: 'auth_unavailable' };
   } catch (error) {
     console.warn('[userDataClient] session refresh failed:', messageOf(error));
     return { error: 'auth_unavailable' };

@@ -92,6 +92,8 @@ export const AI_TOOLS: readonly AiTool[] = [
     label: 'common:conceptToImage.title',
     icon: Armchair,
     submit: submitConcept,
+    // The captured view has the same settings as its results, but only results contain the pictures of the structure.
+    canRepeat: ({ structureLock }) => structureLock !== undefined,
     historyTypes: ['CONCEPT_TO_IMAGE', 'CONCEPT2IMG'],
     products: ['interiorGenerate', 'archGenerate'],
     restore: restoreConcept,

@@ -3,15 +3,14 @@ import type { UnsentDrawingDocument } from '../../shared/drawing/drawingDocument
 import { codedError } from '../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../shared/ids.ts';
 import { currentExpectedUserId, invokeMain } from '../bridge/index.ts';
+import { createProjectForCopy } from '../documents/items/projectForCopy.ts';
 import { i18n } from '../locales/index.ts';
 import { listLostDrafts } from '../platform/drafts/draftSenders.ts';
 import { openPage } from '../platform/pages/navigation.ts';
 import { isHomeProject } from '../project/access/homeProject.ts';
-import { projectActions, projects } from '../project/index.ts';
+import { projects } from '../project/index.ts';
 import { listLostEdits } from '../project/live/lostEdits.ts';
 import { removeUnsentEdits } from '../project/live/unsentEdits.ts';
-import { createBoardId } from '../project/records/boardRecord.ts';
-import { findBoard } from '../project/state/projectsState.ts';
 import { confirm } from '../ui/index.ts';
 import { attempt, saveLostEdits } from './project/boardCommands.ts';
 
@@ -62,21 +61,13 @@ async function listLostSlides(userId: string): Promise<UnsentDrawingDocument[]> 
   return answer.documents.filter(({ boardId }) => !isHomeProject(boardId) && projects.isDeleted(boardId));
 }
 
-/** The new projects by document. Without them, each failed attempt to save a document would leave an empty project. */
-const newProjects = new Map<string, ProjectId>();
-
 /** Creates a project for the document. */
 async function saveDocument(
-  { id: documentId, title }: { id: string; title: string },
+  document: { id: string; title: string },
   saveTo: (id: ProjectId) => Promise<void>,
 ): Promise<void> {
   await attempt(async () => {
-    let id = newProjects.get(documentId);
-    if (!id || !findBoard(projects.store.getState().projects, id)) {
-      id = createBoardId();
-      await projectActions.createProject({ id, name: title || i18n.t('common:boardList.newName') });
-      newProjects.set(documentId, id);
-    }
+    const id = await createProjectForCopy(document);
     await saveTo(id);
     openPage('project', { id });
   });

@@ -22,10 +22,11 @@ import { boardRows } from './saving/boardRows.ts';
 import { localBodies } from './saving/localBodies.ts';
 import { pageDataClient } from './saving/pageDataClient.ts';
 import { createProjectMirror } from './saving/projectMirror.ts';
-import { showConflictNotice } from './savingNotices.ts';
+import { showConflictNotice, showUnsentEditsNotice } from './savingNotices.ts';
 import { createOpenBoards } from './session/openBoards.ts';
 import { createProjectStore } from './state/projectStore.ts';
 import { projectsStorage } from './state/projectsPayload.ts';
+import { findBoard } from './state/projectsState.ts';
 import { tabSessions } from './state/tabSession.ts';
 import { createOwnedProjectSync } from './sync/projectSync.ts';
 import { createTeamMembership } from './teams/teamMembership.ts';
@@ -98,7 +99,16 @@ export const invitations = createInvitations({ teams });
 
 const openLiveBoard = createLiveBoardOpening({ projects, openBoards });
 export const photoUploads = createPhotoUploads({ openLiveBoard });
-export const closedBoards = createClosedBoards({ openLiveBoard, listUnsynced: openBoards.unsynced });
+export const closedBoards = createClosedBoards({
+  openLiveBoard,
+  listUnsynced: openBoards.unsynced,
+  sessionOf: openBoards.get,
+  onBlocked(place) {
+    const project = findBoard(projects.store.getState().projects, place.boardId);
+    // Without access to the project, the home screen lists the edits.
+    if (project) void showUnsentEditsNotice(place, project.board.name);
+  },
+});
 
 const basics = { ...createFolders(parts), ...createLocalCopies(parts) };
 const ownActions = { ...basics, ...createRowChanges(parts), ...createProjectLifecycle(parts, basics) };

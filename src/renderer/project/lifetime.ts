@@ -8,6 +8,7 @@ import { recall, remember } from '../bridge/remembered.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { followInvites } from './access/inviteNotices.ts';
 import { closedBoards, invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
+import { createUnsentEdits, type LivePlace, listUnsentEdits } from './live/unsentEdits.ts';
 import { localBodies } from './saving/localBodies.ts';
 import { showUnsyncedWorkNotice } from './savingNotices.ts';
 import type { BoardSession } from './session/boardSession.ts';
@@ -117,8 +118,24 @@ export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
 }
 
 async function reportUnsyncedEdits(userId: string): Promise<void> {
-  const copies = await localBodies.list(userId).catch(() => []); // Unreadable copies can't be reported.
-  if (copies.some(({ unsaved }) => unsaved)) await showUnsyncedWorkNotice();
+  // The list of unsent edits omits the newest ones, so ask the open boards, too.
+  const isOpenUnsynced = openBoards.all().some((session) => session.unsyncedEdits() !== null);
+  // Unreadable copies and edits can't be reported.
+  const [copies, unsent] = await Promise.all([
+    localBodies.list(userId).catch(() => []),
+    listUnsentEdits(userId).catch(() => []),
+  ]);
+  const places = new Map(unsent.map((place) => [place.canvasId, place]));
+  const isClosedUnsynced = (await Promise.all([...places.values()].map(isServerBehind))).includes(true);
+  if (isOpenUnsynced || isClosedUnsynced || copies.some(({ unsaved }) => unsaved)) await showUnsyncedWorkNotice();
+}
+
+/** Edits can stay on this computer after they were sent. Only the document tells whether the server lacked some. */
+async function isServerBehind(place: LivePlace): Promise<boolean> {
+  const document = await createUnsentEdits(place)
+    .readDocument()
+    .catch(() => null);
+  return Boolean(document?.stored);
 }
 
 /** Nobody can sign in to a deleted account, so its unsynced edits are deleted. */

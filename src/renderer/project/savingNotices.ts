@@ -6,7 +6,10 @@ import { i18n } from '../locales/index.ts';
 import { showAfterReload } from '../platform/noticeAfterReload.ts';
 import { openPage, placeOf } from '../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
+import { createUnsentEdits } from './live/unsentEdits.ts';
+import type { PhotoTarget } from './photos/photoUploads.ts';
 import type { BoardConflict } from './session/rowSaving.ts';
+import { canvasLists } from './state/canvasLists.ts';
 
 const LEFT_HERE_MS = 15_000;
 
@@ -35,8 +38,27 @@ export async function showConflictNotice({ boardId, canvasId, name, status, revi
   });
 }
 
-/** Call it when the board is on the screen, because it shows the conflict itself. */
-export function dismissConflictNotice(canvasId: BoardId): void {
+/** The edits of a closed board of a shared project are sent only when the user opens it. */
+export async function showUnsentEditsNotice({ boardId, canvasId }: PhotoTarget, projectName: string): Promise<void> {
+  const scope = captureAccountScope();
+  const unsent = createUnsentEdits({ userId: scope.userId ?? '', boardId, canvasId });
+  const [document] = await Promise.all([unsent.readDocument().catch(() => null), i18n.loadNamespaces('project')]);
+  // Edits can stay on this computer after they were sent. Only the document tells whether the server lacked some.
+  if (!document?.stored || !isAccountScopeCurrent(scope)) return;
+  addToast({
+    type: 'warning',
+    title: canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name ?? projectName,
+    message: i18n.t('project:board.unsentEdits'),
+    duration: 0,
+    replaceKey: keyOf(canvasId),
+    actions: [
+      { label: i18n.t('project:conflict.open'), onClick: () => openPage('board', { id: boardId, canvas: canvasId }) },
+    ],
+  });
+}
+
+/** Call it when the board is on the screen, because it shows its conflict itself and sends its edits. */
+export function dismissBoardNotice(canvasId: BoardId): void {
   dismissToast(keyOf(canvasId));
 }
 

@@ -16,7 +16,7 @@ const TYPING_PAUSE_MS = 250;
 /** The queries that the server accepts. Two Korean syllables are as specific as three letters. */
 const ENOUGH = {
   project: /^.{2,120}$/,
-  folder: /^([가-힣]{2}|[^_%\\]{3}.{0,117})$/,
+  folder: /^([가-힣]{2}|[^%\\]{3}.{0,117})$/,
   team: /^([가-힣]{2}|.{3,120})$/,
 } as const;
 

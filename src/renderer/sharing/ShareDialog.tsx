@@ -31,7 +31,7 @@ import { PublicLinkInfo } from './links/PublicLinkInfo.tsx';
 import { PeopleList } from './PeopleList.tsx';
 import styles from './ShareDialog.module.css';
 import { SharingSwitch } from './SharingSwitch.tsx';
-import { invitePerson, leaveFolder, leaveProject, removePerson, stopSharing } from './shareCommands.ts';
+import { invitePerson, leaveFolder, leaveProject, removePerson, startSharing, stopSharing } from './shareCommands.ts';
 import { closeShareDialog, type Shareable, useShareDialog } from './shareDialogState.ts';
 import { TeamProject } from './teams/TeamProject.tsx';
 import { useFolderMembership } from './useFolderMembership.ts';
@@ -76,22 +76,22 @@ function OwnProject({ board, user }: { board: BoardRecord; user: SessionUser }) 
         target={target}
         hint={isOpen ? undefined : t('searchHint')}
         invite={async (candidate) => {
-          const isAsked = (isOpen || (await boardSharing.share(id))) && (await invitePerson(target, candidate));
+          const isAsked = (isOpen || (await startSharing(id))) && (await invitePerson(target, candidate));
           await people.reload();
           return isAsked;
         }}
       />
       <InviteLinkSection
         target={{ targetKind: 'board', boardId: id }}
-        prepare={async () => isOpen || boardSharing.share(id)}
+        prepare={async () => isOpen || startSharing(id)}
       />
-      <GuestLinkSection boardId={id} isPaused={!isOpen} prepare={async () => isOpen || boardSharing.share(id)} />
+      <GuestLinkSection boardId={id} isPaused={!isOpen} prepare={async () => isOpen || startSharing(id)} />
       <OwnersList target={target} people={people} user={user} />
       <SharingSwitch
         isShared={isOpen}
         work={work}
         onChange={async (wanted) => {
-          await (wanted ? boardSharing.share(id) : stopSharing(id, people.people));
+          await (wanted ? startSharing(id) : stopSharing(id, people.people));
           await people.reload();
         }}
         onGiveUp={() => void boardSharing.giveUp(id)}

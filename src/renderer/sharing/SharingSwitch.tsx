@@ -35,7 +35,7 @@ export function SharingSwitch({ isShared, work, onChange, onGiveUp }: SharingSwi
         <TriangleAlert size={18} strokeWidth={1.6} aria-hidden className={styles.warning} />
         <p className={styles.text}>
           <strong>{t(`failed.${work.wish}`)}</strong>
-          {t(`failed.${explanationOf(work.code)}`)}
+          {t(explanationOf(work.code))}
         </p>
         <Button size="sm" variant="quiet" onClick={onGiveUp}>
           {t('common:actions.cancel')}
@@ -65,8 +65,9 @@ export function SharingSwitch({ isShared, work, onChange, onGiveUp }: SharingSwi
 }
 
 function explanationOf(code: string) {
-  if (isFull(code)) return 'tooLarge';
-  return NOT_READY.includes(code) ? 'busy' : 'detail';
+  if (isFull(code)) return 'failed.tooLarge';
+  if (code === 'board_share_mode_unsupported') return 'common:changeFailures.updateNeeded';
+  return NOT_READY.includes(code) ? 'failed.busy' : 'failed.detail';
 }
 
 /** The server is still preparing the board. Retrying later will succeed. */

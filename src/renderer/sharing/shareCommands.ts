@@ -4,11 +4,13 @@ import type { BoardRecord } from '../../shared/board/records.ts';
 import type { FolderMembership } from '../../shared/channels/projectShare.ts';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../shared/ids.ts';
+import { invokeMain } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
-import type { ShareCandidate, SharePerson, ShareTarget } from '../project/access/people.ts';
+import { folderPeople, type ShareCandidate, type SharePerson, type ShareTarget } from '../project/access/people.ts';
 import { offlineTextOr } from '../project/commands/changeFailure.ts';
 import { boardSharing, projects } from '../project/index.ts';
 import { removeWithoutNotice } from '../project/ownRemovals.ts';
+import { findBoard } from '../project/state/projectsState.ts';
 import { closeBoardTab } from '../project/tabs.ts';
 import { addToast, confirm } from '../ui/index.ts';
 import { closeShareDialog } from './shareDialogState.ts';
@@ -42,6 +44,27 @@ export async function removePerson(target: ShareTarget, person: SharePerson): Pr
       danger: true,
     }));
   if (isAgreed) await attempt(() => target.remove(person));
+}
+
+/**
+ * Asks first if people share the project's folder, because sharing also gives them access. Returns false if the project
+ * stays private.
+ */
+export async function startSharing(boardId: ProjectId): Promise<boolean> {
+  const place = findBoard(projects.store.getState().projects, boardId);
+  let isAgreed = false;
+  await attempt(async () => {
+    const people = place ? await folderPeople(place.project.id, invokeMain).readPeople() : [];
+    const names = people.filter(({ standing }) => standing === 'member').map(({ name }) => name);
+    isAgreed =
+      !names.length ||
+      (await confirm({
+        title: i18n.t('share:start.question'),
+        message: i18n.t('common:boardList.moveAdds', { names: names.join(', ') }),
+        confirmLabel: i18n.t('share:start.confirm'),
+      }));
+  }, i18n.t('share:failed.shared'));
+  return isAgreed && boardSharing.share(boardId);
 }
 
 export async function stopSharing(boardId: ProjectId, people: readonly SharePerson[]): Promise<void> {

@@ -145,6 +145,8 @@ export interface OfficeFilesCalls {
    * elsewhere or deleted.
    */
   'office-files:use-edits': Call<OfFile & { newTitle?: string }, Answer<{ file: OfficeFileRecord }>>;
+  /** Keeps the edits on this computer, but returns them as unsynced only after another save. */
+  'office-files:dismiss-edits': Call<OfFile, Answer>;
   'office-files:create-hwpx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;
   'office-files:create-docx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;
   'office-files:open': Call<OfFile & { embed?: boolean }, OfficeOpenAnswer>;

@@ -42,6 +42,8 @@ export interface TrashList {
 export interface TrashContext {
   boardId: ProjectId;
   lifecycleVersion: number;
+  /** Missing or null while the board is not in the trash. */
+  deletedAt?: string | null;
 }
 
 export interface TrashReceipt {

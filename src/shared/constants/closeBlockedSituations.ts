@@ -5,6 +5,7 @@ export type CloseBlockedSituation =
   | 'collaborationSyncPending'
   | 'imagePreparationPending'
   | 'exportRunning'
+  | 'importRunning'
   | 'unsavableChanges'
   | 'boardNotLoaded'
   | 'localWriteFailed'
@@ -21,6 +22,7 @@ export const closeBlockedSituations = {
   close_collaboration_sync_pending: 'collaborationSyncPending',
   close_image_preparation_pending: 'imagePreparationPending',
   close_export_running: 'exportRunning',
+  close_import_running: 'importRunning',
   close_unsavable_changes: 'unsavableChanges',
   close_board_not_loaded: 'boardNotLoaded',
   close_local_serialize_failed: 'localWriteFailed',

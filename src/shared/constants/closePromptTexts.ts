@@ -23,6 +23,7 @@ export const CLOSE_SITUATION_TITLES: Readonly<Record<CloseBlockedSituation, Prom
     en: 'Image save preparation has not finished yet',
   },
   exportRunning: { ko: '파일을 아직 내보내는 중이에요', en: 'A file is still being exported' },
+  importRunning: { ko: '파일을 아직 가져오는 중이에요', en: 'A file is still being imported' },
   unsavableChanges: {
     ko: '이 버전으로 저장할 수 없는 변경이 있어요',
     en: 'There are changes this version cannot save',

@@ -522,6 +522,7 @@ export const ipcChannelsData = {
     ADD_VERSION: 'office-files:add-version',
     UNSYNCED_EDITS: 'office-files:unsynced-edits',
     USE_EDITS: 'office-files:use-edits',
+    DISMISS_EDITS: 'office-files:dismiss-edits',
     CREATE_HWPX: 'office-files:create-hwpx',
     CREATE_DOCX: 'office-files:create-docx',
     OPEN: 'office-files:open',

@@ -42,9 +42,14 @@ export function reviewMarksOfPage(overlay: unknown, maxMemoLength = Number.POSIT
   return itemsOf(Array.isArray(objects) ? objects.flatMap(reviewOfMark) : [], maxMemoLength);
 }
 
-/** Returns whether an object of a page is a review mark, which clean exports and previews for guests leave out. */
+/** Returns whether an object of a page is a review mark, a stamp or a revision cloud. Previews for guests lack them. */
 export function isReviewObject({ sornTool }: LooseRecord): boolean {
   return typeof sornTool === 'string' && sornTool.startsWith('review-');
+}
+
+/** Returns whether an object is a pin or callout. Clean exports leave them out, but keep stamps and revision clouds. */
+export function isReviewComment({ sornTool }: LooseRecord): boolean {
+  return typeof sornTool === 'string' && Object.hasOwn(TOOLS, sornTool);
 }
 
 export function summarizeDrawingPageReviews(overlay: unknown): DrawingPageReviews {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   applyDrawingDocumentReviewBudget,
+  isReviewComment,
   normalizeDrawingPageReviewFields,
   reviewMarksOfPage,
   summarizeDrawingPageReviews,
@@ -32,6 +33,12 @@ test('lists valid marks of the page itself, sorted by number', () => {
   const memo = '방수 '.repeat(50).trim();
   expect(reviewMarksOfPage({ objects: [mark('long', 1, { memo })] })).toMatchObject([{ memo }]);
   expect(summarizeDrawingPageReviews('{')).toEqual({ reviews: [], reviewCount: 0, reviewMaxNumber: 0 });
+});
+
+test('clean exports leave out pins and callouts, but keep stamps and revision clouds', () => {
+  const tools = ['review-pin', 'review-callout', 'review-stamp', 'review-cloud', 'speech-bubble', undefined];
+  const kept = tools.filter((sornTool) => !isReviewComment({ sornTool }));
+  expect(kept).toEqual(['review-stamp', 'review-cloud', 'speech-bubble', undefined]);
 });
 
 test('keeps the 200 lowest numbers of a page and 2000 items of a document', () => {

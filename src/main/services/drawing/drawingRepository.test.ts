@@ -96,6 +96,26 @@ describe('pages', () => {
     expect(textOf(document)).toBe('first');
   });
 
+  test('adjusts a restored page to a page size that was changed after it was deleted', async () => {
+    const portrait = { pageSetup: { preset: 'a4-portrait' } };
+    const measure = { mmPerPx: 10 };
+    document = await repository.createPage({ ...latest(document), overlayJson: textOverlay('plan'), measure });
+    const pageId = document.activePageId;
+    const { page: expected } = await repository.changePageSetup({
+      ...latest(document),
+      ...portrait,
+      activePageId: pageId,
+    });
+    document = await repository.load(document.id, { pageId });
+    document = await repository.changePageSetup({ ...latest(document), pageSetup: { preset: 'a4-landscape' } });
+    const deleted = await repository.deletePage({ ...latest(document), pageId });
+    const resized = await repository.changePageSetup({ ...latest(deleted.document), ...portrait });
+    const { page } = await repository.restorePage({ ...latest(resized), pageId });
+    const placeOf = ({ overlayJson }: typeof page) => Number(recordOf((overlayJson.objects as unknown[])[0]).top);
+    expect(placeOf(page)).toBeCloseTo(placeOf(expected));
+    expect(page.measure.mmPerPx).toBeCloseTo(Number(expected.measure.mmPerPx));
+  });
+
   test('never lowers the highest review number of a page, so that no number is given twice', async () => {
     const mark = { sornTool: 'review-pin', sornReview: { id: 'r1', number: 3 } };
     document = await repository.createPage({ ...latest(document), overlayJson: textOverlay('reviewed', mark) });

@@ -10,9 +10,11 @@ import { assertDrawingPageId, createPageId } from '../../../shared/drawing/drawi
 import { type DrawingManifest, type DrawingPageSummary, pageSummary } from '../../../shared/drawing/drawingManifest.ts';
 import { type DrawingPage, normalizePage } from '../../../shared/drawing/drawingPages.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { type LooseRecord, listOf, textOf } from '../../../shared/records/looseValues.ts';
+import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { clampNumber } from '../../../shared/records/numbers.ts';
 import * as paths from './drawingPaths.ts';
+import type { GenerationSource } from './drawingStorageContract.ts';
+import { pageOnNewPaper } from './pageSetupOperations.ts';
 import type { DrawingPageTrash } from './pageTrash.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
 import {
@@ -36,6 +38,12 @@ type PageOperations = Pick<
   | 'restorePage'
 >;
 
+const PAGE_FILES = {
+  current: paths.drawingDocumentPagePath,
+  next: paths.drawingDocumentPageNextPath,
+  backup: paths.drawingDocumentPageBackupPath,
+};
+
 export function createDrawingMultiPagePageOperations(
   { localFiles, open, openHead, publicDocument, rootDir, storage, withDocumentLock }: RepositoryKit,
   trash: DrawingPageTrash,
@@ -50,6 +58,20 @@ export function createDrawingMultiPagePageOperations(
   async function changeHead(opened: OpenDrawingDocument, changes: LooseRecord, now?: string) {
     const manifest = nextManifest(opened.manifest, changes, now);
     return publicDocument({ ...opened, manifest, recovered: await commitManifest(storage, manifest) });
+  }
+
+  /**
+   * Returns the page for the current page size, or null if it has that size already. A change of the page size leaves
+   * deleted pages as they are, so their objects and their drawing scale would be distorted.
+   */
+  async function onCurrentPaper(page: DrawingPage, source: GenerationSource, manifest: DrawingManifest) {
+    // Read the size from the file itself: after a crash during a restore, the page may have the new size already.
+    const written = recordOf(await localFiles.readJson(PAGE_FILES[source](page.documentId, page.id, rootDir)));
+    const [width, height] = [finiteNumberOf(written.canvasWidth), finiteNumberOf(written.canvasHeight)];
+    const { pageSetup, overlayMedia } = manifest;
+    if (!width || !height || (width === pageSetup.width && height === pageSetup.height)) return null;
+    const from = { pageSetup: { width, height }, overlayMedia };
+    return pageOnNewPaper(page, from, { pageSetup, now: new Date().toISOString() });
   }
 
   return {
@@ -154,8 +176,11 @@ export function createDrawingMultiPagePageOperations(
         if (manifest.pages.some(({ id }) => id === pageId)) throw codedError('drawing_document_page_restore_conflict');
         const { order = 0, reviewMaxNumber = 0 } = await trash.restorePageFromTrash(documentId, pageId);
         try {
-          const { page } = await storage.readPage(documentId, pageId, manifest.pageSetup);
-          if (!page) throw codedError('drawing_document_page_not_found');
+          const { page: deleted, source } = await storage.readPage(documentId, pageId, manifest.pageSetup);
+          if (!deleted || !source) throw codedError('drawing_document_page_not_found');
+          const resized = await onCurrentPaper(deleted, source, manifest);
+          if (resized) await storage.writePage(resized, manifest.pageSetup);
+          const page = resized ?? deleted;
           const position = clampNumber(order, 0, manifest.pages.length);
           const pages = inOrder(
             manifest.pages.toSpliced(position, 0, pageSummary(page, position, { reviewMaxNumber })),
@@ -164,6 +189,9 @@ export function createDrawingMultiPagePageOperations(
           const recovered = await commitOrDiscardManifest(storage, next);
           // If this fails, the next load removes the folder.
           await trash.finalizeRestore(documentId, pageId).catch(() => {});
+          // An old preview must not prevent restoring the page.
+          const preview = paths.drawingDocumentPagePreviewPath(documentId, pageId, rootDir);
+          if (resized) await localFiles.removeFile(preview).catch(() => {});
           return publicDocument({ ...opened, manifest: next, page, recovered });
         } catch (error) {
           await trash.rollbackRestore(documentId, pageId);

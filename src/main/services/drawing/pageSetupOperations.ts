@@ -72,14 +72,17 @@ function originalPageSetup({ manifest, masterPage }: DocumentHead, wanted: unkno
   return original && { preset: 'legacy', ...original };
 }
 
+type PageSize = Pick<DrawingPageSetup, 'width' | 'height'>;
+
 interface NewPaper {
   pageSetup: DrawingPageSetup;
   now: string;
 }
 
-async function pageOnNewPaper(
+/** Returns the page with its content adjusted to the new page size. */
+export async function pageOnNewPaper(
   page: DrawingPage,
-  { pageSetup: from, overlayMedia }: DrawingManifest,
+  { pageSetup: from, overlayMedia }: Pick<DrawingManifest, 'overlayMedia'> & { pageSetup: PageSize },
   { pageSetup, now }: NewPaper,
 ): Promise<DrawingPage> {
   const overlayJson = overlayOnNewPaper(page.overlayJson, from, pageSetup);
@@ -115,6 +118,6 @@ function headOnNewPaper(
   return { manifest: nextManifest(manifest, head, now), masterPage };
 }
 
-function overlayOnNewPaper(overlay: LooseRecord, from: DrawingPageSetup, to: DrawingPageSetup): LooseRecord {
+function overlayOnNewPaper(overlay: LooseRecord, from: PageSize, to: DrawingPageSetup): LooseRecord {
   return withContentSize(transformDrawingOverlayForPageSetup(overlay, from, to), overlay, from, to);
 }

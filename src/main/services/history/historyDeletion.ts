@@ -18,7 +18,7 @@ export function createHistoryDeletion(parts: HistoryParts, outbox: Pick<HistoryO
   async function remove(keys: readonly string[], purge: boolean, operation: string): Promise<Outcome> {
     const userId = currentUserId();
     const isRequired = isDurableRemoteRequired(userId);
-    await outbox.remove(keys);
+    const unsentIds = await outbox.remove(keys);
     if (userId) {
       let isMatched = false;
       try {
@@ -44,7 +44,9 @@ export function createHistoryDeletion(parts: HistoryParts, outbox: Pick<HistoryO
     const changes = await local.applyLocalHistoryDeleteByKeys(keys, purge);
     const reason = userId ? 'supabase-error' : 'no-user';
     if (changes === 0) return { success: false, changes, source: 'sqlite-fallback', reason: 'not-found' };
-    const answer = { success: !isRequired, changes, source: 'sqlite-fallback', reason } as const;
+    // Entries that the server never received need not be deleted there.
+    const isComplete = !isRequired || keys.every((key) => unsentIds.includes(key));
+    const answer = { success: isComplete, changes, source: 'sqlite-fallback', reason } as const;
     return isRequired ? { ...answer, localChanges: changes } : answer;
   }
 

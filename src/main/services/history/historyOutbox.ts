@@ -109,15 +109,17 @@ export function createHistoryOutbox(
     sendAll,
     /**
      * Call it when the user deletes entries. A key is the id of an entry or of its node. An entry that is being sent
-     * reaches the server first; otherwise it would come back after the deletion.
+     * reaches the server first; otherwise it would come back after the deletion. Returns the ids of the entries that the
+     * server never received.
      */
-    async remove(keys: readonly string[]): Promise<void> {
+    async remove(keys: readonly string[]): Promise<readonly string[]> {
       const isDeleted = ({ id, entry }: OutboxRow) =>
         keys.includes(id) || keys.includes(textOf(recordOf(parsedJson(entry)).nodeId));
-      for (const row of openDb().query<OutboxRow>(`SELECT id, entry FROM ${TABLE}`)) {
-        if (isDeleted(row)) openDb().run(`DELETE FROM ${TABLE} WHERE id = ?`, [row.id]);
-      }
-      if (current && isDeleted(current.row)) await current.sent;
+      const removed = openDb().query<OutboxRow>(`SELECT id, entry FROM ${TABLE}`).filter(isDeleted);
+      for (const { id } of removed) openDb().run(`DELETE FROM ${TABLE} WHERE id = ?`, [id]);
+      const sending = current;
+      if (sending && isDeleted(sending.row)) await sending.sent;
+      return removed.flatMap(({ id }) => (id === sending?.row.id ? [] : id));
     },
   });
 }

@@ -256,6 +256,21 @@ describe('deletion', () => {
     });
     expect(row(desktopId(1))?.has_local_history).toBe(0);
   });
+
+  it('succeeds offline for entries that the server never received, but not for others', async () => {
+    test.state.failure = unreachable;
+    test.state.rows = () => {
+      throw unreachable();
+    };
+    const remove = (...keys: string[]) => test.history.deleteByKeys({ keys });
+    const [first, second] = [
+      await test.history.insertHistoryEntry(entry(1)),
+      await test.history.insertHistoryEntry(entry(2)),
+    ];
+    test.local.insertLocalHistoryEntry(entry(3));
+    expect(await remove(first.id)).toMatchObject({ success: true, localChanges: 1 });
+    expect(await remove(second.id, desktopId(3))).toMatchObject({ success: false, localChanges: 2 });
+  });
 });
 
 it('renames textures with the old name on both sides', async () => {

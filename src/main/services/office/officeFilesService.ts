@@ -31,6 +31,7 @@ import { officeFileRepository } from './officeFileRepository.ts';
 import { downloadCurrent } from './officeFileSession.ts';
 import { createOpenOfficeFiles } from './openOfficeFiles.ts';
 import { createSignedOutNotice, delayQuitForOfficeFiles } from './quitWithOpenFiles.ts';
+import { dismissUnsyncedCopies } from './workingCopies.ts';
 
 export interface OfficeFilesParts {
   desktop: Pick<Desktop, 'application' | 'dialogs' | 'shell' | 'windows'>;
@@ -160,6 +161,11 @@ export function createOfficeFilesService({
         return created.file;
       });
       return { success: true, file };
+    },
+    async 'office-files:dismiss-edits'({ fileId }) {
+      if (!isOfficeFileId(fileId)) return INVALID;
+      await dismissUnsyncedCopies(requireUser(), fileId);
+      return { success: true };
     },
     'office-files:create-hwpx': intake.createHwpx,
     'office-files:create-docx': intake.createDocx,

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
-import { findUnsyncedCopies, finishUnsyncedCopy, workingCopy } from './workingCopies.ts';
+import { dismissUnsyncedCopies, findUnsyncedCopies, finishUnsyncedCopy, workingCopy } from './workingCopies.ts';
 
 const HANGUL_FILE = Buffer.from('HWP Document File');
 const userDataFolder = fs.mkdtempSync(path.join(os.tmpdir(), 'working-copies-'));
@@ -36,6 +36,18 @@ test('finds unsynced copies of the same account until they are uploaded', async 
   expect(fs.existsSync(copy.copyPath)).toBe(false);
 });
 
+test('keeps a dismissed copy, and finds it again after another save', async () => {
+  const { copy } = await openCopy('office_dismissed', 'fingerprint-of-an-earlier-version');
+  const find = async () => (await findUnsyncedCopies('mina', 'office_dismissed')).length;
+  await dismissUnsyncedCopies('joon', 'office_dismissed');
+  expect(await find()).toBe(1);
+  await dismissUnsyncedCopies('mina', 'office_dismissed');
+  expect([await find(), fs.existsSync(copy.copyPath)]).toEqual([0, true]);
+  const later = new Date(Date.now() + 60_000);
+  fs.utimesSync(copy.copyPath, later, later);
+  expect(await find()).toBe(1);
+});
+
 test('shows a copy without a known account only to people who open its file', async () => {
   const { folder } = await openCopy('office_older', 'fingerprint-of-an-earlier-version');
   fs.rmSync(path.join(folder, '.account'));
@@ -54,6 +66,10 @@ test('keeps files that the user has saved next to the copy', async () => {
   fs.rmSync(path.join(folder, 'Contract.pdf'));
   expect(await copy.removeCopy()).toBeNull();
   expect(fs.existsSync(folder)).toBe(false);
+});
+
+test('removes nothing if the download failed before the copy had a name', async () => {
+  expect(await workingCopy('office_failed', 'session', 'mina').removeCopy()).toBeNull();
 });
 
 test('shortens a long Korean title to a valid file name', async () => {

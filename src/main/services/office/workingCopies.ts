@@ -26,8 +26,10 @@ const SAVED = '.saved';
 const ACCOUNT = '.account';
 /** A file next to the copy with the id of the project, which the server doesn't know anymore if the file was deleted. */
 const BOARD = '.board';
+/** A file next to the copy with the time at which the user has dismissed its unsynced edits. */
+const DISMISSED = '.dismissed';
 const isLock = (name: string) => name.startsWith('.~lock.');
-const isOwnName = (name: string) => [SAVED, ACCOUNT, BOARD].includes(name) || isLock(name);
+const isOwnName = (name: string) => [SAVED, ACCOUNT, BOARD, DISMISSED].includes(name) || isLock(name);
 /** Temporary files and backups of office programs. */
 const isLeftover = (name: string) => /^[.~]|\.(?:tmp|bak|asv)$/i.test(name);
 
@@ -67,6 +69,8 @@ async function noteSynced(folder: string, sha256: string, version: number): Prom
 }
 
 async function removeCopy(copyPath: string): Promise<string | null> {
+  // The path is empty if the download has failed. It would mean the program's current folder.
+  if (!copyPath) return null;
   const folder = files.dirname(copyPath);
   const copyName = files.basename(copyPath);
   const names = await files.readDir(folder).catch(() => []);
@@ -119,6 +123,7 @@ async function findUnsyncedIn(
   const [savedSha, version] = (await files.readFile(files.join(folder, SAVED), 'utf8').catch(() => '')).split(' ');
   if (owner !== userId || !savedSha) return [];
   const boardId = await files.readFile(files.join(folder, BOARD), 'utf8').catch(() => null);
+  const dismissedAt = Number(await files.readFile(files.join(folder, DISMISSED), 'utf8').catch(() => 0));
   const found: Omit<UnsyncedCopy, 'fileId'>[] = [];
   // A PDF that the user has saved next to the copy is not an unsynced edit.
   const isCopy = (entry: string) => !isOwnName(entry) && !entry.startsWith('~$') && officeKindOfName(entry) !== null;
@@ -126,10 +131,18 @@ async function findUnsyncedIn(
     const path = files.join(folder, name);
     // A copy that another program has locked must not hide the other ones. The next search finds it.
     const [sha256, status] = await Promise.all([sha256OfFile(path), files.stat(path)]).catch(() => []);
-    if (!sha256 || !status || sha256 === savedSha) continue;
+    if (!sha256 || !status || sha256 === savedSha || status.mtimeMs <= dismissedAt) continue;
     found.push({ path, boardId, baseVersion: Number(version) || null, savedAt: status.mtimeMs });
   }
   return found;
+}
+
+/** Keeps the copies of a file, but doesn't find them again until they are saved again. */
+export async function dismissUnsyncedCopies(userId: string, fileId: string): Promise<void> {
+  for (const folder of await listFolder(files.join(PATHS.OFFICE_EDIT_DIR(), fileId))) {
+    const copies = await findUnsyncedIn(folder, userId, userId);
+    if (copies.length > 0) await durableFiles.replace(files.join(folder, DISMISSED), String(Date.now()));
+  }
 }
 
 /** Returns whether LibreOffice has the copy open, so that the user can continue to save it. */

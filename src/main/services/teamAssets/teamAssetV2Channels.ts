@@ -13,6 +13,7 @@ import type {
 import type { AppChannels } from '../../bridge/channels.ts';
 import { isFromMainWindow } from '../../bridge/mainWindowSender.ts';
 import { type AccountGuard, createAccountGuard } from '../../supabase/auth/accountGuard.ts';
+import { prepareAssetLocally } from '../file/assets/save/assetPreparation.ts';
 import { captureRequiredAssetIpcAccountScope } from '../file/assets/save/assetWriteAccountGuard.ts';
 import { assertV2DesktopEnabled } from './client/transportV2.ts';
 import type { TeamAssetDesktopClient } from './clientContract.ts';
@@ -36,6 +37,7 @@ type Argument<Channel extends TeamAssetUploadV2Channel> = TeamAssetUploadV2Chann
 type Answer<Channel extends TeamAssetUploadV2Channel> = TeamAssetUploadV2Channels[Channel]['answer'];
 
 const { ASSET } = IPC_CHANNELS;
+const KNOWN_CODES = ['asset_write_account_changed', 'team_storage_quota_exceeded'];
 
 export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAssetV2ChannelParts): void {
   const { client, store, getMainWindow, env } = parts;
@@ -71,7 +73,7 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
       return validateIpcResponse[channel](answer);
     } catch (error) {
       const code = codeOf(error) ?? '';
-      const isKnown = code === 'asset_write_account_changed' || code.startsWith('team_asset_');
+      const isKnown = KNOWN_CODES.includes(code) || code.startsWith('team_asset_');
       throw codedError(isKnown ? code : 'team_asset_upload_v2_operation_failed', { cause: error });
     }
   }
@@ -85,6 +87,15 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
     run(ASSET.TEAM_UPLOAD_V2_START, { event, input }, ({ expectedUserId, ...start }, account) =>
       steps.run(start.operationId, async () => {
         const upload = { ...start, accountId: expectedUserId };
+        // Boards read images from the asset folder. The upload store deletes its copy when the upload ends.
+        await prepareAssetLocally({
+          sourceBytes: start.bytes,
+          mimeType: start.mimeType,
+          sourceFileExt: start.fileExt,
+          expectedUserId,
+          expectedAccountScope: account.scope,
+        });
+        account.assertCurrent();
         const { record, replayed } = await store.start(upload).catch(async (error) => {
           if (codeOf(error) !== 'team_asset_upload_v2_store_backpressure') throw error;
           await lostUploads.makeRoom(account, start.boardId);
@@ -146,10 +157,10 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
 
 /**
  * Returns whether the page's request is for exactly this upload. The page may not know the upload id yet, if the upload was
- * continued after a restart.
+ * continued after a restart. The account may have joined or left the team since the upload started.
  */
 function isAskedFor(record: OperationRecord, { uploadId, ...request }: TeamAssetUploadV2StatusRequest): boolean {
-  const members = ['boardId', 'nodeId', 'finalizeRequestId', 'assetId', 'expectedAuthorityKind'] as const;
+  const members = ['boardId', 'nodeId', 'finalizeRequestId', 'assetId'] as const;
   const isSame = members.every((member) => record[member] === request[member]);
   return isSame && (uploadId === null || uploadId === record.uploadId);
 }

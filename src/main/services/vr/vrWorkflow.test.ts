@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { noteServerTime } from '../../utils/serverClock.ts';
-import { setUpVrAccount } from './testVrAccount.ts';
+import { setUpVrAccount, signIn } from './testVrAccount.ts';
 import { createVrWorkflowHandlers } from './vrWorkflow.ts';
 
 interface Source {
@@ -162,6 +162,26 @@ it('sends the last edits of an open tour before the user signs out', async () =>
   await tours.flushOpenTours();
   expect(server.sources.get(projectId)).toMatchObject({ project: { title: 'Attic' } });
 });
+
+it.each([undefined, 'org_studio'])(
+  'saves an open tour to the cloud after the same user has signed in again (organization: %s)',
+  async (organizationId) => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    const { project } = organizationId
+      ? await run(() => tours.create({ title: 'Loft', organizationId }))
+      : await publishedTour('Loft').then((projectId) => run(() => tours.load({ projectId })));
+    const isRefused = () => Promise.reject(codedError('not_authenticated', { status: 401 }));
+    server.delays = new Map([['heartbeat', isRefused]]);
+    await vi.advanceTimersByTimeAsync(30_000);
+    const save = (title: string) => run(() => tours.save({ project: { ...project, title } }));
+    await vi.waitFor(() => expect(save('Attic')).rejects.toThrow('not_authenticated'));
+    signIn();
+    server.delays.clear();
+    await save('Attic');
+    await vi.advanceTimersByTimeAsync(30_000);
+    await vi.waitFor(() => expect([...server.sources.values()]).toMatchObject([{ project: { title: 'Attic' } }]));
+  },
+);
 
 it('accepts edits while the cloud copy of a tour is being opened, as after its first publication', async () => {
   const projectId = await publishedTour('Loft');

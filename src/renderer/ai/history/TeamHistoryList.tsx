@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { TeamHistoryCursor, TeamHistoryDetailItem, TeamHistoryPage } from '../../../shared/history/teamHistory.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { layersOf } from '../../../shared/layers/layerStack.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
@@ -15,7 +16,7 @@ import { type HistoryListState, useMoreWhileEmpty } from './historyList.ts';
 import { entryOfTeam } from './teamEntries.ts';
 
 interface TeamHistoryListProps {
-  canvas: Pick<BoardCanvasCore, 'board' | 'assets'>;
+  canvas: Pick<BoardCanvasCore, 'board'>;
   organizationId: string;
   /** Lists only the results of this tool. */
   tool?: string;
@@ -36,7 +37,7 @@ export function TeamHistoryList({ canvas, organizationId, tool, ...choice }: Tea
       0,
     ),
   );
-  const list = useTeamHistory(organizationId, resultCount);
+  const list = useTeamHistory({ organizationId, boardId: canvas.board.boardId, resultCount });
   const entries = tool ? list.entries.filter((entry) => toolOfEntry(entry)?.id === tool) : list.entries;
   useMoreWhileEmpty(list, entries.length);
   const team = useStore(teams.store, ({ membership }) =>
@@ -50,18 +51,26 @@ export function TeamHistoryList({ canvas, organizationId, tool, ...choice }: Tea
       authorOf={({ userId }) =>
         team?.members.find((member) => member.userId === userId)?.displayName ?? t('usage.somebody')
       }
-      // Reads pictures through the board where they were made, or through the current board if that one was deleted.
-      assetsOf={({ boardId }) =>
-        findBoard(projects.store.getState().projects, boardId) ? assetsOfBoard(boardId) : canvas.assets
-      }
+      assetsOf={({ boardId }) => assetsOfBoard(boardId)}
     />
   );
 }
 
 const NOTHING: HistoryListState = { status: 'loading', entries: [], hasMore: false };
 
-/** Reads the list again when `resultCount` changes. */
-export function useTeamHistory(organizationId: string, resultCount = 0) {
+interface TeamHistoryOptions {
+  organizationId: string;
+  /** The current board. */
+  boardId: ProjectId | null;
+  /** The list is read again when this changes. */
+  resultCount?: number;
+}
+
+/**
+ * Files of a team can only be read through a board. If the board of an entry was deleted, the returned entry has the id
+ * of the current board instead.
+ */
+export function useTeamHistory({ organizationId, boardId, resultCount = 0 }: TeamHistoryOptions) {
   const [state, setState] = useState(NOTHING);
   const cursor = useRef<TeamHistoryCursor | null>(null);
 
@@ -94,8 +103,14 @@ export function useTeamHistory(organizationId: string, resultCount = 0) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `resultCount` reloads the list, because new results on the board are also in the history
   useEffect(() => void read(null), [read, resultCount]);
+  const known = useStore(projects.store, (each) => each.projects);
+  const entries = useMemo(
+    () => state.entries.map((entry) => (findBoard(known, entry.boardId) ? entry : { ...entry, boardId })),
+    [state.entries, known, boardId],
+  );
   return {
     ...state,
+    entries,
     reload() {
       setState(NOTHING);
       void read(null);

@@ -53,7 +53,8 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
       : null;
   if (!node) return false;
   const targetBoardId = canvas.board.boardId;
-  // Guests of a team can only read the pictures of their own board, so the picture must be copied to it.
+  // Guests of a team can only read the pictures of their own board, so the picture must be copied to it. This is also
+  // necessary if the entry names this board, because it may have been made on one that was deleted.
   if (namesTeamBoard(targetBoardId)) {
     const source = { boardId: entry.boardId ?? '', scope: null };
     const isCopied = await copyNodeFiles(source, { nodes: [node], targetBoardId }).then(

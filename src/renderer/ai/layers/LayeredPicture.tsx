@@ -29,12 +29,18 @@ function LayeredPicture(props: NodeViewProps) {
   const changed = useStore(layerChanges, (changes) => changes.get(key)?.preview ?? null);
   const merged = useMemo(() => (isLayerImageOutdated(props.node) ? layersOf(props.node) : null), [props.node]);
   const preview = changed ?? merged;
-  const jobId = useStore(layerRuns, (runs) => runs.get(key) ?? null);
+  const jobIds = useStore(layerRuns, (runs) => runs.get(key));
   return (
     <div className={styles.picture}>
       <View {...props} />
       {preview && <LayerPreview {...props} stack={preview} />}
-      {jobId && <LayerProgress jobId={jobId} />}
+      {jobIds && (
+        <div className={styles.runs}>
+          {jobIds.map((jobId) => (
+            <LayerProgress key={jobId} jobId={jobId} />
+          ))}
+        </div>
+      )}
     </div>
   );
 }

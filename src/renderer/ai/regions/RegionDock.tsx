@@ -2,7 +2,8 @@
 import { ScanSearch } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { useStore } from 'zustand';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -12,14 +13,14 @@ import { addToast, Button, Form, Select, TextField } from '../../ui/index.ts';
 import { PictureDock } from '../board/dock/PictureDock.tsx';
 import { readLargePicture } from '../kit/mask/largePicture.ts';
 import { type SourcePicture, sourceOfNode } from '../kit/source/sourcePicture.ts';
-import { failureText } from '../run/failures.ts';
+import { aiJobs } from '../run/jobs.ts';
 import type { DockPanelProps } from '../tools/registry.ts';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
 import { itemName } from './areaName.ts';
 import styles from './Regions.module.css';
 import { REGION_TOOL, readRegionSettings } from './regionSettings.ts';
 import { outlineOf } from './selectItem.ts';
-import { startRegionEdit } from './startRegionEdit.ts';
+import { startFailureText, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
 import { newAreaId } from './useAreas.ts';
 
@@ -40,6 +41,11 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
   const [chosenId, choose] = useState<string | null>(null);
   const [prompt, setPrompt] = useState('');
   const [isStarting, setStarting] = useState(false);
+  const [jobId, setJobId] = useState<string | null>(null);
+  const isSending = useStore(aiJobs.store, ({ jobs }) => {
+    const meta = jobs.get(jobId ?? '')?.meta;
+    return meta !== undefined && !meta.serverBacked && !meta.isUnconfirmed;
+  });
   const chosen = items.find(({ id }) => id === chosenId) ?? items[0];
 
   async function run(): Promise<void> {
@@ -53,16 +59,19 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
       // If there is no outline, the request only contains the position.
       const outline = await outlineOf(chosen, { assets, assetId: source.assetId }).catch(() => null);
       const area = { id: newAreaId(), label: itemName(chosen), prompt, reference: null, item: chosen, figure: null };
-      const started = await startRegionEdit(session, source, {
+      const edit = {
         ...readRegionSettings({}),
         areas: [{ ...area, shapes: outline ? [outline] : [] }],
         domain: classifySceneFromAnalysisItems(items),
         pictureSize,
-      });
-      if (started) setPrompt('');
+      };
+      // Keep the request until then: if the server refuses it, the user would have to type it again.
+      const onAccepted = () => setPrompt((current) => (current === prompt ? '' : current));
+      const started = await startRegionEdit(session, source, edit, onAccepted);
+      setJobId(started?.jobId ?? null);
     } catch (error) {
       console.warn('[ai] a region edit could not be started:', messageOf(error));
-      addToast({ type: 'error', message: failureText(codeOf(error) ?? messageOf(error)) });
+      addToast({ type: 'error', message: startFailureText(error) });
     }
     setStarting(false);
   }
@@ -90,7 +99,7 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
           value={prompt}
           onChange={setPrompt}
         />
-        <Button type="submit" variant="primary" busy={isStarting} disabled={!prompt.trim()}>
+        <Button type="submit" variant="primary" busy={isStarting || isSending} disabled={!prompt.trim()}>
           {t('run')}
         </Button>
       </div>

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
-import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { addToast, Button, TextArea } from '../../ui/index.ts';
 import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
@@ -10,7 +10,6 @@ import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { pictureKey } from '../kit/page/toolState.ts';
 import { useTool } from '../kit/page/useTool.ts';
-import { failureText } from '../run/failures.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
@@ -26,7 +25,7 @@ import {
   readRegionSettings,
   wholePictureRequests,
 } from './regionSettings.ts';
-import { findChangedLayer, findLayerOfJob, PICTURE_LOCKED, startRegionEdit } from './startRegionEdit.ts';
+import { findChangedLayer, findLayerOfJob, startFailureText, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
 import { areasKey, changeAreas, markSent, startNextEdit, useAreas } from './useAreas.ts';
 import { useAreasDraft } from './useAreasDraft.ts';
@@ -81,8 +80,7 @@ export default function RegionEditPage({ params }: PageProps) {
       session.change({ source: edited, shown: { kind: 'run', jobId: started.jobId, boardId: board.boardId, source } });
     } catch (error) {
       console.warn('[ai] a region edit could not be started:', messageOf(error));
-      const isLocked = codeOf(error) === PICTURE_LOCKED;
-      addToast({ type: 'error', message: isLocked ? t('locked') : failureText(codeOf(error) ?? messageOf(error)) });
+      addToast({ type: 'error', message: startFailureText(error) });
     }
   }
 

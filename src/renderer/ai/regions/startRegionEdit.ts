@@ -1,7 +1,7 @@
 /** Starts a region edit. Its result becomes a layer of the picture. */
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { FULL_RESULT_RATIO, type Layer, layersOf, type SizeChoice } from '../../../shared/layers/layerStack.ts';
 import type { Box } from '../../../shared/vision/boxGeometryHelper.ts';
 import { imageNodeSize, newPicture } from '../../board/nodes/picture/newPicture.ts';
@@ -16,7 +16,8 @@ import { sizeText } from '../kit/sizeText.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
-import { startRun } from '../run/runs.ts';
+import { failureText } from '../run/failures.ts';
+import { type AiRun, startRun } from '../run/runs.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { isGpt, type Quality, resultLongEdge } from '../tools/quality.ts';
 import { maskBounds } from '../visualizer/request/maskRegion.ts';
@@ -28,7 +29,7 @@ import { REGION_TOOL, type RegionSettings, wholePictureRequests } from './region
 import { figureBox } from './request/peopleInsert.ts';
 import { drawSketch } from './sketch/sketchMarks.ts';
 
-export const PICTURE_LOCKED = 'region_edit_picture_locked';
+const PICTURE_LOCKED = 'region_edit_picture_locked';
 /** No model uses larger masks. */
 const MASK_SIDE = 2048;
 /** The layer engine interprets gray as the position of a new person or vehicle, which may extend beyond the area. */
@@ -56,6 +57,7 @@ export async function startRegionEdit(
   session: BoardSession,
   source: SourcePicture,
   { pictureSize, ...edit }: RegionEdit,
+  onAccepted?: AiRun['onAccepted'],
 ): Promise<StartedEdit | null> {
   const node = findSourceNode(session, source) ?? (await addSourceNode(session, source, pictureSize));
   if (!canHaveLayers(session, node)) throw codedError(PICTURE_LOCKED);
@@ -90,9 +92,16 @@ export async function startRegionEdit(
     settings: cloneBoardRecord(settings),
     assets: session.assets,
     isFollowed: true,
+    onAccepted,
     ...layer,
   });
   return jobId ? { jobId, nodeId: node.id, settings } : null;
+}
+
+/** Returns the message for an error of `startRegionEdit`. */
+export function startFailureText(error: unknown): string {
+  const code = codeOf(error);
+  return code === PICTURE_LOCKED ? textOf('regions:locked') : failureText(code ?? messageOf(error));
 }
 
 /** Asks whether a much larger result should enlarge the picture. */

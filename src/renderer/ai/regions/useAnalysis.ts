@@ -9,7 +9,7 @@ import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { failureText } from '../run/failures.ts';
 import type { AnalysisItem, AnalysisSnapshot } from './analysis/analysisItems.ts';
 import { knownAnalysis, recordAnalysis, saveAnalysis } from './analysis/nodeAnalysis.ts';
-import { type AnalysisStep, analyzeScene } from './analysis/sceneAnalysis.ts';
+import { type AnalysisStep, analyzeScene, isDailyLimit } from './analysis/sceneAnalysis.ts';
 import { findSourceNode } from './startRegionEdit.ts';
 
 export interface Analysis {
@@ -21,8 +21,6 @@ export interface Analysis {
   start: () => void;
 }
 
-/** The server limits the number of analyses per day. */
-const DAILY_LIMIT = 'analysis_daily_limit_exceeded';
 const TOAST_MS = 5_000;
 
 const NOTHING: AnalysisSnapshot = { sceneType: null, originalCount: 0, items: [] };
@@ -75,7 +73,7 @@ export function useAnalysis(session: BoardSession | null, source: SourcePicture 
 function reportFailure(error: unknown, recorded: Parameters<typeof recordAnalysis>[0]): void {
   const code = codeOf(error) ?? '';
   console.warn('[Analyze] failed:', code || messageOf(error));
-  if (code === DAILY_LIMIT) {
+  if (isDailyLimit(error)) {
     addToast({ type: 'warning', title: textOf('regions:analysisLimit'), duration: TOAST_MS });
     return;
   }

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { buildVideoRequest } from '../../../shared/ai/videoPolicy.ts';
 import { ENGINE_TIERS } from '../../../shared/ai/videoPolicyData.ts';
 import { collectBoardAssetIds } from '../../../shared/board/assets/boardAssetIdCollector.ts';
@@ -90,6 +90,19 @@ it('always sends valid requests, whatever was saved, and restores them from the 
     expect(restoreVideo(entry as never), tier).toEqual(settings);
     expect(videoPrompt(settings)).toContain('rain');
   }
+});
+
+it('summarizes wishes of several lines in one line, as the history of a team requires', async () => {
+  const invoke = vi.fn(async () => ({ success: true }));
+  await submitVideo({
+    request: { jobId: 'job', expectedUserId: 'user' },
+    settings: { wishes: `Rain\r\n\tat night\u0007${' '.repeat(3)}${'x'.repeat(200)}` },
+    source: { nodeId: 'photo', assetId: 'a'.repeat(64) },
+    assets: { loadAsset: async () => null },
+    invoke: invoke as never,
+  });
+  const promptSummary = `Rain at night ${'x'.repeat(166)}`;
+  expect(invoke).toHaveBeenCalledWith('video:submit', expect.objectContaining({ promptSummary }));
 });
 
 it('keeps the reference pictures with the board that contains the settings', () => {

@@ -7,7 +7,7 @@ import {
 } from '../../../shared/ai/videoReferenceInputs.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { finiteNumberOf, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import { cutText } from '../../../shared/records/texts.ts';
+import { cutText, toSingleLine } from '../../../shared/records/texts.ts';
 import { type Restore, refusalOf, requireSource, type SubmitTool } from './tool.ts';
 import {
   type ButtonSelection,
@@ -145,10 +145,15 @@ export const submitVideo: SubmitTool = ({ request, settings: saved, source, invo
     directorBoard: { mode, duration, resolution, aspectRatio: aspect, domain, buttons, wishes },
     // Shown in the history. The text is saved, so that a repeated request is identical even if the language of the
     // window has changed.
-    promptSummary: cutText(wishes.trim() || videoPrompt(settings), LONGEST_SUMMARY).trim(),
+    promptSummary: summaryOf(wishes.trim() || videoPrompt(settings)),
   };
   return invoke('video:submit', asked).catch(refusalOf);
 };
+
+/** The server refuses summaries of team videos that contain line breaks or other control characters. */
+function summaryOf(prompt: string): string {
+  return cutText(toSingleLine(prompt.replace(/\p{Cc}/gu, ' ')), LONGEST_SUMMARY).trim();
+}
 
 export const restoreVideo: Restore = ({ engineId, options: saved }) => {
   // Entries of teams store the options of the model in a nested record.

@@ -9,6 +9,7 @@ import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { addToast, Button } from '../../ui/index.ts';
 import { isMaskEmpty, type MaskShape, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { isDailyLimit } from '../regions/analysis/sceneAnalysis.ts';
 import { autoSelect } from './selection/autoSelect.ts';
 import type { VisualizerSurface } from './surfaces.ts';
 import styles from './Visualizer.module.css';
@@ -27,7 +28,7 @@ const NO_SHAPES: readonly MaskShape[] = [];
 type Running = 'find' | 'exclude' | null;
 
 export function SelectionTools({ work, assets, source, surface: { id, type } }: SelectionToolsProps) {
-  const { t } = useTranslation('materialVisualizer');
+  const { t } = useTranslation(['materialVisualizer', 'regions']);
   const shapes = useStore(work.store, ({ masks }) => masks[id] ?? NO_SHAPES);
   const [running, setRunning] = useState<Running>(null);
   const { assetId, nodeId } = source;
@@ -43,7 +44,8 @@ export function SelectionTools({ work, assets, source, surface: { id, type } }: 
       } else addToast({ type: 'warning', message: t('notFound') });
     } catch (error) {
       console.warn('[MaterialVisualizer] a selection could not be made:', messageOf(error));
-      addToast({ type: 'error', message: t(step === 'find' ? 'findFailed' : 'excludeFailed') });
+      if (isDailyLimit(error)) addToast({ type: 'warning', message: t('regions:analysisLimit') });
+      else addToast({ type: 'error', message: t(step === 'find' ? 'findFailed' : 'excludeFailed') });
     }
     setRunning(null);
   }

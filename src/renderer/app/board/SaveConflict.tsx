@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { keepAsNewProject, removeFromComputer } from '../../home/project/boardCommands.ts';
 import { type Conflict, isConflict } from '../../project/saving/privateBody.ts';
-import { dismissConflictNotice } from '../../project/savingNotices.ts';
+import { dismissBoardNotice } from '../../project/savingNotices.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { Button } from '../../ui/index.ts';
 import styles from './SaveConflict.module.css';
@@ -13,7 +13,7 @@ export function SaveConflict({ session }: { session: BoardSession }) {
   const { t } = useTranslation('project');
   const saving = useStore(session.saving);
   const [isBusy, setBusy] = useState(false);
-  useEffect(() => dismissConflictNotice(session.canvasId), [session]);
+  useEffect(() => dismissBoardNotice(session.canvasId), [session]);
   if (!isConflict(saving)) return null;
 
   const choice = (label: string, run: () => Promise<unknown>, isMain = false): ReactNode => (

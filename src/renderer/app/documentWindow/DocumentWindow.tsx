@@ -8,6 +8,7 @@ import { followOpenedDocuments } from '../../platform/pages/earlyInput.ts';
 import { usePlace } from '../../platform/pages/navigation.ts';
 import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
 import { accountOf, useSession } from '../../platform/session/session.ts';
+import { isHomeProject } from '../../project/access/homeProject.ts';
 import { followLostAccess } from '../../project/access/lostAccess.ts';
 import { projects } from '../../project/index.ts';
 import { readProjectsOnce } from '../../project/readProjects.ts';
@@ -40,6 +41,7 @@ export function DocumentWindow({
     if (userId) void readProjectsOnce().then(() => setRights(true));
   }, [userId]);
   useEffect(() => (hasRights ? followLostAccess(boardId, setLost) : undefined), [hasRights, boardId]);
+  useEffect(() => (hasRights ? retryMissingProject(boardId) : undefined), [hasRights, boardId]);
   if (isLost) return <FullWindowMessage role="alert" title={document.title} detail={t('board.accessEnded')} />;
   return (
     <div className={styles.window}>
@@ -47,6 +49,29 @@ export function DocumentWindow({
       <UnopenedFile />
     </div>
   );
+}
+
+/** Work that is canceled if the window closes, by the code with which it refuses that. */
+const RUNNING_WORK: Readonly<Record<string, 'exporting' | 'importing'>> = {
+  close_export_running: 'exporting',
+  close_import_running: 'importing',
+};
+
+/**
+ * Reads the projects again if the server could not be reached when the window opened. Otherwise, a document of a shared
+ * project would stay read-only until the window is closed.
+ */
+function retryMissingProject(boardId: ProjectId): () => void {
+  const retry = () => {
+    // Project lists never contain the hidden home project.
+    if (!isHomeProject(boardId) && !findBoard(projects.store.getState().projects, boardId)) void readProjectsOnce();
+  };
+  addEventListener('online', retry);
+  addEventListener('focus', retry);
+  return () => {
+    removeEventListener('online', retry);
+    removeEventListener('focus', retry);
+  };
 }
 
 function useSavingBeforeClose(): void {
@@ -65,11 +90,11 @@ function useSavingBeforeClose(): void {
       console.warn('[document-window] not saved:', refusal);
       void invokeMain('library:keep-document-open');
       // The user may try to close the window again while the question is open.
-      const isExporting = refusal === 'close_export_running';
+      const work = RUNNING_WORK[refusal] ?? 'unsaved';
       question.current ??= confirm({
-        title: t(isExporting ? 'documentWindow.exporting' : 'documentWindow.unsaved'),
-        message: t(isExporting ? 'documentWindow.exportingDetail' : 'documentWindow.unsavedDetail'),
-        confirmLabel: t(isExporting ? 'documentWindow.closeAndCancel' : 'documentWindow.closeAnyway'),
+        title: t(`documentWindow.${work}`),
+        message: t(`documentWindow.${work}Detail`),
+        confirmLabel: t(work === 'unsaved' ? 'documentWindow.closeAnyway' : 'documentWindow.closeAndCancel'),
         danger: true,
       }).finally(() => {
         question.current = null;

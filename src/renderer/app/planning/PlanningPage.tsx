@@ -110,6 +110,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
         <SaveConflict session={session} />
         <MobilePlanningView
           {...editor}
+          onUndo={() => stepPlanHistory(board, 'undo')}
           initial={{ kind: view === 'calendar' ? 'event' : 'task', id: params.task ?? params.event ?? null }}
         />
       </div>

@@ -110,10 +110,10 @@ export function createSignOut({
   async function leavesUnsaved(reason: string): Promise<boolean> {
     const language = languageSetting.value();
     const situation = closeBlockedSituationFor(reason);
-    if (situation === 'exportRunning') {
+    if (situation === 'exportRunning' || situation === 'importRunning') {
       return ask({
         title: `${CLOSE_SITUATION_TITLES[situation][language]}.`,
-        message: i18n.t('common:account.exportIsCanceled'),
+        message: i18n.t(`common:account.${situation === 'exportRunning' ? 'exportIsCanceled' : 'importIsCanceled'}`),
         confirmLabel: i18n.t('common:account.signOutAnyway'),
         danger: true,
       });

@@ -34,7 +34,7 @@ import {
 import type { AlignEdge } from '../../../shared/board/geometry/arranging.ts';
 import { isLocked } from '../canvas/selection.ts';
 import { pasteFromMenu } from '../clipboard/boardClipboard.ts';
-import { copyInPlace } from '../clipboard/copies.ts';
+import { duplicateSelection } from '../clipboard/copies.ts';
 import { addFrameAroundContent } from '../frames/frameForExport.ts';
 import { openNode } from '../nodes/openNode.ts';
 import type { ActionContext, BoardAction } from './boardAction.ts';
@@ -147,7 +147,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     shortcut: 'Mod+D',
     visible: hasCopyable,
     enabled: ({ editable }) => editable,
-    run: ({ canvas }) => copyInPlace(canvas, { x: 24, y: 24 }),
+    run: ({ canvas }) => duplicateSelection(canvas),
   },
   {
     id: 'selectAll',

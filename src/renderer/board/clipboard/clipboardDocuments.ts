@@ -51,7 +51,6 @@ export async function copyNodeFiles(
   { nodes, targetBoardId, canShow = async () => false }: ArrivingNodes,
   invoke: InvokeMain = invokeMain,
 ): Promise<void> {
-  if (sourceBoardId === targetBoardId) return;
   const documents = nodes.filter(({ type }) => type === 'documentFileNode');
   const isWithTeam = [sourceBoardId, targetBoardId].some(namesTeamBoard);
   const copied = new Set(assetIdsOf(isWithTeam ? nodes : documents));

@@ -1,7 +1,8 @@
 /** Inserts a copied clip into a board as new, independent nodes. */
 
 import { bindToBoard } from '../../../shared/board/content/boardBinding.ts';
-import { unionOf } from '../../../shared/board/geometry/rects.ts';
+import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
+import { overlaps, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type {
   BoardContent,
   BoardEdge,
@@ -13,6 +14,7 @@ import type {
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { currentAccount } from '../../bridge/index.ts';
+import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
@@ -33,6 +35,34 @@ import {
   linkDocumentToNode,
   rehomeNodeToBoard,
 } from './prepareNodes.ts';
+
+const COPY_OFFSET = 24;
+
+export function duplicateSelection(canvas: BoardCanvasCore): void {
+  const clip = clipSelection(canvas);
+  if (!clip) return;
+  // On a phone, a copy that covers the original is hard to tell apart and to grab.
+  const travel = isPhoneLayout() ? travelToFreePlace(canvas, clip) : { x: COPY_OFFSET, y: COPY_OFFSET };
+  insertClip(canvas, movedClip(clip, travel));
+}
+
+/** Tries the places to the right, below, to the left and above. */
+function travelToFreePlace(canvas: BoardCanvasCore, clip: BoardClip): Point {
+  const bounds = clipBounds(clip);
+  if (!bounds) return { x: COPY_OFFSET, y: COPY_OFFSET };
+  const taken = canvas.state.getState().scene.items.filter(({ node }) => node.type !== 'frameNode');
+  const [stepX, stepY] = [bounds.width + COPY_OFFSET, bounds.height + COPY_OFFSET];
+  const right = { ...bounds, x: bounds.x + stepX };
+  const places = [
+    right,
+    { ...bounds, y: bounds.y + stepY },
+    { ...bounds, x: bounds.x - stepX },
+    { ...bounds, y: bounds.y - stepY },
+  ];
+  const isFree = (place: typeof right) => !taken.some((item) => overlaps(place, item));
+  const { x, y } = places.find(isFree) ?? nearestFreePlace(right, taken, COPY_OFFSET);
+  return { x: x - bounds.x, y: y - bounds.y };
+}
 
 export function copyInPlace(canvas: BoardCanvasCore, travel: Point): void {
   const clip = clipSelection(canvas);

@@ -9,7 +9,7 @@ import {
 } from '../actions/selectionEdits.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
-import { copyInPlace } from '../clipboard/copies.ts';
+import { copyInPlace, duplicateSelection } from '../clipboard/copies.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
@@ -129,6 +129,22 @@ test('moves and copies the strokes on a frame with it, without taking strokes fr
   expect(marksOf(canvas)).toEqual([
     [720, 160],
     [1744, 184],
+  ]);
+});
+
+test('places copies on a phone beside the original, where they cover nothing', () => {
+  vi.stubGlobal('matchMedia', () => ({ matches: true }));
+  const canvas = open();
+  const copies = Array.from({ length: 2 }, () => {
+    canvas.select({ nodes: ['outside'] });
+    duplicateSelection(canvas);
+    const [id = ''] = canvas.state.getState().selection.nodes;
+    return placeOf(canvas, id)?.slice(0, 2);
+  });
+  vi.unstubAllGlobals();
+  expect(copies).toEqual([
+    [324, 600],
+    [100, 724],
   ]);
 });
 

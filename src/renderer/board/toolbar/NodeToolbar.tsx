@@ -11,7 +11,7 @@ import { useBoardView, useCanvas, useCanvasState, useViewport } from '../canvas/
 import { type BoardCanvasCore, SELECT_TOOL, type Selection } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { isLocked, selectionBounds } from '../canvas/selection.ts';
-import { copyInPlace } from '../clipboard/copies.ts';
+import { duplicateSelection } from '../clipboard/copies.ts';
 import { edgeEnds } from '../edges/boardEdges.ts';
 import type { SettingsProps } from '../features.ts';
 import { takeFocus } from '../keyboard/followKeys.ts';
@@ -140,7 +140,7 @@ function SelectedTable({ item, table }: { item: SceneItem; table: TableModel }) 
       table={table}
       selection={cells?.nodeId === item.id ? cells.selection : null}
       onChange={(command) => changeTable(canvas, item.id, command)}
-      onDuplicate={() => copyInPlace(canvas, { x: 24, y: 24 })}
+      onDuplicate={() => duplicateSelection(canvas)}
       onDelete={() => removeSelection(canvas)}
       onToggleLock={() => toggleLock(canvas)}
     />

@@ -4,8 +4,9 @@ import { useEffect } from 'react';
 import type { UnsyncedOfficeEdit } from '../../../shared/channels/officeFiles.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
 import { officeKindOfName, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
-import { chooseFiles, invokeMain } from '../../bridge/index.ts';
+import { chooseFiles, invokeMain, isFlagOn } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, confirm, dismissToast, type Toast } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
@@ -62,6 +63,7 @@ async function addNewVersion(boardId: ProjectId, { id: fileId, title: name }: Ad
 export function useUnsyncedEdits(userId: string): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each account has its own edits
   useEffect(() => {
+    if (!isFlagOn(OFFICE_DESKTOP_FLAG)) return;
     let isCurrent = true;
     const offerAll = async () => {
       const { edits } = await callOffice('office-files:unsynced-edits', {});
@@ -88,7 +90,15 @@ function offerEdits(edit: UnsyncedOfficeEdit): void {
         label: t('officeFiles:showFolder'),
         onClick: () => void invokeMain('open-containing-folder', path).catch(() => ''),
       },
+      { label: t('officeFiles:unsynced.dismiss'), onClick: () => void dismissEdits(fileId) },
     ],
+  });
+}
+
+async function dismissEdits(fileId: string): Promise<void> {
+  await callOffice('office-files:dismiss-edits', { fileId }).catch((error: unknown) => {
+    // The edits are still safe. They are offered again after the next start.
+    console.warn('[office] unsynced edits could not be dismissed:', messageOf(error));
   });
 }
 

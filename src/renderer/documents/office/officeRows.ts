@@ -23,6 +23,8 @@ interface OfficeFacts {
 interface OfficeRows {
   /** Projects whose list is not loaded yet are missing. */
   rowsByBoard: Readonly<Record<string, readonly OfficeFileRow[]>>;
+  /** Whether a project has older files that are missing in its list. */
+  hasMoreByBoard: Readonly<Record<string, boolean>>;
   /** The key is the file id. Null means that the file was deleted. */
   facts: Readonly<Record<string, OfficeFacts | null>>;
   /** Why the account can't read a file: it was deleted, or is in a project that the account can't open. */
@@ -35,7 +37,7 @@ const FRESH_MS = 1_000;
 const LOOK_AGAIN_MS = 20_000;
 /** The server refuses longer lists. */
 const MOST_MISSING = 200;
-const NONE: OfficeRows = { rowsByBoard: {}, facts: {}, missing: {} };
+const NONE: OfficeRows = { rowsByBoard: {}, hasMoreByBoard: {}, facts: {}, missing: {} };
 
 export const officeRows = createStore<OfficeRows>(() => NONE);
 
@@ -55,8 +57,11 @@ onDocumentsRestored(refreshOfficeRows);
 
 export async function loadOfficeRows(boardId: ProjectId): Promise<void> {
   readAt.set(boardId, Date.now());
-  const { files } = await callOffice('office-files:list', { boardId });
-  officeRows.setState(({ rowsByBoard }) => ({ rowsByBoard: { ...rowsByBoard, [boardId]: files } }));
+  const { files, more } = await callOffice('office-files:list', { boardId });
+  officeRows.setState(({ rowsByBoard, hasMoreByBoard }) => ({
+    rowsByBoard: { ...rowsByBoard, [boardId]: files },
+    hasMoreByBoard: { ...hasMoreByBoard, [boardId]: more },
+  }));
 }
 
 export function refreshOfficeRows(boardId: ProjectId): void {

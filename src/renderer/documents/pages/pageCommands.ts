@@ -14,6 +14,7 @@ import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
+import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import type { PageDocument } from './export/pageDocument.ts';
 import { pages } from './state/index.ts';
@@ -89,8 +90,11 @@ export async function restorePage(item: TrashedItem): Promise<void> {
 
 export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', page: PageRecord | null): Promise<void> {
   await attempt(async () => {
-    const name = i18n.t('pages:conflict.copyName', { name: page ? titleOf(page) : '' });
-    const copy = await detail.resolveConflict(choice, name);
+    const title = i18n.t('pages:conflict.copyName', { name: page ? titleOf(page) : '' });
+    // The project would refuse the copy, too.
+    const isForbidden = store.getState().contentSaveError === 'page_edit_forbidden';
+    const boardId = choice === 'copy' && page && isForbidden ? await createProjectForCopy(page) : undefined;
+    const copy = await detail.resolveConflict(choice, { title, ...(boardId && { boardId }) });
     if (copy) openPage('pages', { id: copy.boardId, page: copy.id });
   });
 }

@@ -4,7 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
 import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../shared/limits.ts';
+import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
+import { isFlagOn } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../platform/downloads/usePrintShortcut.ts';
 import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
@@ -219,12 +221,13 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
               disabled: isSaving,
               run: () => void save((opened) => saveExcel(opened.snapshot(), exportNameOf(row.boardId, name))),
             },
-            canEdit && {
-              label: t('addExcel'),
-              icon: FilePlus2,
-              disabled: isSaving,
-              run: () => void save((opened) => addSheetAsOfficeFile(row.boardId, name, opened.snapshot())),
-            },
+            canEdit &&
+              isFlagOn(OFFICE_DESKTOP_FLAG) && {
+                label: t('addExcel'),
+                icon: FilePlus2,
+                disabled: isSaving,
+                run: () => void save((opened) => addSheetAsOfficeFile(row.boardId, name, opened.snapshot())),
+              },
             { label: t('savePdf'), icon: Download, disabled: isSaving, run: print('pdf') },
             { label: t('print'), shortcut: 'Mod+P', icon: Printer, disabled: isSaving, run: print('paper') },
           ],

@@ -18,9 +18,11 @@ import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
+import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import type { PrintedSheet } from './export/sheetDocument.ts';
 import { sheets } from './state/index.ts';
+import { SHEET_ERRORS } from './state/sheetKind.ts';
 
 const { lists, session } = sheets;
 
@@ -108,8 +110,12 @@ export async function resolveSheetConflict(
   { boardId, title }: { boardId: ProjectId; title: string },
 ): Promise<void> {
   await attemptSheetChange(async () => {
-    const copy = { boardId, title: i18n.t('sheets:conflict.copyName', { name: titleOf({ title }) }) };
-    const created = await session.resolve(choice, copy);
+    // The project would refuse the copy, too.
+    const isForbidden = sheets.store.getState().contentSaveError === SHEET_ERRORS.forbidden;
+    const target =
+      choice === 'copy' && openId && isForbidden ? await createProjectForCopy({ id: openId, title }) : boardId;
+    const name = i18n.t('sheets:conflict.copyName', { name: titleOf({ title }) });
+    const created = await session.resolve(choice, { boardId: target, title: name });
     if (created) openSheet(created.boardId, created.id);
   });
 }

@@ -8,14 +8,16 @@ import { OfficeSection } from './OfficeSection.tsx';
 /** Lists the slides and the office files of a project. PowerPoint files are listed with the slides. */
 export function FileSections({ boardId, canEdit }: { boardId: ProjectId; canEdit: boolean }) {
   useFreshOfficeRows(boardId);
-  const { status, rows, retry } = useOfficeList(boardId);
+  const { status, rows, hasMore, retry } = useOfficeList(boardId);
   const presentations = rows.filter(({ kind }) => kind === 'pptx');
   const others = rows.filter(({ kind }) => kind !== 'pptx');
-  const list = <OfficeFileList boardId={boardId} canEdit={canEdit} files={{ status, retry, rows: presentations }} />;
+  const list = (
+    <OfficeFileList boardId={boardId} canEdit={canEdit} files={{ status, retry, hasMore, rows: presentations }} />
+  );
   return (
     <>
       <SlideSection boardId={boardId} canEdit={canEdit} presentations={{ count: presentations.length, list }} />
-      <OfficeSection boardId={boardId} canEdit={canEdit} files={{ status, retry, rows: others }} />
+      <OfficeSection boardId={boardId} canEdit={canEdit} files={{ status, retry, hasMore, rows: others }} />
     </>
   );
 }

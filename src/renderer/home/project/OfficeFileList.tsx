@@ -18,6 +18,7 @@ import {
 } from '../../documents/office/openFiles.ts';
 import { importOfficeFile } from '../../documents/pages/import/importPages.ts';
 import { Button, type MenuGroup } from '../../ui/index.ts';
+import { SectionNote } from '../SectionHome.tsx';
 import { DocumentList } from './DocumentList.tsx';
 
 export interface OfficeFileListProps {
@@ -27,7 +28,7 @@ export interface OfficeFileListProps {
 }
 
 /** Lists the office files of a project, which open in other programs. */
-export function OfficeFileList({ boardId, canEdit, files: { rows, status, retry } }: OfficeFileListProps) {
+export function OfficeFileList({ boardId, canEdit, files: { rows, status, hasMore, retry } }: OfficeFileListProps) {
   const { t } = useTranslation(['officeFiles', 'pages', 'common']);
   const opened = useStore(openFiles, ({ files }) => files);
   const open = (row: Pick<OfficeFileRow, 'id' | 'title'>) => void openOfficeFile({ ...row, boardId });
@@ -75,22 +76,25 @@ export function OfficeFileList({ boardId, canEdit, files: { rows, status, retry 
   }
 
   return (
-    <DocumentList
-      boardId={boardId}
-      rows={rows}
-      status={status}
-      onRetry={() => void retry()}
-      texts={{
-        failed: t('listFailed'),
-        empty: t('empty'),
-        menuOf: (name) => t('menuOf', { name }),
-        newNameOf: (name) => t('newNameOf', { name }),
-      }}
-      titleOf={({ title }) => title}
-      cardOf={cardOf}
-      menuOf={menuOf}
-      onRename={(row, name) => void renameOfficeFile(boardId, row.id, name)}
-      onCopy={(row, target) => void copyOfficeFile(boardId, row, target)}
-    />
+    <>
+      <DocumentList
+        boardId={boardId}
+        rows={rows}
+        status={status}
+        onRetry={() => void retry()}
+        texts={{
+          failed: t('listFailed'),
+          empty: t('empty'),
+          menuOf: (name) => t('menuOf', { name }),
+          newNameOf: (name) => t('newNameOf', { name }),
+        }}
+        titleOf={({ title }) => title}
+        cardOf={cardOf}
+        menuOf={menuOf}
+        onRename={(row, name) => void renameOfficeFile(boardId, row.id, name)}
+        onCopy={(row, target) => void copyOfficeFile(boardId, row, target)}
+      />
+      {hasMore && <SectionNote>{t('hasMore')}</SectionNote>}
+    </>
   );
 }

@@ -4,6 +4,7 @@ import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { keepFilesOfOthers } from '../../board/clipboard/clipboardDocuments.ts';
 import { contentForNewProject } from '../../board/clipboard/copies.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
@@ -14,6 +15,7 @@ import { showChangeFailure } from '../../project/commands/changeFailure.ts';
 import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
 import type { LostEdits } from '../../project/live/lostEdits.ts';
 import { removeUnsentEdits } from '../../project/live/unsentEdits.ts';
+import { keepOwnImages } from '../../project/pictures/keepOwnImages.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
 import { createBoardId } from '../../project/records/boardRecord.ts';
 import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
@@ -136,6 +138,7 @@ async function createRecoveryCopy({
   await keepFilesOfOthers({ boardId, nodes: content.nodes }).catch((error) =>
     console.warn('[boards] images of others were not copied:', messageOf(error)),
   );
+  if (namesTeamBoard(boardId)) await keepOwnImages(content.nodes);
   await projectActions.createProject({
     id,
     name: name ? i18n.t('project:conflict.copyName', { name }) : i18n.t('common:boardList.newName'),

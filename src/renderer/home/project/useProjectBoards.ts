@@ -40,6 +40,11 @@ export function useProjectBoards(boardId: ProjectId): ProjectBoards {
       }),
     [reload],
   );
+  // Without a connection, only the boards with a local copy are listed.
+  useEffect(() => {
+    addEventListener('online', reload);
+    return () => removeEventListener('online', reload);
+  }, [reload]);
   if (boards) return { status: 'ready', boards, pictures, reload };
   return { status: hasFailed ? 'failed' : 'loading', boards: [], pictures, reload };
 }

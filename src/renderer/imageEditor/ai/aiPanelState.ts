@@ -29,6 +29,8 @@ export interface AiPanelState {
    * picture.
    */
   reopenedId: string | null;
+  /** True if the reopened layer has extended the picture. The document is already as large as that layer. */
+  isReopenedExtension: boolean;
   /** The settings of a result whose source picture is being opened. Their areas are selected once it is open. */
   prepared: { settings: PlainRecord; boardId: ProjectId | null } | null;
   tool: AiToolId;
@@ -37,6 +39,8 @@ export interface AiPanelState {
   /** False until the user has chosen a size. Until then, the size depends on the document. */
   isSizeChosen: boolean;
   requests: readonly EditDraft[];
+  /** The document on which the areas of the requests were selected. */
+  areasDocId: string | null;
   style: Omit<StylizeSettings, keyof Quality>;
   /** The prompt for "focus and extend". */
   framePrompt: string;
@@ -45,19 +49,31 @@ export interface AiPanelState {
 
 export const newRequest = (): EditDraft => ({ id: crypto.randomUUID(), prompt: '', area: 'current', reference: null });
 
+/** A reference picture without a text is also a request. */
+export const hasRequest = ({ prompt, reference }: EditDraft) => prompt.trim() !== '' || reference !== null;
+
 const noSettings: PlainRecord = {};
 const { tier, size, ...noStyle } = readStylizeSettings(noSettings);
 
 export const aiPanel = createStore<AiPanelState>(() => ({
   found: null,
   reopenedId: null,
+  isReopenedExtension: false,
   prepared: null,
   tool: 'imgEdit',
   scope: 'picture',
   quality: { tier, size },
   isSizeChosen: false,
   requests: [newRequest()],
+  areasDocId: null,
   style: noStyle,
   framePrompt: '',
   createPrompt: '',
 }));
+
+/** Call this when a document opens. Otherwise, a request would change an area that was selected in another document. */
+export function resetAreasFor(docId: string): void {
+  const { areasDocId, requests } = aiPanel.getState();
+  if (areasDocId === docId) return;
+  aiPanel.setState({ areasDocId: docId, requests: requests.map((each) => ({ ...each, area: 'current' })) });
+}

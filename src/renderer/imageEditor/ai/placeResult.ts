@@ -15,7 +15,7 @@ import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { textOf as translate } from '../../locales/index.ts';
 import { imageDocRefOf } from '../document/documentOnBoard.ts';
 import { type Canvas, drawOn } from '../document/surfaces.ts';
-import { addResultAbove, changeLayer } from '../editor/layerEdits.ts';
+import { addResultAbove, changeLayers } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
 import { changeSince, IDENTITY, type SurfaceChange, transformCanvas } from '../editor/transformLayer.ts';
 import { FOCUS_EXTEND_TOOL } from './imageEditSettings.ts';
@@ -85,13 +85,15 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   mask?.close();
   picture.close();
   outline?.close();
-  const { sourceId, activeId = null } = run.run;
+  const { sourceId, sentIds, activeId = null } = run.run;
   document.change(
     (each) => {
       const added = addResultAbove(each, topOf(each, sourceId), layer, activeId);
       // Hide the source: otherwise, it would be visible through the transparent parts of the result.
-      if (!sourceId || run.place.keepSource) return added;
-      return changeLayer(added, sourceId, (source): ImageLayer => ({ ...source, visible: false }));
+      if (run.run.sourceless || run.place.keepSource) return added;
+      // Without a source layer, the whole picture was sent. Layers that were added since must stay visible.
+      const sources = new Set(sourceId ? [sourceId] : (sentIds ?? each.layers.map(({ id }) => id)));
+      return changeLayers(added, sources, (source): ImageLayer => ({ ...source, visible: false }));
     },
     { surfaces, keepsRedo: true },
   );

@@ -2,14 +2,17 @@
 
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import type { ImageLayer, LayerOrigin } from '../../../shared/imageEditor/imageDocument.ts';
+import type { ImageLayer, LayerOrigin, RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { restoreMask } from '../../ai/kit/mask/restoreMask.ts';
 import { readWholeEntry } from '../../ai/kit/page/openTool.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import { readCreateSettings } from '../../ai/tools/create.ts';
 import { aiToolOf } from '../../ai/tools/registry.ts';
 import { readStylizeSettings } from '../../ai/tools/stylize.ts';
+import type { Selection } from '../document/selection.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
+import { roundedFrame } from '../focusExtend/frame.ts';
 import { selectPicture } from '../selection/selections.ts';
 import { AI_TOOL_IDS, type AiPanelState, type AiToolId, aiPanel, newRequest } from './aiPanelState.ts';
 import { type ImageEditSettings, readFocusExtendSettings, readImageEditSettings } from './imageEditSettings.ts';
@@ -41,6 +44,14 @@ export async function reopenRecipe(
     ...panelStateOf(tool, settings),
   });
   if (tool === 'imgEdit') await restoreAreas(editor, readImageEditSettings(settings), layer, boardId);
+  if (layer.type !== 'raster') return true;
+  if (tool === 'erase') await restoreSelection(editor, textOf(settings.maskAssetId), layer, boardId);
+  if (tool === 'focusExtend') {
+    const { mode, subjectAssetId } = readFocusExtendSettings(settings);
+    await restoreSelection(editor, subjectAssetId, layer, boardId);
+    aiPanel.setState({ isReopenedExtension: mode === 'extend' });
+    editor.ui.setState({ frame: roundedFrame(layer) });
+  }
   return true;
 }
 
@@ -80,12 +91,7 @@ async function restoreAreas(
   boardId: ProjectId | null,
 ): Promise<void> {
   if (layer.type !== 'raster' || !fitsRecipe(layer, sent)) return;
-  const areas = await Promise.all(
-    requests.map(async ({ maskAssetId }) => {
-      const mask = maskAssetId ? await restoreMask(assetsOfBoard(boardId), maskAssetId).catch(() => null) : null;
-      return mask?.kind === 'picture' ? selectPicture(editor.doc(), mask.picture, layer) : null;
-    }),
-  );
+  const areas = await Promise.all(requests.map(({ maskAssetId }) => readArea(editor, maskAssetId, layer, boardId)));
   // Requests for the whole picture must not take over the current selection.
   editor.document.select(areas.at(-1) ?? null);
   aiPanel.setState(({ requests: drafts }) => ({
@@ -93,6 +99,27 @@ async function restoreAreas(
       index < drafts.length - 1 ? { ...draft, area: areas[index] ?? null } : draft,
     ),
   }));
+}
+
+async function restoreSelection(
+  editor: ImageEditor,
+  maskAssetId: string,
+  layer: RasterLayer,
+  boardId: ProjectId | null,
+): Promise<void> {
+  editor.document.select(await readArea(editor, maskAssetId, layer, boardId));
+}
+
+/** Returns null if the mask is missing, or if the layer no longer has its shape. */
+async function readArea(
+  editor: ImageEditor,
+  maskAssetId: string,
+  layer: RasterLayer,
+  boardId: ProjectId | null,
+): Promise<Selection | null> {
+  const mask = maskAssetId ? await restoreMask(assetsOfBoard(boardId), maskAssetId).catch(() => null) : null;
+  if (mask?.kind !== 'picture' || !fitsRecipe(layer, mask.picture)) return null;
+  return selectPicture(editor.doc(), mask.picture, layer);
 }
 
 function panelStateOf(tool: AiToolId, settings: Parameters<typeof readImageEditSettings>[0]): Partial<AiPanelState> {

@@ -1,7 +1,8 @@
 /** Starts the tool that the AI panel shows, with its settings. */
 
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
-import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import { completeStyle } from '../../ai/kit/presets/presetGroups.ts';
@@ -12,7 +13,7 @@ import type { ImageEditor } from '../editor/imageEditor.ts';
 import { cropDocument } from '../editor/layerEdits.ts';
 import { checkDocumentSize } from '../editor/notices.ts';
 import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement } from '../focusExtend/frame.ts';
-import type { AiPanelState, EditDraft } from './aiPanelState.ts';
+import { type AiPanelState, type EditDraft, hasRequest } from './aiPanelState.ts';
 import type { FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
 import { maskFileOf, type PreparedSource, startEditorRun, startNewPicture } from './startEditorRun.ts';
 
@@ -67,7 +68,7 @@ async function runImageEdit(
   boardId: ProjectId | null,
 ) {
   const tool = 'imgEdit';
-  const wanted = requests.filter(({ prompt }) => prompt.trim());
+  const wanted = requests.filter(hasRequest);
   const areaOf = ({ area }: EditDraft): Selection | null => (area === 'current' ? currentSelection(editor) : area);
   const areas = wanted.map(areaOf);
   // If one of the requests is for the whole picture, the result is not masked.
@@ -75,7 +76,7 @@ async function runImageEdit(
     ? areas.map((area) => area && selectionOutlinePath(area)).join('')
     : '';
   const change: PlainRecord = {
-    name: cutText(wanted.map(({ prompt }) => prompt.trim()).join(', '), 60),
+    name: cutText(wanted.flatMap(({ prompt }) => prompt.trim() || []).join(', '), 60),
   };
   const placement = { keepSource: true, change };
   return startEditorRun(editor, {
@@ -132,16 +133,28 @@ async function runErase(editor: ImageEditor, { scope }: AiPanelState, boardId: P
   });
 }
 
+/** Returns true if the frame contains empty margins that the AI must fill. */
+export function isExtendingFrame(
+  frame: Rect,
+  document: Size,
+  { reopenedId, isReopenedExtension }: Pick<AiPanelState, 'reopenedId' | 'isReopenedExtension'>,
+): boolean {
+  if (extendedCanvas(document.width, document.height, marginsOf(frame, document))?.hasMargin) return true;
+  // The document already has the margins of the earlier extension. They are empty without its layer.
+  const isWhole = frame.width === document.width && frame.height === document.height;
+  return reopenedId !== null && isReopenedExtension && isWhole;
+}
+
 /** A frame inside the picture redraws that part. A frame that reaches beyond the picture enlarges the document. */
-async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiPanelState, boardId: ProjectId | null) {
+async function runFocusExtend(editor: ImageEditor, state: AiPanelState, boardId: ProjectId | null) {
   const tool = 'focusExtend';
+  const { quality, framePrompt } = state;
   const doc = editor.doc();
   const { frame } = editor.ui.getState();
   if (!frame) return null;
   const dimensions = { width: doc.width, height: doc.height };
   const margins = marginsOf(frame, dimensions);
-  const canvas = extendedCanvas(doc.width, doc.height, margins);
-  const isExtended = canvas?.hasMargin === true;
+  const isExtended = isExtendingFrame(frame, dimensions, state);
   const sourceRect = isExtended ? null : boundFrameToImage(frame, doc.width, doc.height);
   const mode = isExtended ? 'extend' : 'focus';
   const place = resultPlacement({ mode, dimensions, sourceRect, margins });

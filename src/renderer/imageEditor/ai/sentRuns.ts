@@ -11,6 +11,8 @@ export interface EditorRun extends Size {
   tool: string;
   /** The id of the source layer, or null if the whole picture was sent. */
   sourceId: string | null;
+  /** The layers that the document had when the whole picture was sent. Missing in runs of earlier releases. */
+  sentIds?: readonly string[];
   /** The position of the source in the document. */
   box: Rect;
   /** The matrix of the document when the source was sent. */
@@ -113,6 +115,7 @@ export function readDocumentTarget(target: PlainRecord): DocumentRun | null {
   const { tool, sourceId, box, matrix, activeId, ...flags } = recordOf(run);
   const [size, area] = [sizeOf(run), rectOf(box)];
   if (!textOf(docId) || !textOf(tool) || !size || !area) return null;
+  const sentIds = listOf(flags.sentIds).map((id) => textOf(id));
   const { at, ownSize, keepSource, change } = recordOf(place);
   const { x, y } = recordOf(at);
   return {
@@ -121,6 +124,7 @@ export function readDocumentTarget(target: PlainRecord): DocumentRun | null {
       ...size,
       tool: textOf(tool),
       sourceId: textOf(sourceId) || null,
+      ...(sentIds.length > 0 && { sentIds }),
       box: area,
       ...(Array.isArray(matrix) && { matrix: matrix as unknown as Matrix }),
       activeId: textOf(activeId) || null,

@@ -56,11 +56,13 @@ export interface EditorRunOptions {
 /** Returns the job id, or null if the user is not signed in. */
 export async function startEditorRun(editor: ImageEditor, options: EditorRunOptions): Promise<string | null> {
   const { tool, boardId, placement = {} } = options;
-  const { activeLayerId: activeId } = editor.doc();
+  const { activeLayerId: activeId, layers } = editor.doc();
+  const sentIds = layers.map(({ id }) => id);
   const source = await storeSource(editor, options);
   const settings = await options.settings(source);
   const { box, matrix, layerId } = source;
-  const run: EditorRun = { tool, sourceId: layerId, width: box.width, height: box.height, box, matrix, activeId };
+  const { width, height } = box;
+  const run: EditorRun = { tool, sourceId: layerId, sentIds, width, height, box, matrix, activeId };
   return send({ editor, tool, settings, boardId, run, placement }, { nodeId: '', assetId: source.assetId });
 }
 

@@ -8,7 +8,7 @@ import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
 import type { AiToolId } from '../ai/aiPanelState.ts';
-import { aiPanel } from '../ai/aiPanelState.ts';
+import { aiPanel, resetAreasFor } from '../ai/aiPanelState.ts';
 import { AiLockOverlay } from '../ai/panel/AiRunWaitingRow.tsx';
 import { restorePreparedAreas } from '../ai/reopenRecipe.ts';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
@@ -92,7 +92,10 @@ export function EditorWorkspace({
     const files = takeEarlyFiles();
     if (!isReadOnly) clipboard.addFiles(files);
   }, [clipboard, isReadOnly]);
-  useEffect(() => restorePreparedAreas(editor), [editor]);
+  useEffect(() => {
+    resetAreasFor(editor.doc().docId);
+    restorePreparedAreas(editor);
+  }, [editor]);
   useEffect(() => () => closeObjectSelect(editor), [editor]);
   // The user already sees the transform, so don't lose it when the page is closed.
   useEffect(() => () => editor.endTransform({ isApplied: true }), [editor]);

@@ -28,6 +28,7 @@ export function AdjustmentLayerPanel({ layer }: { layer: AdjustmentLayer }) {
       kind={layer.kind}
       params={layer.params}
       histogram={bins}
+      isReadOnly={editor.isReadOnly}
       onChange={(name, value) => {
         const params = setAdjustmentParam(layer.kind, layer.params, name, value);
         document.change((doc) => changeLayer(doc, layer.id, () => ({ ...layer, params }) as AdjustmentLayer), {
@@ -42,10 +43,11 @@ interface AdjustmentControlsProps {
   kind: AdjustmentKind;
   params: AdjustmentParams[AdjustmentKind];
   histogram: readonly number[] | null;
+  isReadOnly: boolean;
   onChange: (name: string, value: number) => void;
 }
 
-function AdjustmentControls({ kind, params, histogram, onChange }: AdjustmentControlsProps) {
+function AdjustmentControls({ kind, params, histogram, isReadOnly, onChange }: AdjustmentControlsProps) {
   const { t } = useTranslation('imageEditor');
   const values = Object.entries<number>({ ...params });
   return (
@@ -63,8 +65,9 @@ function AdjustmentControls({ kind, params, histogram, onChange }: AdjustmentCon
             min={min}
             max={max}
             step={step}
+            disabled={isReadOnly}
             onChange={(next) => onChange(name, next)}
-            onReset={() => onChange(name, initial)}
+            {...(!isReadOnly && { onReset: () => onChange(name, initial) })}
           />
         );
       })}

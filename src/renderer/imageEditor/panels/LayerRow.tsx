@@ -115,7 +115,7 @@ export function LayerRow(props: LayerRowProps) {
           data-off={!mask.enabled || undefined}
           aria-label={t('layers.editMask', { name })}
           title={t('layers.maskHint')}
-          onClick={(event) => (event.shiftKey ? layers.toggleMask() : choose(event, true))}
+          onClick={(event) => (event.shiftKey && !editor.isReadOnly ? layers.toggleMask() : choose(event, true))}
         >
           <LayerThumbnail layerId={id} field="maskCanvas" box={mask} fill={mask.fill} />
         </button>

@@ -1,7 +1,9 @@
 /** Loads the documents of all projects in a space. */
 
+import { mayHaveFilesOfOthers } from '../../../shared/board/access/boardSharingMode.ts';
 import type { OfficeHomeRow } from '../../../shared/channels/officeFiles.ts';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
+import type { DrawingSpace } from '../../../shared/drawing/drawingDocument.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import {
   type LibraryCategory,
@@ -10,9 +12,12 @@ import {
   libraryNotes,
 } from '../../../shared/fileLibrary/libraryFiles.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { invokeMain } from '../../bridge/index.ts';
+import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
+import { invokeMain, isFlagOn } from '../../bridge/index.ts';
 import { callOffice } from '../../documents/office/officeCalls.ts';
-import { callDrawings } from '../../documents/slides/session/drawingCalls.ts';
+import { callDrawings, drawingSpaceOf } from '../../documents/slides/session/drawingCalls.ts';
+import { projects } from '../../project/index.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
 import { fileLibraryRequest } from '../files/libraryCalls.ts';
 import { type MaterialRow, rowsOf } from './documentRows.ts';
 
@@ -27,10 +32,12 @@ const MOST_BOARDS = 200;
 
 export async function readDocuments({ space, boards }: LibrarySpace): Promise<SpaceDocuments> {
   const ids = boards.map(({ id }) => id);
+  // Without the switch, nothing handles the channels of office files, and the other documents would not be listed either.
+  const officeIds = isFlagOn(OFFICE_DESKTOP_FLAG) ? ids : [];
   const [{ notes, categories, writable }, office, excel, sheets, slides] = await Promise.all([
     readNotes(space),
-    readPages<OfficeHomeRow>(ids, (page) => callOffice('office-files:list-home-docs', page)),
-    readPages<OfficeHomeRow>(ids, (page) => callOffice('office-files:list-excel', page)),
+    readPages<OfficeHomeRow>(officeIds, (page) => callOffice('office-files:list-home-docs', page)),
+    readPages<OfficeHomeRow>(officeIds, (page) => callOffice('office-files:list-excel', page)),
     readPages<SheetListEntry>(ids, async (page) => {
       const answer = await invokeMain('sheets:list', page);
       if (!answer.success) throw codedError(answer.error);
@@ -87,11 +94,22 @@ async function readPages<Row extends { id: string }>(
 /** Slides are also stored on this computer. Slides that can't be read at the moment are left out. */
 async function readSlides(space: string, boardIds: readonly string[]) {
   const isTeam = space !== 'personal' && space !== 'shared';
-  const read = async (boardId: ProjectId | null) => {
-    const documentSpace = boardId ? ({ kind: 'team', boardId } as const) : ({ kind: 'personal' } as const);
-    const { documents } = await callDrawings('drawing-document:list-summaries', { documentSpace, boardId });
-    return documents.map((document) => ({ ...document, boardId: boardId ?? document.boardId }));
+  const spaceOf = (boardId: ProjectId | null): DrawingSpace => {
+    if (boardId === null) return { kind: 'personal' };
+    return isTeam ? { kind: 'team', boardId } : drawingSpaceOf(boardId);
   };
-  const lists = await Promise.all((isTeam ? boardIds : [null]).map((boardId) => read(boardId).catch(() => [])));
-  return lists.flat();
+  const read = async (boardId: ProjectId | null) => {
+    const documentSpace = spaceOf(boardId);
+    const { documents } = await callDrawings('drawing-document:list-summaries', { documentSpace, boardId });
+    // Slides of a team don't contain their project.
+    return documents.map((document) => (documentSpace.kind === 'team' ? { ...document, boardId } : document));
+  };
+  // The account's own list lacks the slides that other people have created in its projects.
+  const shared = space === 'personal' ? boardIds.filter(mayHaveSlidesOfOthers) : boardIds;
+  const lists = await Promise.all((isTeam ? boardIds : [null, ...shared]).map((id) => read(id).catch(() => [])));
+  return [...new Map(lists.flat().map((document) => [document.id, document])).values()];
+}
+
+function mayHaveSlidesOfOthers(boardId: ProjectId): boolean {
+  return mayHaveFilesOfOthers(findBoard(projects.store.getState().projects, boardId)?.board);
 }

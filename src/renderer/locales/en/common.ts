@@ -92,6 +92,7 @@ const common: English<typeof korean> = {
     unsavedStaysHere: 'Changes that are on this computer will be uploaded when you sign in here again.',
     unsavedIsLost: 'If you sign out now, your latest changes will be lost.',
     exportIsCanceled: 'If you sign out now, the export will be canceled.',
+    importIsCanceled: 'If you sign out now, the import will be canceled.',
     signOutAnyway: 'Sign out anyway',
     cutItemsNotPasted: 'Sign out without pasting the items you cut?',
     cutItemsAreLost:
@@ -126,6 +127,8 @@ const common: English<typeof korean> = {
     closeAnyway: 'Close without saving',
     exporting: 'A file is still being exported',
     exportingDetail: 'If you close the window now, the export will be canceled.',
+    importing: 'A file is still being imported',
+    importingDetail: 'If you close the window now, the import will be canceled.',
     closeAndCancel: 'Cancel and close',
   },
   session: {

@@ -186,6 +186,8 @@ const markup: English<typeof korean> = {
   review: {
     list: 'Review comments',
     none: 'No comments yet',
+    notListed_one: '{{count}} more comment is only shown on its page.',
+    notListed_other: '{{count}} more comments are only shown on their pages.',
     memo: 'Comment',
     status: 'Status',
     open: 'Open',
@@ -362,7 +364,7 @@ const markup: English<typeof korean> = {
     saved: 'PDF saved',
     savedWithout_one: 'PDF saved, but {{count}} image couldn’t be loaded and is missing.',
     savedWithout_other: 'PDF saved, but {{count}} images couldn’t be loaded and are missing.',
-    tooManyPages: 'PDFs can have up to {{limit}} pages.',
+    tooManyPages: 'PDFs and printouts can have up to {{limit}} pages. Hide some pages, then export them separately.',
     failed: 'Couldn’t create the PDF. Try again.',
     notes: 'Review comments',
     page: 'Page {{number}}',

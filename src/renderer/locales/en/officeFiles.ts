@@ -13,6 +13,7 @@ const officeFiles: English<typeof korean> = {
   choose: 'Add a file to the board',
   empty: 'Add Word, Hangul, Excel or PowerPoint files.',
   listFailed: 'Couldn’t load the files.',
+  hasMore: 'This project has more than 200 Office files. Only the latest ones are shown here.',
   menuOf: 'Options for {{name}}',
   newNameOf: 'New name for {{name}}',
   kinds: { hwp: 'Hangul', hwpx: 'Hangul', docx: 'Word', xlsx: 'Excel', pptx: 'PowerPoint' },
@@ -35,6 +36,7 @@ const officeFiles: English<typeof korean> = {
     title: '“{{name}}” has edits that weren’t uploaded',
     message: 'They were saved on this computer {{time}}.',
     use: 'Use these edits',
+    dismiss: 'Don’t ask again',
     ignore: 'Open the project’s version',
   },
   changedElsewhere: {

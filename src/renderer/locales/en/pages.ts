@@ -198,6 +198,7 @@ const pages: English<typeof korean> = {
   unsupportedBlock: "This version can't show this block. Its content is kept.",
   officeLink: {
     untitled: 'Untitled Hangul document',
+    unavailable: "This installation can't open Office files",
     insertSubtext: 'Link to a Hangul document on a board',
     group: 'Hangul documents',
   },

@@ -56,6 +56,7 @@ const project: English<typeof korean> = {
     overDetail: 'You’re seeing the last version. To edit again, ask the owner to invite you.',
     overUnsaved: 'Some of your changes weren’t saved. Save them as a new project now, or later from the home screen.',
     leftHere: 'Some changes are only on this computer. They’ll be saved when you sign in here again.',
+    unsentEdits: 'Others can’t see your latest changes yet. Open this board to send them.',
     viewOnly: { shared: 'View only', 'newer-format': 'View only: made in a newer version' },
     saving: {
       saved: 'Saved',

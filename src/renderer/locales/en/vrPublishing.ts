@@ -115,6 +115,7 @@ const vrPublishing: English<typeof korean> = {
     signInAgain: 'Your session has expired. Sign in again, then try once more.',
     tooLarge:
       'The tour is too large. You can publish up to {{MAX_PUBLISHED_TOUR_FILES}} files, {{MAX_PUBLISHED_TOUR_BYTES, size}} in total and {{MAX_PUBLISHED_TOUR_VIDEO_BYTES, size}} of video.',
+    tooMuchText: 'The tour contains too much text or too many hotspots. Shorten some texts or delete hotspots.',
     ended: 'The interrupted publication has expired. The page is unchanged. Publish again.',
     conflict: 'This tour was also edited somewhere else. Choose a version first.',
     editedElsewhere: 'This tour is being edited on another computer. Try again later.',

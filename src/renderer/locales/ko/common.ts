@@ -87,6 +87,7 @@ const common = {
     unsavedStaysHere: '이 컴퓨터에 남은 내용은 여기서 다시 로그인하면 저장돼요.',
     unsavedIsLost: '지금 로그아웃하면 최근 변경 내용이 사라져요.',
     exportIsCanceled: '지금 로그아웃하면 내보내기가 취소돼요.',
+    importIsCanceled: '지금 로그아웃하면 가져오기가 취소돼요.',
     signOutAnyway: '그래도 로그아웃',
     cutItemsNotPasted: '잘라낸 항목을 아직 붙여넣지 않았어요. 로그아웃할까요?',
     cutItemsAreLost: '로그아웃하면 클립보드가 비워져 잘라낸 항목이 사라져요. 남겨 두려면 먼저 보드에 붙여넣어 주세요.',
@@ -117,6 +118,8 @@ const common = {
     closeAnyway: '저장하지 않고 닫기',
     exporting: '파일을 아직 내보내는 중이에요',
     exportingDetail: '지금 닫으면 내보내기가 취소돼요.',
+    importing: '파일을 아직 가져오는 중이에요',
+    importingDetail: '지금 닫으면 가져오기가 취소돼요.',
     closeAndCancel: '취소하고 닫기',
   },
   session: {

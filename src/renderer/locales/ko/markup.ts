@@ -179,6 +179,7 @@ const markup = {
   review: {
     list: '검토 의견',
     none: '검토 의견이 없어요',
+    notListed_other: '의견 {{count}}개는 해당 페이지에서만 볼 수 있어요.',
     memo: '내용',
     status: '상태',
     open: '열림',
@@ -355,7 +356,7 @@ const markup = {
     running: 'PDF를 만드는 중',
     saved: 'PDF를 저장했어요.',
     savedWithout_other: 'PDF를 저장했지만, 불러오지 못한 이미지 {{count}}개가 빠졌어요.',
-    tooManyPages: 'PDF에는 {{limit}}쪽까지 담을 수 있어요.',
+    tooManyPages: 'PDF와 인쇄물에는 {{limit}}쪽까지 담을 수 있어요. 일부 쪽을 숨기고 나머지는 따로 저장해 주세요.',
     failed: 'PDF를 만들지 못했어요. 다시 시도해 주세요.',
     notes: '검토 의견',
     page: '{{number}}쪽',

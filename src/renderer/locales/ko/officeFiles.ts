@@ -10,6 +10,7 @@ const officeFiles = {
   choose: '보드에 놓을 파일',
   empty: 'Word, 한글, Excel, PowerPoint 파일을 추가해 보세요.',
   listFailed: '파일 목록을 불러오지 못했어요.',
+  hasMore: '이 프로젝트에는 Office 파일이 200개보다 많아요. 여기에는 최근 파일만 표시돼요.',
   menuOf: '{{name}} 메뉴',
   newNameOf: '{{name}}의 새 이름',
   kinds: { hwp: '한글', hwpx: '한글', docx: 'Word', xlsx: 'Excel', pptx: 'PowerPoint' },
@@ -32,6 +33,7 @@ const officeFiles = {
     title: '‘{{name}}’ 파일에 업로드하지 않은 편집본이 있어요',
     message: '{{time}} 이 컴퓨터에 저장한 내용이에요.',
     use: '이 편집본 사용',
+    dismiss: '다시 묻지 않기',
     ignore: '프로젝트의 버전 열기',
   },
   changedElsewhere: {

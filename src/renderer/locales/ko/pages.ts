@@ -183,6 +183,7 @@ const pages = {
   unsupportedBlock: '이 버전에서 표시할 수 없는 블록이에요. 내용은 그대로 보관돼요.',
   officeLink: {
     untitled: '제목 없는 한글 문서',
+    unavailable: '설치된 프로그램에서는 오피스 파일을 열 수 없습니다',
     insertSubtext: '보드의 한글 문서로 연결',
     group: '한글 문서',
   },

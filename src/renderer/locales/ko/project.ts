@@ -53,6 +53,7 @@ const project = {
     overUnsaved:
       '저장되지 않은 변경 내용이 있어요. 지금 새 프로젝트로 저장하거나, 나중에 홈 화면에서 저장할 수 있어요.',
     leftHere: '일부 변경 내용이 이 컴퓨터에만 있어요. 여기서 다시 로그인하면 저장돼요.',
+    unsentEdits: '최근 변경 내용이 아직 다른 사람에게 보이지 않아요. 이 보드를 열면 전송돼요.',
     viewOnly: { shared: '보기 전용', 'newer-format': '보기 전용: 새 버전에서 만든 보드' },
     saving: {
       saved: '저장됨',

@@ -109,6 +109,7 @@ const vrPublishing = {
     signInAgain: '로그인이 만료됐어요. 다시 로그인한 뒤 시도해 주세요.',
     tooLarge:
       '투어가 너무 커요. 파일 {{MAX_PUBLISHED_TOUR_FILES}}개, 전체 {{MAX_PUBLISHED_TOUR_BYTES, size}}, 동영상 {{MAX_PUBLISHED_TOUR_VIDEO_BYTES, size}}까지 공개할 수 있어요.',
+    tooMuchText: '투어에 글이나 핫스팟이 너무 많아요. 글을 줄이거나 핫스팟을 삭제해 주세요.',
     ended: '이전 공개 작업이 만료됐어요. 페이지는 그대로예요. 다시 공개해 주세요.',
     conflict: '다른 곳에서도 수정된 투어예요. 먼저 어느 버전을 쓸지 선택해 주세요.',
     editedElsewhere: '다른 컴퓨터에서 이 투어를 편집 중이에요. 나중에 다시 시도해 주세요.',

@@ -7,10 +7,11 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 test.each([
-  ['waits for a short export', 2_000, null],
-  ['asks while a long export is running', 60_000, 'close_export_running'],
-])('a closing window %s', async (_case, duration, refusal) => {
-  const exported = holdWindowDuring(new Promise((resolve) => setTimeout(resolve, duration, 'file')));
+  ['waits for a short export', 2_000, 'close_export_running', null],
+  ['asks while a long export is running', 60_000, 'close_export_running', 'close_export_running'],
+  ['asks while a long import is running', 60_000, 'close_import_running', 'close_import_running'],
+] as const)('a closing window %s', async (_case, duration, code, refusal) => {
+  const exported = holdWindowDuring(new Promise((resolve) => setTimeout(resolve, duration, 'file')), code);
   const closing = windowClose.freezeAndDrain();
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await closing).toBe(refusal);

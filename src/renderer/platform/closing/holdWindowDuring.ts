@@ -1,13 +1,16 @@
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import { windowClose } from './index.ts';
 
-const SHORT_EXPORT_MS = 5_000;
+const SHORT_TASK_MS = 5_000;
 
 /**
- * Keeps the window open while a file is exported, because closing it would cancel the export without a message. A short
- * export is finished first. For a longer one, the user decides.
+ * Keeps the window open while a file is exported or imported, because closing it would cancel that without a message. A
+ * short task is finished first. For a longer one, the user decides.
  */
-export async function holdWindowDuring<Result>(task: Promise<Result>): Promise<Result> {
+export async function holdWindowDuring<Result>(
+  task: Promise<Result>,
+  code: 'close_export_running' | 'close_import_running' = 'close_export_running',
+): Promise<Result> {
   const settled = task.then(
     () => {},
     () => {},
@@ -15,7 +18,7 @@ export async function holdWindowDuring<Result>(task: Promise<Result>): Promise<R
   const release = windowClose.holdWork({
     freeze() {},
     thaw() {},
-    drain: () => withDeadline(() => settled, { ms: SHORT_EXPORT_MS, code: 'close_export_running' }),
+    drain: () => withDeadline(() => settled, { ms: SHORT_TASK_MS, code }),
   });
   return task.finally(release);
 }

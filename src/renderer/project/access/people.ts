@@ -2,7 +2,7 @@
 
 import type { CandidateAvailability } from '../../../shared/channels/boardShare.ts';
 import type { ProjectShareMember } from '../../../shared/channels/projectShare.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { confirmed, requireUserId } from '../actions/actionParts.ts';
@@ -109,11 +109,18 @@ export function folderPeople(folderId: FolderId, invoke: InvokeMain): ShareTarge
       return members.filter(({ memberKind }) => memberKind !== 'owner').map(folderPersonOf);
     },
     async search(text) {
-      // The server rejects these characters, although many addresses contain them. Search for the part before them.
-      const [query = ''] = text.split(/[_%\\]/);
-      const wish = { expectedUserId: requireUserId(), projectId: folderId, query: query.trim() };
-      const { candidates } = confirmed(await invoke('project-share:search-users', wish));
-      const isWanted = (label: string) => query === text || label.toLowerCase().startsWith(text.toLowerCase());
+      const searchBefore = async (refused: RegExp) => {
+        const [query = ''] = text.split(refused);
+        const wish = { expectedUserId: requireUserId(), projectId: folderId, query: query.trim() };
+        return confirmed(await invoke('project-share:search-users', wish)).candidates;
+      };
+      const candidates = await searchBefore(/[%\\]/).catch((error) => {
+        // Some servers also reject underscores, although many addresses contain them.
+        if (codeOf(error) !== 'project_member_search_query_invalid') throw error;
+        return searchBefore(/[_%\\]/);
+      });
+      // Other searches may also find people by something that their labels don't show.
+      const isWanted = (label: string) => !/[_%\\]/.test(text) || label.toLowerCase().startsWith(text.toLowerCase());
       const wanted = candidates.filter(({ displayName, emailLabel }) => [displayName, emailLabel].some(isWanted));
       return wanted.map(({ candidateUserId, displayName, emailLabel, availability }) => ({
         userId: candidateUserId,

@@ -225,14 +225,23 @@ it('shows shared projects only to the account that asked', async () => {
   expect(commitSharedProjects).toHaveBeenCalledOnce();
 });
 
-it('finds people for a folder by an address with an underscore, which the server does not accept', async () => {
+it.each([
+  ['sends the whole address', true, ['Mina_Kim']],
+  ['sends the part before the underscore if the server rejects it', false, ['Mina_Kim', 'Mina']],
+])('finds people for a folder by an address with an underscore: %s', async (_name, isAccepted, queries) => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   const candidates = ['mina_kim@studio.kr', 'mina@studio.kr'].map((emailLabel) => ({
     displayName: '미나',
     emailLabel,
   }));
-  const invoke = vi.fn(async (_channel: string, _wish: object) => ({ success: true, candidates }));
+  const asked: string[] = [];
+  const invoke = async (_channel: string, { query }: { query: string }) => {
+    asked.push(query);
+    return isAccepted || !query.includes('_')
+      ? { success: true, candidates }
+      : { success: false, error: 'project_member_search_query_invalid' };
+  };
   const found = await folderPeople('p', invoke as unknown as InvokeMain).search('Mina_Kim');
   expect(found.map(({ email }) => email)).toEqual(['mina_kim@studio.kr']);
-  expect(invoke.mock.calls[0]?.[1]).toMatchObject({ query: 'Mina' });
+  expect(asked).toEqual(queries);
 });

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { textBoard } from '../saving/testRow.ts';
 import { canvasLists } from '../state/canvasLists.ts';
@@ -26,7 +27,7 @@ async function setUp() {
     projects: window.projects,
     rows: window.rows,
     localBodies: window.localBodies,
-    openBoards: { get: () => null, close: async () => {} } as never,
+    openBoards: { get: () => null, close: async () => {}, unsynced: async () => [] } as never,
     invoke: window.invoke as unknown as InvokeMain,
     sync: window.sync.syncSupabaseProjects,
     changing: (change) => change(),
@@ -145,6 +146,22 @@ it('saves the content of a project again if the server has lost its folder as we
   expect(findBoard(projects.store.getState().projects, id)?.project).toMatchObject({ name: '__default__' });
 });
 
+it('copies the images of a recovery copy from the copied board, whatever tab is open', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const { parts, answers } = await setUp();
+  const sources: string[] = [];
+  answers['asset:materialize-shared-to-board'] = ({ sourceBoardId }: { sourceBoardId: string }) => {
+    sources.push(sourceBoardId);
+    return { assets: [{ assetId: 'sofa', assetObjectId: 'object' }] };
+  };
+  answers['board:create'] = () => ({ success: true, revision: 0 });
+  const life = createProjectLifecycle(parts, { ...createFolders(parts), ...createLocalCopies(parts) });
+  const nodes = [{ id: 'n', type: 'referenceNode', position: { x: 0, y: 0 }, data: { assetId: 'sofa' } }] as never;
+  const content = { ...textBoard('mine'), nodes };
+  await life.createProject({ name: 'Copy', folderId: 'q', content, copiedFrom: 'deleted' });
+  expect(sources).toEqual(['deleted']);
+});
+
 it('detects that a creation succeeded although the answer was lost', async () => {
   const { parts, answers, projects } = await setUp();
   answers['board:create'] = () => {
@@ -157,5 +174,19 @@ it('detects that a creation succeeded although the answer was lost', async () =>
   expect(projects.store.getState().currentBoardId).toBe(id);
 
   answers['project:get-board-detail'] = () => null;
-  await expect(life.createProject({ name: 'Other' })).rejects.toThrow('project_change_failed');
+  await expect(life.createProject({ name: 'Other', folderId: 'q' })).rejects.toThrow('project_change_failed');
+});
+
+it('creates the general folder for the projects of a deleted folder, instead of using another folder', async () => {
+  const { parts, answers, invoke } = await setUp();
+  const created: string[] = [];
+  answers['project:create-catalog'] = ({ projectId, name }: { projectId: string; name: string }) => {
+    created.push(projectId);
+    return { success: true, catalog: { projectId, name, isDefault: true } };
+  };
+  answers['project:delete'] = () => ({ success: true });
+  await createFolders(parts).deleteFolder('q');
+  const [targetProjectId] = created;
+  expect(invoke).toHaveBeenCalledWith('project:delete', { expectedUserId: 'u', projectId: 'q', targetProjectId });
+  expect(targetProjectId).toBeDefined();
 });

@@ -9,6 +9,7 @@ import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts'
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { createBoardCanvasFullError } from '../records/boardCanvasFull.ts';
+import type { BodyKey } from '../saving/localBodies.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { type ActionParts, requireUserId } from './actionParts.ts';
@@ -60,6 +61,18 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
       noteCanvases(boardId, answer.canvases);
       return answer.canvasId ?? null;
     });
+  }
+
+  /** Returns false if the server doesn't have all edits of the closed board. */
+  async function sendUnsyncedEdits({ userId, boardId, canvasId }: BodyKey): Promise<boolean> {
+    try {
+      const copies = await openBoards.unsynced(userId);
+      const copy = copies.find((unsynced) => unsynced.boardId === boardId && unsynced.canvasId === canvasId);
+      return !copy || (await openBoards.saveUnsynced(copy)).status !== 'pending';
+    } catch (error) {
+      console.warn('[boards] the edits of a board could not be sent before deleting it:', messageOf(error));
+      return false;
+    }
   }
 
   return {
@@ -119,6 +132,7 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
       if (openBoards.get(boardId)?.canvasId === canvasId) {
         await openBoards.close(boardId, { keepsUndo: true });
       }
+      const isSynced = await sendUnsyncedEdits({ userId, boardId, canvasId });
       const trash = () =>
         change(
           boardId,
@@ -132,6 +146,8 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
         if (codeOf(error) !== 'board_canvas_stale') throw error;
         return trash();
       });
+      // Without these edits, restoring the board would bring back an older version.
+      if (!isSynced) return;
       await localBodies
         .remove({ userId, boardId, canvasId })
         .catch((error) => console.warn('[boards] the copy of a deleted board stays:', messageOf(error)));

@@ -35,24 +35,26 @@ export function createFolders({ projects, invoke, sync, changing }: ActionParts)
     return folder.id;
   }
 
+  /** Returns the requested folder if it exists, otherwise the general one. */
+  async function ensureFolder(folderId?: FolderId | null): Promise<string> {
+    const folderOf = () =>
+      ownFolders().find(({ id }) => id === folderId) ?? ownFolders().find(({ isDefault }) => isDefault);
+    const known = folderOf();
+    if (known) return known.id;
+    try {
+      return await createFolder(DEFAULT_FOLDER_NAME);
+    } catch (error) {
+      // Another computer of the account may have just created it.
+      await sync();
+      const found = folderOf();
+      if (found) return found.id;
+      throw error;
+    }
+  }
+
   return {
     createFolder,
-
-    /** Returns the requested folder if it exists, otherwise the general one. */
-    async ensureFolder(folderId?: FolderId | null): Promise<string> {
-      const folderOf = () => ownFolders().find(({ id }) => id === folderId) ?? defaultFolderOf(ownFolders());
-      const known = folderOf();
-      if (known) return known.id;
-      try {
-        return await createFolder(DEFAULT_FOLDER_NAME);
-      } catch (error) {
-        // Another computer of the account may have just created it.
-        await sync();
-        const found = folderOf();
-        if (found) return found.id;
-        throw error;
-      }
-    },
+    ensureFolder,
 
     async renameFolder(folderId: FolderId, name: string): Promise<void> {
       const expectedUserId = requireUserId();
@@ -68,7 +70,11 @@ export function createFolders({ projects, invoke, sync, changing }: ActionParts)
       const folder = ownFolders().find(({ id }) => id === folderId);
       if (folder?.isDefault) throw codedError('default_project_delete_refused');
       const expectedUserId = requireUserId();
-      const answer = await changing(() => invoke('project:delete', { expectedUserId, projectId: folderId }));
+      // An account that created its own folders first has no general folder yet, and the server needs one.
+      const targetProjectId = await ensureFolder();
+      const answer = await changing(() =>
+        invoke('project:delete', { expectedUserId, projectId: folderId, targetProjectId }),
+      );
       confirmed(answer);
       await sync();
     },
@@ -78,8 +84,4 @@ export function createFolders({ projects, invoke, sync, changing }: ActionParts)
     const next = store.getState().projects.map((one) => (one.id === folderId ? { ...one, ...patch } : one));
     projects.commitProjects(next);
   }
-}
-
-export function defaultFolderOf(folders: readonly ProjectRecord[]): ProjectRecord | undefined {
-  return folders.find(({ isDefault }) => isDefault) ?? folders[0];
 }

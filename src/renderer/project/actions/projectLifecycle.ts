@@ -45,7 +45,7 @@ export function createProjectLifecycle(
     return changing(async () => {
       const targetProjectId = await ensureFolder(wish.folderId);
       const board = newRow(wish, targetProjectId);
-      const revision = await createRow(board, targetProjectId, wish.recoveryCopy);
+      const revision = await createRow(board, targetProjectId, wish);
       const plan = planCreatedBoardActivation({
         ...store.getState(),
         targetProjectId,
@@ -71,8 +71,12 @@ export function createProjectLifecycle(
    * If the answer was lost, the row may exist already and a second request would be rejected. So check whether it
    * exists.
    */
-  async function createRow(board: BoardRecord, folderId: FolderId, recoveryCopy = false): Promise<number> {
-    const sourceBoardId = store.getState().currentBoardId ?? board.id;
+  async function createRow(
+    board: BoardRecord,
+    folderId: FolderId,
+    { recoveryCopy = false, copiedFrom }: NewProject,
+  ): Promise<number> {
+    const sourceBoardId = copiedFrom ?? store.getState().currentBoardId ?? board.id;
     const { nodes } = toBoardContent(board);
     const assetReferenceClaims = await claimPictures(invoke, { boardId: board.id, sourceBoardId, nodes });
     const creation = { projectId: folderId, board, recoveryCopy, assetReferenceClaims };

@@ -93,6 +93,7 @@ export const FAILURES: Readonly<Record<string, ChangeFailure>> = {
   account_write_lease_recovery_failed: 'offline',
   account_write_lease_recovery_pending: 'offline',
   auth_session_unavailable: 'offline',
+  auth_unavailable: 'offline',
   board_canvas_offline: 'offline',
   board_save_unconfirmed: 'offline',
   board_write_unconfirmed: 'offline',

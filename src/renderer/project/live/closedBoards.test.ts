@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import type { BoardPeople } from '../../board/people/people.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { LocalBodyInfo } from '../saving/localBodies.ts';
 import type { BoardSession } from '../session/boardSession.ts';
@@ -18,6 +19,8 @@ it('sends the edits of all closed boards once, and tries boards again that could
   const closedBoards = createClosedBoards({
     listUnsent: async () => places.map((place, index) => ({ ...place, operationId: String(index) })),
     listUnsynced: async () => [{ boardId: 'b', canvasId: 'bath', keptAt: 1 } as LocalBodyInfo],
+    sessionOf: () => null,
+    onBlocked() {},
     async openLiveBoard({ canvasId }) {
       opened.push(canvasId);
       if (canvasId === 'kitchen' && !isReachable) throw new Error('photo_board_unreachable');
@@ -30,4 +33,24 @@ it('sends the edits of all closed boards once, and tries boards again that could
   await closedBoards.send();
   await closedBoards.send();
   expect(opened).toEqual(['kitchen', 'bath', 'kitchen']);
+});
+
+it('reports once that edits wait because another board of the project is open', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const place = { userId: 'u', boardId: 'c', canvasId: 'kitchen' };
+  const unsent = [{ ...place, operationId: 'rug' }];
+  const onBlocked = vi.fn();
+  const closedBoards = createClosedBoards({
+    listUnsent: async () => unsent,
+    listUnsynced: async () => [],
+    openLiveBoard: async () => null,
+    sessionOf: () => ({ people: {} as BoardPeople }),
+    onBlocked,
+  });
+  await closedBoards.send();
+  await closedBoards.send();
+  expect(onBlocked).toHaveBeenCalledTimes(1);
+  unsent.push({ ...place, operationId: 'lamp' });
+  await closedBoards.send();
+  expect(onBlocked).toHaveBeenCalledTimes(2);
 });

@@ -4,22 +4,35 @@
  */
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { PhotoTarget, PhotoUploadOptions } from '../photos/photoUploads.ts';
 import type { LocalBodyInfo } from '../saving/localBodies.ts';
-import { canvasLists } from '../state/canvasLists.ts';
+import type { BoardSession } from '../session/boardSession.ts';
+import { isDeletedCanvas } from '../state/canvasLists.ts';
 import { listUnsentEdits } from './unsentEdits.ts';
 
 interface ClosedBoardsOptions extends Pick<PhotoUploadOptions, 'openLiveBoard'> {
   listUnsent?: typeof listUnsentEdits;
   /** Lists closed boards that were private when they were edited. They may be shared by now. */
   listUnsynced: (userId: string) => Promise<readonly LocalBodyInfo[]>;
+  sessionOf: (boardId: ProjectId) => Pick<BoardSession, 'people'> | null;
+  /** The board has new edits that cannot be sent, because another board of its project is open. */
+  onBlocked: (place: PhotoTarget) => void;
 }
 
-export function createClosedBoards({ openLiveBoard, listUnsent = listUnsentEdits, listUnsynced }: ClosedBoardsOptions) {
+export function createClosedBoards({
+  openLiveBoard,
+  listUnsent = listUnsentEdits,
+  listUnsynced,
+  sessionOf,
+  onBlocked,
+}: ClosedBoardsOptions) {
   const flight = createSingleFlight<void>();
   /** The ids of edits that were sent or refused. They can stay on this computer, but need no other attempt. */
   const settled = new Set<string>();
+  /** The ids of edits that were reported as blocked, so that the user is notified only once. */
+  const blocked = new Set<string>();
 
   async function sendAll(userId: string): Promise<void> {
     const account = captureAccountScope();
@@ -30,26 +43,29 @@ export function createClosedBoards({ openLiveBoard, listUnsent = listUnsentEdits
     for (const edits of Map.groupBy(unsent, ({ canvasId }) => canvasId).values()) {
       if (!isAccountScopeCurrent(account)) return;
       const [place] = edits;
-      if (!place || isDeleted(place) || !(await isSettled(place))) continue;
-      for (const { operationId } of edits) settled.add(operationId);
+      if (!place || isDeletedCanvas(place)) continue;
+      const ids = edits.map(({ operationId }) => operationId);
+      const outcome = await sendEdits(place);
+      if (outcome === 'waiting') continue;
+      if (outcome === 'blocked' && ids.some((id) => !blocked.has(id))) onBlocked(place);
+      const handled = outcome === 'blocked' ? blocked : settled;
+      for (const id of ids) handled.add(id);
     }
   }
 
-  async function isSettled(place: PhotoTarget): Promise<boolean> {
+  async function sendEdits(place: PhotoTarget): Promise<'settled' | 'blocked' | 'waiting'> {
     try {
       const live = await openLiveBoard(place);
+      // Private boards don't need to be opened, because the mirror sends their edits.
+      if (!live) return sessionOf(place.boardId)?.people ? 'blocked' : 'waiting';
       // This waits until the board is saved.
-      await live?.close();
-      const status = live?.session.saving.getState().status;
-      return status === 'saved' || status === 'refused';
+      await live.close();
+      const { status } = live.session.saving.getState();
+      return status === 'saved' || status === 'refused' ? 'settled' : 'waiting';
     } catch (error) {
       console.warn('[board-collaboration] the edits of a closed board wait:', messageOf(error));
-      return codeOf(error) === 'board_read_only';
+      return codeOf(error) === 'board_read_only' ? 'settled' : 'waiting';
     }
-  }
-
-  function isDeleted({ boardId, canvasId }: PhotoTarget): boolean {
-    return canvasLists.getState()[boardId]?.every(({ id }) => id !== canvasId) === true;
   }
 
   return {

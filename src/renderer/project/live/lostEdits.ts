@@ -13,7 +13,7 @@ import { isHomeProject } from '../access/homeProject.ts';
 import { projects } from '../index.ts';
 import { editedItemIds } from '../saving/bodyFingerprints.ts';
 import type { BoardSession } from '../session/boardSession.ts';
-import { canvasLists } from '../state/canvasLists.ts';
+import { isDeletedCanvas } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createUnsentEdits, type LivePlace, listEditedBoards } from './unsentEdits.ts';
 
@@ -39,11 +39,10 @@ export function lostEditsOf({ boardId, canvasId, projectName, unsyncedEdits }: B
   );
 }
 
-function isLost({ boardId, canvasId }: LivePlace): boolean {
+function isLost(place: LivePlace): boolean {
   // Project lists don't contain the hidden home project.
-  if (isHomeProject(boardId)) return false;
-  const isDeleted = canvasLists.getState()[boardId]?.every(({ id }) => id !== canvasId) === true;
-  return isDeleted || !findBoard(projects.store.getState().projects, boardId);
+  if (isHomeProject(place.boardId)) return false;
+  return isDeletedCanvas(place) || !findBoard(projects.store.getState().projects, place.boardId);
 }
 
 async function readEdits(place: LivePlace): Promise<LostEdits | null> {

@@ -96,8 +96,10 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain }: Photo
         update(id, { state: 'failed', errorCode });
       }
     };
-    await Promise.all(uploads.map((item) => permits.run(() => sendOne(item))));
-    if (!live || !('close' in live)) return;
+    const sendEach = () => Promise.all(uploads.map((item) => permits.run(() => sendOne(item))));
+    if (!live || !('close' in live)) return void (await sendEach());
+    // Otherwise, closing the window would freeze the board between two photos.
+    await (live.session.assets.bringIn?.(sendEach) ?? sendEach());
     // A board with unsaved images stays open and saves them later.
     await live.close().catch((error) => console.warn('[photos] the board was not closed:', messageOf(error)));
   }

@@ -33,7 +33,19 @@ it.each([
 
 it('returns the outcome even if the board cannot be closed yet', async () => {
   const close = () => Promise.reject(new Error('close_image_preparation_pending'));
-  const photos = createPhotoUploads({ openLiveBoard: async () => ({ session: {} as never, close }) });
+  const photos = createPhotoUploads({ openLiveBoard: async () => ({ session: { assets: {} } as never, close }) });
   const sent = await photos.send({ boardId: 'board_1', canvasId: 'canvas_1' }, [new File(['?'], 'hall.jpg')]);
   expect(sent).toMatchObject([{ fileName: 'hall.jpg', state: 'failed' }]);
+});
+
+it('keeps a shared board editable until all photos are on it', async () => {
+  const stateWhenReleased: (string | undefined)[] = [];
+  const bringIn = async (work: () => Promise<unknown>) => {
+    await work();
+    stateWhenReleased.push(photos.store.getState().items[0]?.state);
+  };
+  const live = { session: { assets: { bringIn } } as never, close: async () => {} };
+  const photos = createPhotoUploads({ openLiveBoard: async () => live });
+  await photos.send({ boardId: 'board_1', canvasId: 'canvas_1' }, [new File(['?'], 'hall.jpg')]);
+  expect(stateWhenReleased).toEqual(['failed']);
 });

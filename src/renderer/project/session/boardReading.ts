@@ -9,7 +9,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope, type InvokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import type { BodyKey, LocalBodies, LocalBodyInfo } from '../saving/localBodies.ts';
-import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
+import { canvasLists, noteCanvases, noteLocalCanvases } from '../state/canvasLists.ts';
 import { canvasesOf, type ServerAnswer } from './opening.ts';
 import { type BoardRequest, readServerBoard } from './readServerBoard.ts';
 
@@ -85,7 +85,7 @@ export function createBoardReading({ rows, localBodies, invoke, onLateAnswer }: 
       position,
       backupOfCanvasId: null,
     }));
-    if (entries.length > 0) noteCanvases(boardId, entries);
+    if (entries.length > 0) noteLocalCanvases(boardId, entries);
     return entries.length > 0;
   }
 

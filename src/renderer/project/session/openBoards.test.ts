@@ -7,6 +7,7 @@ import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.
 import { node } from '../../../shared/board/testBoards.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
+import { createCanvases } from '../actions/canvases.ts';
 import { createLocalCopies } from '../actions/localCopies.ts';
 import { createProjectLifecycle } from '../actions/projectLifecycle.ts';
 import { openLiveStorage } from '../live/liveStorage.ts';
@@ -15,7 +16,7 @@ import { createBoardRows } from '../saving/boardRows.ts';
 import { fingerprintOf } from '../saving/bodyFingerprints.ts';
 import { saveBody } from '../saving/bodySave.ts';
 import { createTestLocalBodies, labelsOf, textBoard } from '../saving/testRow.ts';
-import { canvasLists } from '../state/canvasLists.ts';
+import { canvasLists, isDeletedCanvas } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
 import { type BoardStorage, createRowStorage } from './boardSession.ts';
@@ -72,6 +73,8 @@ it('lists the local copies offline and opens the most recent one', async () => {
   await vi.advanceTimersByTimeAsync(2_000);
   expect(await read).toBe(true);
   expect(canvasLists.getState().b?.map(({ name }) => name)).toEqual(['Bath', 'Kitchen']);
+  // Otherwise, unsent edits of boards without a copy would be offered for discarding.
+  expect(isDeletedCanvas({ boardId: 'b', canvasId: 'Hall' })).toBe(false);
   const opening = openBoards.open('b');
   await vi.advanceTimersByTimeAsync(2_000);
   const opened = await opening;
@@ -402,4 +405,20 @@ it.each([
   const { copyProject } = createProjectLifecycle({ ...parts, ...direct, openBoards } as never, {} as never);
   vi.useFakeTimers();
   expect([await copyProject('b', 'Copy', 'id'), isUnsavedAtCopy]).toEqual([{ isWhole }, !isWhole]);
+});
+
+it.each([
+  ['sends the edits of a closed board first', { kind: 'saved', revision: 5, updatedAt: '' }, false],
+  ['keeps edits that the server does not take', { kind: 'refused', code: 'too_large' }, true],
+] as const)('deleting a board %s', async (_, outcome, isKept) => {
+  const { parts, openBoards, answers, canvasId, setMode, localBodies } = await setUpUnsyncedRug();
+  setMode('private');
+  vi.mocked(saveBody).mockResolvedValueOnce(outcome);
+  let isUnsavedAtDeletion: boolean | undefined;
+  answers['project:trash-board-canvas'] = () => {
+    isUnsavedAtDeletion = localBodies.held.get(canvasId)?.copy.unsaved;
+    return { success: true, revision: 6, canvases: [] };
+  };
+  await createCanvases({ ...parts, openBoards } as never).trashBoard('b', canvasId);
+  expect([isUnsavedAtDeletion, localBodies.held.has(canvasId)]).toEqual([isKept, isKept]);
 });

@@ -9,7 +9,7 @@ import type { LivePlace, UnsentEdits } from '../live/unsentEdits.ts';
 import type { BodyKey, LocalBodies, LocalBodyInfo } from '../saving/localBodies.ts';
 import { createPrivateBody } from '../saving/privateBody.ts';
 import type { BoardMirrorResult } from '../saving/projectMirror.ts';
-import { canvasLists } from '../state/canvasLists.ts';
+import { canvasLists, isListedByServer } from '../state/canvasLists.ts';
 import type { createBoardReading } from './boardReading.ts';
 import type { BoardSession } from './boardSession.ts';
 import type { createRowSaving } from './rowSaving.ts';
@@ -88,7 +88,7 @@ export function createUnsyncedBoards(options: UnsyncedBoardsOptions) {
 
   /** Edits of shared boards are sent only while the board is open. */
   async function hasUnsentEdits(userId: string, boardId: ProjectId): Promise<boolean> {
-    if (!canvasLists.getState()[boardId]) await options.readCanvases(boardId);
+    if (!isListedByServer(boardId)) await options.readCanvases(boardId);
     const places = (canvasLists.getState()[boardId] ?? []).map(({ id }) => ({ userId, boardId, canvasId: id }));
     const pending = await Promise.all(
       places.filter((place) => !isOpen(place)).map((place) => options.unsentOf(place).pending()),

@@ -25,6 +25,18 @@ export function adoptListedProjects(held: Projects, listed: Projects): ProjectRe
   });
 }
 
+/** The server doesn't store when the account opened projects of others, so the window keeps the times that it knows. */
+export function keepLastOpenings(held: Projects, listed: Projects): ProjectRecord[] {
+  const openings = new Map(held.flatMap(({ boards }) => boards.map(({ id, lastOpenedAt }) => [id, lastOpenedAt])));
+  return listed.map((project) => ({
+    ...project,
+    boards: project.boards.map((board) => ({
+      ...board,
+      lastOpenedAt: board.lastOpenedAt ?? openings.get(board.id) ?? null,
+    })),
+  }));
+}
+
 /** Returns null if the list is inconsistent. The caller then keeps the current one. */
 export function collectTeamProjects(value: unknown): ProjectRecord[] | null {
   if (!Array.isArray(value)) return null;

@@ -31,7 +31,12 @@ import {
   unlistedBoardIds,
 } from './bootRecovery.ts';
 import { chooseBootSession, type ResolvedSession, withUnlistedTabs } from './bootSession.ts';
-import { adoptListedProjects, collectTeamProjects, mergeTeamProjectsPreservingOpenBoards } from './projectLists.ts';
+import {
+  adoptListedProjects,
+  collectTeamProjects,
+  keepLastOpenings,
+  mergeTeamProjectsPreservingOpenBoards,
+} from './projectLists.ts';
 
 export interface SyncResult {
   success: boolean;
@@ -210,7 +215,10 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     const { projects: currentProjects, openTabs } = store.getState();
     const teamProjects = collectTeamProjects(listed);
     const { remoteProjects } = mergeTeamProjectsPreservingOpenBoards({ currentProjects, openTabs, teamProjects });
-    if (remoteProjects) projects.commitProjects(mergeTeamProjectsInMemory(currentProjects, remoteProjects));
+    if (remoteProjects) {
+      const teams = keepLastOpenings(currentProjects, remoteProjects);
+      projects.commitProjects(mergeTeamProjectsInMemory(currentProjects, teams));
+    }
     return remoteProjects !== null;
   }
 
@@ -220,7 +228,8 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
       isAccountScopeCurrent,
       readSharedProjects: (question) => invoke('project:get-all', question),
       commitSharedProjects(shared) {
-        projects.commitProjects(mergeSharedProjectsInMemory(store.getState().projects, shared));
+        const held = store.getState().projects;
+        projects.commitProjects(mergeSharedProjectsInMemory(held, keepLastOpenings(held, shared)));
         void nameOwners(shared);
         return true;
       },

@@ -119,6 +119,20 @@ describe('the list of projects', () => {
     expect([listed(window), window.projects.store.getState().openTabs]).toEqual([['theirs'], openTabs]);
   });
 
+  it('keeps the time when the user opened a project of others, which the server does not store', async () => {
+    const window = createTestWindow();
+    vi.stubGlobal('tarvexbrdBridge', { flags: { TEAM_PLAN_ENABLED: '1' }, on: () => () => {} });
+    const team = { ...folder('t', 'ours'), scopeType: 'team' };
+    const shared = { ...folder('s', 'theirs'), accessMode: SHARED_BOARD_ACCESS_MODE };
+    window.answers['project:get-all'] = (wish: { sharedOnly?: boolean; allowTeam?: boolean }) =>
+      wish.sharedOnly ? [shared] : wish.allowTeam ? [team] : [];
+    await window.sync.syncSupabaseProjects();
+    for (const id of ['ours', 'theirs']) window.projects.patchBoard({ id, lastOpenedAt: '2030-01-01' });
+    await window.sync.syncSupabaseProjects();
+    const boards = window.projects.store.getState().projects.flatMap((project) => project.boards);
+    expect(boards.map(({ lastOpenedAt }) => lastOpenedAt)).toEqual(['2030-01-01', '2030-01-01']);
+  });
+
   it.each([[[folder('p', 'own')]], [[]]])(
     'keeps the tabs of team and shared boards after a new sign-in: %j',
     async (own) => {

@@ -129,7 +129,8 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
       await changing(async () => {
         const account = accountOfCommand();
         const { receipt } = confirmed(await invoke('team-board-trash:context', { ...account, boardId }));
-        const expectedLifecycleVersion = receipt.lifecycleVersion;
+        // After a lost answer, the project may already be in the trash. Repeating the same request returns success.
+        const expectedLifecycleVersion = receipt.lifecycleVersion - (receipt.deletedAt ? 1 : 0);
         confirmed(await invoke('team-board-trash:trash', { ...account, boardId, expectedLifecycleVersion }));
         projects.removeBoard(boardId);
       });

@@ -3,7 +3,9 @@ import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { projectRightsOf } from '../access/editRights.ts';
 import { createInvitations } from '../access/invitations.ts';
+import { createTestWindow } from '../testWindow.ts';
 import { createTeamMembership } from './teamMembership.ts';
+import { createTeamProjects } from './teamProjects.ts';
 
 beforeEach(() => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
@@ -93,4 +95,17 @@ it.each([
   const board = { id: 'b', name: 'B', ...access };
   const folder = { id: 'f', name: 'F', ...('scopeType' in access && access), boards: [board] };
   expect(projectRightsOf({ board, folder })).toEqual(rights);
+});
+
+it.each([
+  ['is not in the trash', { lifecycleVersion: 4, deletedAt: null }],
+  ['is already in the trash because an answer was lost', { lifecycleVersion: 5, deletedAt: '2030-01-01T00:00:00Z' }],
+])('deletes a project that %s', async (_name, receipt) => {
+  const { projects, answers, invoke } = createTestWindow();
+  answers['team-board-trash:context'] = () => ({ success: true, receipt });
+  answers['team-board-trash:trash'] = () => ({ success: true, receipt: {} });
+  const parts = { projects, invoke, openBoards: { close: async () => {} }, changing: (task: () => unknown) => task() };
+  await createTeamProjects(parts as never).trashProject('b');
+  const step = expect.objectContaining({ boardId: 'b', expectedLifecycleVersion: 4 });
+  expect(invoke).toHaveBeenCalledWith('team-board-trash:trash', step);
 });

@@ -46,7 +46,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
     const { hasUnsaved } = tourSession.store.getState();
     const id = hasUnsaved
       ? await tourSession.saveAsCopy(title)
-      : answerOf(await invokeMain('vr-builder:duplicate-project', { projectId: project.id })).project.id;
+      : answerOf(await invokeMain('vr-builder:duplicate-project', { projectId: project.id, title })).project.id;
     tourSession.discard();
     await onOpen({ projectId: id });
   };

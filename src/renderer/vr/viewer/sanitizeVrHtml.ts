@@ -4,7 +4,8 @@
  */
 import createPurifier, { type Config, type DOMPurify } from 'dompurify';
 
-const MAX_INPUT_LENGTH = 20_000;
+/** Text that is pasted from web pages has long styles. */
+const MAX_INPUT_LENGTH = 200_000;
 const ALLOWED_TAGS = 'b strong i em u s strike sub sup span font br p div ul ol li h1 h2 h3 h4 blockquote hr'.split(
   ' ',
 );

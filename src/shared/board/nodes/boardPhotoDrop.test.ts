@@ -65,6 +65,16 @@ it('adds later photos to free cells and enlarges the frame', () => {
   expect(plan(large, photos(1, 9)).resizes).toEqual([]);
 });
 
+it('adds no photo on top of one that the user has enlarged', () => {
+  const [frame, first] = plan([], photos(5)).creates as [BoardNode, BoardNode];
+  const enlarged = { ...first, style: { width: 660, height: 500 } };
+  expect(placesOf(plan([frame, enlarged], photos(2, 5)).creates)).toEqual([
+    [728, 80],
+    [1072, 80],
+  ]);
+  expect(placesOf(plan([frame, enlarged], photos(3, 5)).creates)[2]).toEqual([728, 424]);
+});
+
 it('recognizes photo cards of older boards and keeps other nodes with the id of a frame', () => {
   const at = { position: { x: 10, y: 20 }, style: { width: 100, height: 50 }, data: {} };
   const card = { id: String(photoCardId(idOf(0))), type: 'mediaNode', ...at };

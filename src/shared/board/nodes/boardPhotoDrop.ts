@@ -232,18 +232,28 @@ function frameSizeFor(rows: number): Size {
   return { width: length(columns), height: length(rows) };
 }
 
-/** Any node occupies its cell, even if it isn't a photo. */
+/** Any node occupies the cells that it touches, even if it isn't a photo. */
 function occupiedCells(nodes: readonly BoardNode[], frame: BoardNode, box: Point & Size): Set<number> {
   const inside = nodes.filter(({ id, parentId, position: { x, y } }) => {
     const isIn = x >= box.x && x < box.x + box.width && y >= box.y && y < box.y + box.height;
     return id !== frame.id && !parentId && isIn;
   });
-  const cells = inside.map(({ position }) => {
-    const column = Math.floor((position.x - box.x - padding) / STEP);
-    const row = Math.floor((position.y - box.y - padding) / STEP);
-    return Math.max(0, row) * columns + Math.min(columns - 1, Math.max(0, column));
+  const cells = inside.flatMap((node) => {
+    const { width, height } = nodeSize(node);
+    const [x, y] = [node.position.x - box.x - padding, node.position.y - box.y - padding];
+    const touchedColumns = cellsBetween(x, x + width, columns - 1);
+    // Only inside the frame, so that a tall node does not enlarge it.
+    const touchedRows = cellsBetween(y, Math.min(y + height, box.height - 2 * padding));
+    return touchedRows.flatMap((row) => touchedColumns.map((column) => row * columns + column));
   });
   return new Set(cells);
+}
+
+/** Returns the columns or rows between two distances from the first cell, at least one. */
+function cellsBetween(start: number, end: number, last = Number.POSITIVE_INFINITY): number[] {
+  const first = Math.min(last, Math.max(0, Math.floor(start / STEP)));
+  const count = Math.min(last, Math.ceil(end / STEP) - 1) - first + 1;
+  return Array.from({ length: Math.max(1, count) }, (_, index) => first + index);
 }
 
 function nodeSize(node: BoardNode): Size {

@@ -472,6 +472,16 @@ test.each([
   expect(await first.textOf(id)).toBe('kept');
 });
 
+test('sends new slides of a project in the trash as soon as the project is restored', async () => {
+  const id = await first.create();
+  server.fault('document_create', { success: false, error: 'board_not_found' });
+  await first.push(id);
+  expect(first.statuses.at(-1)).toMatchObject({ state: 'offline', error: 'board_not_found' });
+  server.clearFaults();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await until(() => server.documents.has(id));
+});
+
 test('writes nothing when the account has changed before the answer arrives', async () => {
   const id = await first.create();
   await first.push(id);

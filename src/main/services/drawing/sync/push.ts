@@ -20,13 +20,11 @@ import { EDIT_LEASE_LOST, errorCode, PAGE_NOT_FOUND } from './syncCodes.ts';
 import type { SyncParts } from './syncParts.ts';
 import type { DrawingServerSyncState, SyncedPage } from './syncState.ts';
 
-/** If a create fails with one of these codes, the document stays on this computer only. */
-const CREATE_REFUSALS = [
-  'markup_edit_forbidden',
-  'board_not_found',
-  'markup_document_exists',
-  'markup_board_document_limit',
-];
+/**
+ * If a create fails with one of these codes, the document stays on this computer only. A project that is not found may
+ * be in the trash, so that create is retried until the project is restored.
+ */
+const CREATE_REFUSALS = ['markup_edit_forbidden', 'markup_document_exists', 'markup_board_document_limit'];
 /**
  * The maximum number of remembered saves without an answer. An older one matters only if none of the later ones
  * arrived.

@@ -1,6 +1,7 @@
 /**
  * Keeps the image caches within their disk limits. It runs shortly after a cache was used, and removes whole entries,
- * the least recently used first. An entry that was used within the last ten minutes is never removed.
+ * the least recently used first. An entry that was used within the last ten minutes is never removed, and neither are
+ * mask drafts: they are the only copy of the selections that the user has drawn.
  */
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
@@ -42,6 +43,7 @@ export type BudgetEnforcementResult =
       deletionErrors: readonly { code: string; entryDir: string; error: string }[];
       /** True if the caches are still too large, for example because all entries are in use. */
       needsRetry: boolean;
+      /** Doesn't include types without a limit. */
       remainingBytes: number;
       remainingByType: Readonly<Record<CacheType, number>>;
       scannedEntries: number;
@@ -133,7 +135,9 @@ export function createCacheBudget({
     const deletionErrors: { code: string; entryDir: string; error: string }[] = [];
     const sizes = { 'auto-analysis': 0, 'moge2-geometry': 0, 'mask-draft': 0 };
     for (const { cacheType, sizeBytes } of scan.entries) sizes[cacheType] += sizeBytes;
-    const types = Object.values(CACHE_TYPES);
+    const limitOf = (type: CacheType) => typeLimits[type] ?? TYPE_CONFIGS[type].limitBytes;
+    // Types without a limit don't count, or large mask drafts would displace all other entries.
+    const types = Object.values(CACHE_TYPES).filter((type) => Number.isFinite(limitOf(type)));
     const totalSize = () => types.reduce((sum, type) => sum + sizes[type], 0);
 
     async function shrink(candidates: readonly ScannedEntry[], limit: number, size: () => number): Promise<void> {
@@ -152,19 +156,15 @@ export function createCacheBudget({
       }
     }
 
-    const limitOf = (type: CacheType) => typeLimits[type] ?? TYPE_CONFIGS[type].limitBytes;
-    const oldestFirst = scan.entries.toSorted(
-      (one, other) => one.lastUsedAt - other.lastUsedAt || one.entryDir.localeCompare(other.entryDir),
-    );
+    const oldestFirst = scan.entries
+      .filter(({ cacheType }) => types.includes(cacheType))
+      .sort((one, other) => one.lastUsedAt - other.lastUsedAt || one.entryDir.localeCompare(other.entryDir));
     for (const type of types) {
       const candidates = oldestFirst.filter(({ cacheType }) => cacheType === type);
       await shrink(candidates, limitOf(type), () => sizes[type]);
     }
-    // Selections are the user's own work, so results that can be computed again are removed first.
-    const isDraft = ({ cacheType }: ScannedEntry) => cacheType === 'mask-draft';
     const remaining = oldestFirst.filter((entry) => !deleted.has(entry));
-    const draftsLast = [...remaining.filter((entry) => !isDraft(entry)), ...remaining.filter(isDraft)];
-    await shrink(draftsLast, globalLimitBytes, totalSize);
+    await shrink(remaining, globalLimitBytes, totalSize);
 
     const isTooLarge = totalSize() > globalLimitBytes || types.some((type) => sizes[type] > limitOf(type));
     return {

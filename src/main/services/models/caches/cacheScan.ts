@@ -14,7 +14,7 @@ export type CacheType = (typeof CACHE_TYPES)[keyof typeof CACHE_TYPES];
 const MIB = 1024 * 1024;
 const ENTRY_NAME = /^[A-Za-z0-9_-]{1,96}-[a-f0-9]{16}$/;
 
-/** `levels` are the names of the folders down to an entry, including the entry itself. */
+/** Entries of a type with an infinite limit are never removed. `levels` are the names of the folders down to an entry, including the entry itself. */
 export const TYPE_CONFIGS: Readonly<
   Record<CacheType, { rootName: string; limitBytes: number; levels: readonly RegExp[] }>
 > = {
@@ -22,7 +22,8 @@ export const TYPE_CONFIGS: Readonly<
   'moge2-geometry': { rootName: 'moge2-geometry', limitBytes: 768 * MIB, levels: [ENTRY_NAME] },
   'mask-draft': {
     rootName: 'mask-drafts',
-    limitBytes: 256 * MIB,
+    // These are the only copy of the selections that the user has drawn.
+    limitBytes: Number.POSITIVE_INFINITY,
     levels: [/^v1$/, /^account-[a-f0-9]{24}$/, ENTRY_NAME],
   },
 };

@@ -117,14 +117,11 @@ describe('disk limits', () => {
     expect(await budget.enforceBudget()).toMatchObject({ deleted: [], needsRetry: true });
   });
 
-  it('removes selections last when all caches together are too large', async () => {
+  it('never removes selections, and removes no other entries because of them', async () => {
     await fill('auto-analysis', { a: { size: 4, age: 20 } });
-    await fill('mask-drafts/v1/account-0123456789abcdef01234567', { draft: { size: 6, age: 90 } });
+    await fill('mask-drafts/v1/account-0123456789abcdef01234567', { draft: { size: 20, age: 90 } });
     const result = await budgetOf({ globalLimitBytes: 8 * KIB }).enforceBudget();
-    expect(result).toMatchObject({
-      deleted: [{ cacheType: 'auto-analysis' }],
-      remainingByType: { 'mask-draft': 6 * KIB },
-    });
+    expect(result).toMatchObject({ deleted: [], needsRetry: false, remainingByType: { 'mask-draft': 20 * KIB } });
   });
 
   it('leaves entries with links alone, and everything if there are too many entries', async () => {

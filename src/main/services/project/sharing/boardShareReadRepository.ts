@@ -159,8 +159,9 @@ function mapSharedBoard(row: LooseRecord, membership: SharedBoardMembership): Bo
   const board = supabaseRowToBoard(row);
   return {
     ...board,
-    // The row contains the star of the owner.
+    // The row contains the star and the last opening of the owner.
     starred: false,
+    lastOpenedAt: null,
     projectId: SHARED_PROJECT_ID,
     boardFolderId: SHARED_PROJECT_ID,
     realProjectId: SHARED_PROJECT_ID,

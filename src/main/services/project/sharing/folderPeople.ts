@@ -28,12 +28,12 @@ const CARDS_SCOPE = 'project_share_profile_cards_scope_invalid';
 
 const ofProject = z.object({ projectId: rules.projectId });
 /**
- * Two Korean syllables are as specific as three letters. Wildcard characters are refused, because they would match
- * every user.
+ * Two Korean syllables are as specific as three letters. The wildcard characters "%" and "\" are refused, but not
+ * "_", because many addresses contain it.
  */
 const search = ofProject.extend({
   query: rule(
-    z.string().regex(/^(?!\s)(?:[가-힣]{2}|[^_%\\\u0000-\u001f\u007f-\u009f]{3,120})(?<!\s)$/),
+    z.string().regex(/^(?!\s)(?:[가-힣]{2}|[^%\\\u0000-\u001f\u007f-\u009f]{3,120})(?<!\s)$/),
     'project_share_search_query_invalid',
   ),
   limit: rule(wholeNumber(1, MAX_CANDIDATES).default(MAX_CANDIDATES), 'project_share_search_limit_invalid'),

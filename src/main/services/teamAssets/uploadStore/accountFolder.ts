@@ -203,9 +203,12 @@ export function createAccountFolders(
      */
     async function transferSource(
       prior: OperationRecord,
-      retry?: OperationRecord,
+      {
+        retry,
+        expectedAuthorityKind = prior.expectedAuthorityKind,
+      }: { retry?: OperationRecord | undefined; expectedAuthorityKind?: OperationRecord['expectedAuthorityKind'] },
     ): Promise<[retry: OperationRecord, prior: OperationRecord]> {
-      const { operationId, retryOperationId, boardId, nodeId, geometry, expectedAuthorityKind } = prior;
+      const { operationId, retryOperationId, boardId, nodeId, geometry } = prior;
       const { mimeType, fileExt, sourceAssetId: assetId } = prior;
       const created =
         retry ??
@@ -237,7 +240,7 @@ export function createAccountFolders(
           records.delete(prior.operationId);
           continue;
         }
-        for (const record of await transferSource(prior, retry)) records.set(record.operationId, record);
+        for (const record of await transferSource(prior, { retry })) records.set(record.operationId, record);
       }
     }
 

@@ -78,7 +78,7 @@ const retryAs = (operationId: string, priorOperationId = FIRST) => ({
   operationId,
   expectedAuthorityKind: 'team_member' as const,
 });
-const listing = { accountId: USER, boardId: 'board', expectedAuthorityKind: 'team_member' as const };
+const listing = { accountId: USER, boardId: 'board' };
 
 type Store = ReturnType<typeof createStore>;
 
@@ -220,6 +220,15 @@ describe('a retry', () => {
     await expect(store.retry(retryAs(uuid(13)))).rejects.toThrow('store_retry_collision');
     await expect(store.start(image(SECOND))).rejects.toThrow('store_retry_collision');
     expect((await store.list(listing)).map(({ operationId }) => operationId)).toEqual([SECOND]);
+  });
+
+  it('uploads the image of an outside editor who has joined the team', async () => {
+    const store = open();
+    await store.start(image(FIRST, { expectedAuthorityKind: 'external_editor' }));
+    await store.cancel({ accountId: USER, boardId: 'board', nodeId: 'node', operationId: FIRST });
+    expect(await store.list(listing)).toMatchObject([{ operationId: FIRST }]);
+    const { record } = await store.retry(retryAs(SECOND));
+    expect([record.expectedAuthorityKind, Buffer.from(await store.readSource(record))]).toEqual(['team_member', PNG]);
   });
 
   it('is possible while the store is full', async () => {

@@ -133,14 +133,17 @@ export function createTeamAssetUploadV2OperationStore({
       });
     },
 
-    /** Uploads the image of an abandoned operation again, as a new operation. */
+    /**
+     * Uploads the image of an abandoned operation again, as a new operation. The authority kind may differ, because the
+     * server abandons the uploads of an outside editor who joins the team.
+     */
     async retry(input: OfAccount<TeamAssetUploadV2Retry>): Promise<{ record: OperationRecord; replayed: boolean }> {
       const { accountId, boardId, nodeId, priorOperationId, operationId, expectedAuthorityKind } = input;
       const areIds = [accountId, priorOperationId, operationId].every(isUuid) && priorOperationId !== operationId;
       if (!areIds || !isStorableNode(boardId, nodeId) || !isAllowed(expectedAuthorityKind)) throw retryInvalid();
       const findPrior = (records: Iterable<OperationRecord>) => {
         const prior = [...records].find((record) => record.operationId === priorOperationId);
-        if (!prior?.retryEligible || !isSubset({ boardId, nodeId, expectedAuthorityKind }, prior)) throw retryInvalid();
+        if (!prior?.retryEligible || !isSubset({ boardId, nodeId }, prior)) throw retryInvalid();
         return prior;
       };
 
@@ -163,7 +166,9 @@ export function createTeamAssetUploadV2OperationStore({
         if (!mayRetryAs(operationId, settled, record)) throw retryCollision();
         if (record) return { record, replayed: true };
         const reservation = { retryOperationId: operationId, retryTransferState: 'reserved' } as const;
-        const [created] = await account.transferSource(await account.update(settled, reservation));
+        const [created] = await account.transferSource(await account.update(settled, reservation), {
+          expectedAuthorityKind,
+        });
         return { record: created, replayed: false };
       });
     },
@@ -241,13 +246,14 @@ export function createTeamAssetUploadV2OperationStore({
     async list({
       accountId,
       boardId,
-      expectedAuthorityKind,
-    }: OfAccount<TeamAssetUploadV2RecoveryRequest>): Promise<TeamAssetUploadV2RecoveryRecord[]> {
+    }: Pick<OfAccount<TeamAssetUploadV2RecoveryRequest>, 'accountId' | 'boardId'>): Promise<
+      TeamAssetUploadV2RecoveryRecord[]
+    > {
       if (!isStorableText(boardId)) throw inputInvalid();
       const records = await withAccount(accountId, settled);
       const listed = [...records.values()].filter(
         (record) =>
-          isSubset({ boardId, expectedAuthorityKind }, record) &&
+          record.boardId === boardId &&
           isAllowed(record.expectedAuthorityKind) &&
           (record.state !== 'renderer_acked' || (record.retryEligible && record.retryTransferState === 'none')),
       );

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -121,7 +122,8 @@ describe('a backup', () => {
         'somebody else',
         'EDITED MEANWHILE',
       ]);
-      await backUp(tour);
+      const onlyAttributes = { ...task, begin: () => chmodSync(at('tour.vrproj'), 0o600) };
+      await backUp(tour, 'tour.vrproj', onlyAttributes);
       expect(readFileSync(at('tour.vrproj'), 'latin1')).toMatch(/^PK/);
     }));
 

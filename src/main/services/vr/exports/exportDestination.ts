@@ -6,6 +6,7 @@ import type { Stats } from 'node:fs';
 import type { ChannelEvent, Desktop } from '../../../../desktop/contract.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { cleanFileName, truncateToBytes } from '../../../../shared/files/fileNames.ts';
+import { sha256OfFile } from '../../../utils/contentHash.ts';
 import { localFileStorageService } from '../../storage/localFileStorageService.ts';
 import { requireVrAccountContext } from '../account/vrAccountScope.ts';
 import { authorizeVrTrustedExternalPath } from '../account/vrPathBoundary.ts';
@@ -19,11 +20,8 @@ export interface VrExportSaveSelection {
   readonly overwriteProof: VrExportOverwriteProof | null;
 }
 
-/**
- * Doesn't include the inode, because some network drives return a different one each time, nor the time of the last
- * attribute change, which backup programs update.
- */
-export type VrExportOverwriteProof = Readonly<Pick<Stats, 'size' | 'mtimeMs' | 'ctimeMs'>>;
+/** Doesn't include the inode, because some network drives return a different one each time. */
+export type VrExportOverwriteProof = Readonly<Pick<Stats, 'size' | 'mtimeMs' | 'ctimeMs'> & { sha256: string }>;
 
 export interface ExportFileKind {
   title: string;
@@ -61,7 +59,8 @@ export async function showExportSaveDialog(
   // The dialog asked about a name without this extension, so the user has not agreed to replace this file.
   if (!hasExtension) throw codedError('vr_export_destination_exists');
   if (!existing.isFile()) throw codedError('vr_export_destination_unsafe');
-  return { finalPath, overwriteProof: existing };
+  const { size, mtimeMs, ctimeMs } = existing;
+  return { finalPath, overwriteProof: { size, mtimeMs, ctimeMs, sha256: await sha256OfFile(finalPath) } };
 }
 
 /** Call this again after every long step. */
@@ -72,10 +71,13 @@ export async function assertVrExportDestinationAuthorized(selection: VrExportSav
     if (existing) throw codedError('vr_export_destination_exists');
     return;
   }
-  // Copying programs restore the modification time, but nothing can set `ctimeMs`.
+  const { size, mtimeMs, ctimeMs, sha256 } = overwriteProof;
+  // Copying programs restore the modification time of an edited file, and backup programs change only `ctimeMs`.
   const isSame =
     existing?.isFile() &&
-    (['size', 'mtimeMs', 'ctimeMs'] as const).every((key) => existing[key] === overwriteProof[key]);
+    existing.size === size &&
+    existing.mtimeMs === mtimeMs &&
+    (existing.ctimeMs === ctimeMs || (await sha256OfFile(finalPath)) === sha256);
   if (!isSame) throw codedError('vr_export_destination_changed');
 }
 

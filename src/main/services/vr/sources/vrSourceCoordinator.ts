@@ -24,6 +24,7 @@ import {
   makeReadOnly,
   recordFailure,
   requireWritable,
+  resumeSession,
   statusOf,
   type VrSourceSession,
 } from './vrSourceSession.ts';
@@ -60,7 +61,27 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   }
 
   function find(localId: string): VrSourceSession | undefined {
-    return sessions.get(keyOf(localId));
+    return sessions.get(keyOf(localId)) ?? resume(localId);
+  }
+
+  /** Continues the session from before the same user signed in again, because the builder still shows the tour. */
+  function resume(localId: string): VrSourceSession | undefined {
+    const { fence } = requireVrAccountContext();
+    const earlier = [...sessions].find(([, { localId: id, context, opening }]) => {
+      const { userId, sessionIncarnation } = context.fence;
+      return id === localId && !opening && userId === fence.userId && sessionIncarnation < fence.sessionIncarnation;
+    });
+    if (!earlier) return undefined;
+    const [key, session] = earlier;
+    clearInterval(session.timer);
+    sessions.delete(key);
+    return start(resumeSession(session));
+  }
+
+  function start(session: VrSourceSession): VrSourceSession {
+    session.timer = setInterval(() => void tick(session), HEARTBEAT_MS).unref();
+    sessions.set(keyOf(session.localId), session);
+    return session;
   }
 
   function requireSession(localId: string): VrSourceSession {
@@ -75,10 +96,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
   function begin(target: SourceTarget, local: VrProject | null): VrSourceSession {
     const localId = family.localProjectId(target);
-    const session = createSession(target, localId, local && family.bindingOf(local, target));
-    session.timer = setInterval(() => void tick(session), HEARTBEAT_MS).unref();
-    sessions.set(keyOf(localId), session);
-    return session;
+    return start(createSession(target, localId, local && family.bindingOf(local, target)));
   }
 
   async function open(target: SourceTarget, options: OpenOptions = {}): Promise<OpenedSource> {

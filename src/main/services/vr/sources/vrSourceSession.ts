@@ -55,6 +55,8 @@ const SOURCE_UNREACHABLE = 'vr_source_unreachable';
 const FINAL_REFUSAL =
   /conflict|revision_|receipt_invalid|binding_invalid|forbidden|source_not_found|read_only|membership|ended|account_changed|account_deletion|organization_unavailable|not_authenticated/;
 
+const SIGNED_OUT = /account_changed|not_authenticated|auth_session/;
+
 export function createSession(target: SourceTarget, localId: string, binding: VrSourceBinding | null): VrSourceSession {
   return {
     target,
@@ -73,6 +75,19 @@ export function createSession(target: SourceTarget, localId: string, binding: Vr
     pending: null,
     saving: null,
     leaving: false,
+    transfer: null,
+    timer: undefined,
+  };
+}
+
+/** Continues a session after the same user has signed in again. Errors from the time without a sign-in are cleared. */
+export function resumeSession(earlier: VrSourceSession): VrSourceSession {
+  const wasSignedOut = SIGNED_OUT.test(earlier.error ?? '');
+  return {
+    ...earlier,
+    ...(wasSignedOut && { error: null, readOnly: earlier.editor !== null }),
+    context: requireVrAccountContext(),
+    saving: null,
     transfer: null,
     timer: undefined,
   };

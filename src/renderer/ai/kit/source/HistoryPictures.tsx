@@ -1,8 +1,6 @@
 import { Sparkles } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import { projects } from '../../../project/index.ts';
-import { findBoard } from '../../../project/state/projectsState.ts';
 import { Button, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
 import { type HistoryListState, nameOfEntry, useHistoryList, useMoreWhileEmpty } from '../../history/historyList.ts';
 import { isModelEntry, isVideoEntry } from '../../history/saveEntries.ts';
@@ -29,10 +27,8 @@ function AccountPictures({ onPick }: Pick<HistoryPicturesProps, 'onPick'>) {
 }
 
 function TeamPictures({ organizationId, boardId, onPick }: HistoryPicturesProps & { organizationId: string }) {
-  // Pictures are read through the board where they were made, or through the current board if that one was deleted.
-  const boardOf = (madeOn: string | null | undefined) =>
-    findBoard(projects.store.getState().projects, madeOn) ? (madeOn ?? null) : boardId;
-  return <Pictures list={useTeamHistory(organizationId)} boardOf={boardOf} onPick={onPick} />;
+  const list = useTeamHistory({ organizationId, boardId });
+  return <Pictures list={list} boardOf={(madeOn) => madeOn ?? null} onPick={onPick} />;
 }
 
 interface PicturesProps extends Pick<HistoryPicturesProps, 'onPick'> {

@@ -9,7 +9,7 @@ import { ModelView } from '../../models/ModelView.tsx';
 
 export function ModelResult({ session, assetId, boardId, jobId, source }: ToolResult & { session: ToolSession }) {
   const { t } = useTranslation(['aiTools', 'tools']);
-  const name = source?.name || t('tools:threed.views.front');
+  const name = source?.name || t('tools:ai.model');
   return (
     <div className={stage.source}>
       <ModelView model={{ assetId, boardId, jobId, name }} />

@@ -1,6 +1,6 @@
 /** Requests the analysis of a picture from the server. It doesn't store the result; see `nodeAnalysis.ts`. */
 import type { SceneAnalysisRequest } from '../../../../shared/channels/ai.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../../bridge/index.ts';
 import {
@@ -61,6 +61,11 @@ export async function analyzeScene(
     items = mergeAudit(items, normalizeAnalysis(audit).items, surface);
   }
   return { ...snapshot, items, answers };
+}
+
+/** Returns true if the account has used all its analyses for today, so that trying again is useless. */
+export function isDailyLimit(error: unknown): boolean {
+  return codeOf(error) === 'analysis_daily_limit_exceeded';
 }
 
 const ACCOUNT_CHANGED = 'paid_ai_account_changed';

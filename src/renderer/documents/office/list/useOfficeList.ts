@@ -9,6 +9,7 @@ const NO_ROWS: readonly OfficeFileRow[] = [];
 /** Returns the office files of a project: first the cached list, then the one from the server. */
 export function useOfficeList(boardId: ProjectId) {
   const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);
+  const hasMore = useStore(officeRows, ({ hasMoreByBoard }) => hasMoreByBoard[boardId] ?? false);
   const [loaded, retry] = useLoaded(() => loadOfficeRows(boardId));
-  return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;
+  return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, hasMore, retry } as const;
 }

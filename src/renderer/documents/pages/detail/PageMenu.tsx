@@ -2,6 +2,8 @@ import { Download, Ellipsis, FileText, Printer, Sheet, Trash2 } from 'lucide-rea
 import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { OFFICE_DESKTOP_FLAG } from '../../../../shared/office/officeDesktopSwitch.ts';
+import { isFlagOn } from '../../../bridge/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { exportNameOf } from '../../../project/exportNames.ts';
@@ -23,6 +25,7 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
   // Printing takes a moment, and must not start twice.
   usePrintShortcut(() => setLeaving((current: typeof savePdf | null) => current ?? printPage));
   const title = titleOf(page);
+  const canSaveAsOfficeFile = canEdit && isFlagOn(OFFICE_DESKTOP_FLAG);
   const saveAs = (kind: 'docx' | 'hwpx') => () =>
     void savePageAsOfficeFile(kind, { boardId: page.boardId, title, blocks: pages.detail.blocks() });
   return (
@@ -32,8 +35,8 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
           {
             entries: [
               { label: t('savePdf'), icon: Download, disabled: leaving !== null, run: leave(savePdf) },
-              canEdit && { label: t('office.saveWord'), icon: FileText, run: saveAs('docx') },
-              canEdit && { label: t('office.saveHangul'), icon: FileText, run: saveAs('hwpx') },
+              canSaveAsOfficeFile && { label: t('office.saveWord'), icon: FileText, run: saveAs('docx') },
+              canSaveAsOfficeFile && { label: t('office.saveHangul'), icon: FileText, run: saveAs('hwpx') },
               estimatesOf(pages.detail.blocks()).length > 0 && {
                 label: t('office.saveEstimateExcel'),
                 icon: Sheet,

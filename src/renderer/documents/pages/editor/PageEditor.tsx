@@ -15,8 +15,10 @@ import {
 } from '@blocknote/react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { OFFICE_DESKTOP_FLAG } from '../../../../shared/office/officeDesktopSwitch.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { PageOfficeLinkProps } from '../../../../shared/pages/pageOfficeLinkContract.ts';
+import { isFlagOn } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
@@ -169,7 +171,7 @@ export default function PageEditor(props: PageEditorProps) {
 
 /** Reads the board when "/" is first pressed. The menu does not wait for it; the links appear with the next letter. */
 function officeLinksOf(boardId: ProjectId): () => readonly PageOfficeLinkProps[] {
-  let links: readonly PageOfficeLinkProps[] | null = null;
+  let links: readonly PageOfficeLinkProps[] | null = isFlagOn(OFFICE_DESKTOP_FLAG) ? null : [];
   return () => {
     if (links === null) {
       links = [];

@@ -7,6 +7,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { captureAccountScope, chooseFiles, invokeMain, isAccountScopeCurrent } from '../../../bridge/index.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
+import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
 import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
@@ -43,7 +44,11 @@ export async function importOfficeFile(boardId: ProjectId, { id: fileId, title }
 }
 
 /** Imports the files one after the other. Opens the last page, unless the user has opened another screen meanwhile. */
-export async function importPages(boardId: ProjectId, files: readonly File[], canvas: string | null = null) {
+export function importPages(boardId: ProjectId, files: readonly File[], canvas: string | null = null): Promise<void> {
+  return holdWindowDuring(importAll(boardId, files, canvas), 'close_import_running');
+}
+
+async function importAll(boardId: ProjectId, files: readonly File[], canvas: string | null): Promise<void> {
   const openNext = openPageFromHere();
   const account = captureAccountScope();
   let last: PageRecord | null = null;

@@ -4,6 +4,7 @@
 import type { Calls } from '../../../../shared/channels/index.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { Drafts } from '../../../platform/drafts/drafts.ts';
 import type { SessionState } from '../../items/session/documentKind.ts';
 import { createDocumentSession } from '../../items/session/documentSession.ts';
@@ -93,10 +94,12 @@ export function createPageDetail({
     },
 
     /** Resolves a conflict. "copy" keeps both versions and returns the new page with the changes from this computer. */
-    async resolveConflict(choice: 'mine' | 'theirs' | 'copy', copyTitle = ''): Promise<PageRecord | null> {
-      const { activeBoardId } = store.getState();
+    async resolveConflict(
+      choice: 'mine' | 'theirs' | 'copy',
+      { title = '', boardId = store.getState().activeBoardId ?? '' }: { title?: string; boardId?: ProjectId } = {},
+    ): Promise<PageRecord | null> {
       const content = session.content() ?? [];
-      const copy = choice === 'copy' ? await lists.createPage(activeBoardId ?? '', copyTitle, content) : null;
+      const copy = choice === 'copy' ? await lists.createPage(boardId, title, content) : null;
       await session.resolveConflict(choice === 'mine' ? 'mine' : 'theirs');
       return copy;
     },

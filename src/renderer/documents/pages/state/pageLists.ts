@@ -116,10 +116,13 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     },
 
     async movePage(boardId: ProjectId, pageId: string, step: -1 | 1): Promise<void> {
+      // The server refuses an order that lacks the pages that others have created in the meantime.
+      await loadPages(boardId);
       const orderedIds = (pagesOf(boardId) ?? []).map(({ id }) => id);
       const from = orderedIds.indexOf(pageId);
+      if (from < 0) return;
       orderedIds.splice(from, 1);
-      orderedIds.splice(from + step, 0, pageId);
+      orderedIds.splice(Math.max(0, from + step), 0, pageId);
       keep(boardId, accepted(await invoke('pages:reorder', { boardId, orderedIds })).pages);
     },
 

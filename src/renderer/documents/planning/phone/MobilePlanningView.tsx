@@ -10,12 +10,13 @@ import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
 import { groupIdsOf, lastDayOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
 import { textOf } from '../../../locales/index.ts';
-import { Button } from '../../../ui/index.ts';
+import { Button, dismissToast } from '../../../ui/index.ts';
 import { EventDialog } from '../calendar/EventDialog.tsx';
 import { deleteEvent, saveEvent } from '../calendar/eventEdits.ts';
 import { eventDays } from '../calendar/monthEntries.ts';
 import { dueLabel } from '../DueLabel.tsx';
 import { formatDayRange } from '../dayLabels.ts';
+import { DELETED_TOAST, showDeleted } from '../deletedToast.ts';
 import { EventDetailActions, TaskDetailActions } from '../EntryActions.tsx';
 import { type ItemState, type ItemSummary, summaryOfItem } from '../planningItems.ts';
 import { SegmentedChoice } from '../SegmentedChoice.tsx';
@@ -39,10 +40,11 @@ type Editing =
 interface MobilePlanningViewProps extends PlanningEditor {
   /** The list and the entry that are open at first. */
   initial: { kind: 'event' | 'task'; id: string | null };
+  onUndo: () => void;
 }
 
 /** Shows the schedule as lists in windows that are too narrow for a chart. */
-export function MobilePlanningView({ planning, canEdit, onPlanningChange: change, initial }: MobilePlanningViewProps) {
+export function MobilePlanningView({ planning, canEdit, onPlanningChange, initial, onUndo }: MobilePlanningViewProps) {
   const { t, i18n } = useTranslation(['canvas', 'common']);
   const [kind, setKind] = useState(initial.kind);
   const [opened, setOpened] = useState(initial.id);
@@ -52,6 +54,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange: change
     // A link to an entry may lead far down the list.
     list.current?.querySelector('[aria-expanded="true"]')?.scrollIntoView({ block: 'center' });
   }, []);
+  useEffect(() => () => dismissToast(DELETED_TOAST), []);
   const today = dateKeyOf(new Date());
   const { ganttTasks, calendarEvents } = planning;
   const groups = groupIdsOf(ganttTasks);
@@ -67,7 +70,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange: change
         detail: [assignee, description].filter(Boolean).join('\n'),
         ...summaryOfItem(taskDays(task).start, lastDayOf(task), { kind: 'task', isDone, today }),
         edit: () => setEditing({ kind: 'task', task, isNew: false }),
-        remove: () => void change(edits.deleteTask(id)),
+        remove: () => removeTask(task),
       };
     });
   const events = calendarEvents.map((event): Item => {
@@ -79,11 +82,25 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange: change
       detail: event.description,
       ...summaryOfItem(first, last, { kind: 'event', isDone: event.status === 'done', today }),
       edit: () => setEditing({ kind: 'event', form: calendarEventForm(event), isNew: false }),
-      remove: () => void change(deleteEvent(event.id)),
+      remove: () => removeEvent(event),
     };
   });
   const items = (kind === 'task' ? tasks : events).toSorted((a, b) => a.startKey.localeCompare(b.startKey));
   const Actions = kind === 'task' ? TaskDetailActions : EventDetailActions;
+
+  function change(edit: Parameters<typeof onPlanningChange>[0]): boolean {
+    // Its button would undo this change instead of the deletion.
+    dismissToast(DELETED_TOAST);
+    return onPlanningChange(edit);
+  }
+
+  function removeTask({ id, text }: PlanningTask): void {
+    if (change(edits.deleteTask(id))) showDeleted(text || t('planning.untitled'), onUndo);
+  }
+
+  function removeEvent({ id, title }: { id: string; title: string }): void {
+    if (change(deleteEvent(id))) showDeleted(title || t('planning.untitled'), onUndo);
+  }
 
   function add(): void {
     if (kind === 'task') {
@@ -145,7 +162,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange: change
             setEditing(null);
           }}
           onDelete={() => {
-            change(edits.deleteTask(editing.task.id));
+            removeTask(editing.task);
             setEditing(null);
           }}
         />
@@ -159,7 +176,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange: change
             setEditing(null);
           }}
           onDelete={() => {
-            change(deleteEvent(editing.form.id));
+            removeEvent(editing.form);
             setEditing(null);
           }}
         />

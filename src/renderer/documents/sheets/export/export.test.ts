@@ -136,6 +136,21 @@ test('an Excel file has no names of sheets that Excel rejects, and its formulas 
   ]);
 });
 
+test('an Excel file has the names of cells that its formulas use', async () => {
+  const range = (name: string) => ({ name, formulaOrRefString: 'History!$A$1:$A$2' });
+  const data = JSON.stringify({ a: range('Prices'), b: range('단가'), c: range('A1'), d: range('two words') });
+  const sheets = { a: { name: 'History', cellData: { 0: { 1: { f: '=SUM(Prices)' } } } } };
+  const resources = [{ name: 'SHEET_DEFINED_NAME_PLUGIN', data }];
+  const file = await sheetSnapshotToXlsx({ sheetOrder: ['a'], sheets, resources });
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load(file.buffer as ArrayBuffer);
+  const ranges = ["'History 2'!$A$1:$A$2"];
+  expect(workbook.definedNames.model).toEqual([
+    { name: 'Prices', ranges },
+    { name: '단가', ranges },
+  ]);
+});
+
 test('an Excel file with text that was copied from a PDF opens', async () => {
   const cellData = { 0: { 0: { v: 'AB\ufffe1234', t: 1 }, 1: { p: { body: { dataStream: 'Oak\ufffe\r\n' } } } } };
   const file = await sheetSnapshotToXlsx({ sheetOrder: ['a'], sheets: { a: { name: 'Materials', cellData } } });

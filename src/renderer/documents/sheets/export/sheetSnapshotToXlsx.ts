@@ -1,5 +1,11 @@
 /** Converts a workbook to an Excel file. This module is loaded when the user exports a sheet. */
-import ExcelJS, { type Cell, type CellValue, type ConditionalFormattingRule, type Worksheet } from 'exceljs';
+import ExcelJS, {
+  type Cell,
+  type CellValue,
+  type ConditionalFormattingRule,
+  type DefinedNamesModel,
+  type Worksheet,
+} from 'exceljs';
 import { excelFormulaText } from '../../../../shared/office/excelFormulaText.ts';
 import { formulasOf } from '../../../../shared/office/sheetFormulas.ts';
 import type {
@@ -24,6 +30,7 @@ const BOOLEAN = 3;
 const FORCED_TEXT = 4;
 /** The name of a sheet in a formula, with or without quotes. Texts are matched too, so that they are skipped. */
 const SHEET_REFERENCE = /"[^"]*"|'((?:[^']|'')+)'!|([\p{L}\p{N}_.]+)!/gu;
+const EXCEL_NAME = /^(?![a-z]{1,3}\d+$|r\d*(c\d*)?$|c\d*$)[\p{L}_][\p{L}\p{N}_.]{0,254}$/iu;
 const DATE_FORMAT = /[ymdhs]/i;
 
 export async function sheetSnapshotToXlsx(stored: WorkbookSnapshot): Promise<Uint8Array> {
@@ -50,7 +57,23 @@ export async function sheetSnapshotToXlsx(stored: WorkbookSnapshot): Promise<Uin
       if (found) worksheet.addConditionalFormatting({ ref: found.ref, rules: [rule] });
     });
   }
+  const definedNames = definedNamesOf(snapshot, names);
+  // The setter only accepts ranges, but names can also stand for formulas.
+  Object.defineProperty(workbook.definedNames, 'model', { get: () => definedNames });
   return new Uint8Array(await workbook.xlsx.writeBuffer());
+}
+
+/** The names that the user has given to cells and formulas. Without them, Excel shows "#NAME?" for their formulas. */
+function definedNamesOf(snapshot: WorkbookSnapshot, sheetNames: ReadonlyMap<string, string>): DefinedNamesModel {
+  const stored = Object.values(recordOf(resourceOf(snapshot, 'SHEET_DEFINED_NAME_PLUGIN'))).map(recordOf);
+  const found = new Map<string, DefinedNamesModel[number]>();
+  for (const { name, formulaOrRefString: content } of stored) {
+    // Excel calls the whole file damaged if a name is invalid, or if two names differ only in case.
+    if (typeof name !== 'string' || typeof content !== 'string' || !content || !EXCEL_NAME.test(name)) continue;
+    const formula = excelFormulaText(renamedSheets(content.replace(/^=/, ''), sheetNames));
+    found.set(name.toLowerCase(), { name, ranges: [formula] });
+  }
+  return [...found.values()];
 }
 
 /**

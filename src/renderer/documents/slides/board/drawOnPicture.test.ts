@@ -13,7 +13,7 @@ const canvas = { board: { boardId: 'house' }, viewId: null } as never;
 const image = { ...node('image'), type: 'mediaNode', data: { assetId: 'a'.repeat(64) } };
 
 test('creates no second slides for an image if the server could not be asked for the first ones', async () => {
-  const made = { id: 'slides', sourceAssetId: image.data.assetId, updatedAt: null };
+  const made = { id: 'slides', boardId: 'house', sourceAssetId: image.data.assetId, updatedAt: null };
   vi.mocked(callDrawings).mockResolvedValueOnce({ ok: true, documents: [], isComplete: false } as never);
   await openDrawingFromNode(canvas, image);
   expect(callDrawings).toHaveBeenCalledTimes(1);
@@ -21,4 +21,15 @@ test('creates no second slides for an image if the server could not be asked for
   vi.mocked(callDrawings).mockResolvedValueOnce({ ok: true, documents: [made], isComplete: false } as never);
   await openDrawingFromNode(canvas, image);
   expect(openNext).toHaveBeenCalledWith('slides', { id: 'house', document: 'slides' });
+});
+
+test('opens the slides of this project if another project has newer slides for the same image', async () => {
+  const { assetId: sourceAssetId } = image.data;
+  const documents = [
+    { id: 'ours', boardId: 'house', sourceAssetId, updatedAt: '2026-01-01' },
+    { id: 'theirs', boardId: 'copied-house', sourceAssetId, updatedAt: '2026-02-02' },
+  ];
+  vi.mocked(callDrawings).mockResolvedValueOnce({ ok: true, documents, isComplete: true } as never);
+  await openDrawingFromNode(canvas, image);
+  expect(openNext).toHaveBeenLastCalledWith('slides', { id: 'house', document: 'ours' });
 });

@@ -44,7 +44,10 @@ export async function openDrawingFromNode(
     const documentSpace = drawingSpaceOf(boardId);
     const { documents, isComplete } = await callDrawings('drawing-document:list', { documentSpace, boardId });
     const source = { sourceAssetId: pictureOf(node).assetId, sourceNodeId: node.id };
-    const known = latestDocumentForSource(documents, source);
+    // The personal space contains the slides of all projects, and copied projects show the same images.
+    const ofProject =
+      documentSpace.kind === 'personal' ? documents.filter((document) => document.boardId === boardId) : documents;
+    const known = latestDocumentForSource(ofProject, source);
     if (!known && !isComplete && !mayDuplicate) return askBeforeCreating(canvas, node);
     const id = known?.id ?? (await creations.run(`${boardId} ${node.id}`, () => createAround(canvas, node, source)));
     openNext('slides', { id: boardId, document: id, ...(canvas.viewId && { canvas: canvas.viewId }) });

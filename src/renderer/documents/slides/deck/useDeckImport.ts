@@ -3,6 +3,7 @@ import { codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
+import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import type { DeckImport } from './importDeck.ts';
@@ -69,7 +70,7 @@ export function useDeckImport({ boardId, session }: DeckPlace, onMade: (made: De
       const failed: DeckFailure[] = [];
       for (const file of files) {
         try {
-          const slides = await importFile(file, signal);
+          const slides = await holdWindowDuring(importFile(file, signal), 'close_import_running');
           made.push(slides);
           onMade(slides);
         } catch (error) {

@@ -7,7 +7,7 @@ import { currentExpectedUserId } from '../../../bridge/index.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { addToast, Button, confirm } from '../../../ui/index.ts';
-import { DRAFT_INVALID } from '../errorTexts.ts';
+import { DRAFT_INVALID, describeSlideError } from '../errorTexts.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import styles from './AiDrafts.module.css';
 
@@ -34,7 +34,7 @@ export function AiDrafts({ boardId }: { boardId: ProjectId }) {
       addToast({
         type: 'error',
         title: t(isInvalid ? 'aiDrafts.invalid' : 'aiDrafts.failed'),
-        ...(isInvalid && { message: messageOf(error).split('\n').slice(0, 3).join('\n') }),
+        message: isInvalid ? messageOf(error).split('\n').slice(0, 3).join('\n') : describeSlideError(error),
       });
     } finally {
       setOpening(null);

@@ -10,7 +10,14 @@ vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
 
 test('a draft that fails half-way leaves no pages in existing slides', async () => {
   let pages: { id: string; importBatchId?: unknown }[] = [{ id: 'page_1' }];
-  const documentWith = (activePageId: unknown = 'page_1') => ({ id: 'drawing_1', revision: 1, activePageId, pages });
+  const pageSetup = { width: 1920, height: 1080 };
+  const documentWith = (activePageId: unknown = 'page_1') => ({
+    id: 'drawing_1',
+    revision: 1,
+    activePageId,
+    pages,
+    pageSetup,
+  });
   const answers: Record<string, (request: Record<string, unknown>) => object> = {
     'ai-draft-claim': () => ({
       draft: { format: 'tarvexbrd.slides.v1', pages: [{}, {}] },
@@ -19,6 +26,7 @@ test('a draft that fails half-way leaves no pages in existing slides', async () 
     }),
     'ai-draft-release': () => ({}),
     load: ({ pageId }) => ({ document: documentWith(pageId) }),
+    'server-status': () => ({ status: { state: 'synced' } }),
     save({ operation, importBatchId, activePageId }) {
       if (operation === 'create-page') {
         if (pages.length === 2) throw codedError('drawing_document_revision_conflict');
@@ -45,7 +53,8 @@ test.each([
   const image = { type: 'image', x: 0, y: 0, w: 100, h: 100, assetId: 'a'.repeat(64) };
   const page = { id: 'page_1' };
   const masterPage = { revision: 1, overlayJson: {} };
-  const document = { id: 'made', revision: 1, activePageId: page.id, pages: [page], masterPage };
+  const pageSetup = { width: 1920, height: 1080 };
+  const document = { id: 'made', revision: 1, activePageId: page.id, pages: [page], masterPage, pageSetup };
   const draft = { format: 'tarvexbrd.slides.v1', pages: [{ elements: [image] }] };
   const calls: string[] = [];
   vi.mocked(callDrawings).mockImplementation(async (channel) => {
@@ -56,4 +65,17 @@ test.each([
   expect(opened).toBe(outcome);
   // Only a finished draft is deleted on the server.
   expect(calls.at(-1)).toBe(outcome === 'made' ? 'ai-draft-finish' : 'ai-draft-release');
+});
+
+test('adds no pages to slides that somebody else is editing, and releases the draft', async () => {
+  const calls: string[] = [];
+  const draft = { format: 'tarvexbrd.slides.v1', pages: [{}] };
+  vi.mocked(callDrawings).mockImplementation(async (channel, request) => {
+    calls.push(('operation' in request && request.operation) || channel.replace('drawing-document:', ''));
+    const document = { id: 'drawing_1', revision: 1, activePageId: 'page_1', pages: [{ id: 'page_1' }] };
+    return { draft, documentId: document.id, afterPageId: null, document, status: { state: 'locked' } } as never;
+  });
+  await expect(openDraft('board', 'draft', 'missing')).rejects.toThrow('markup_edit_locked');
+  expect(calls).not.toContain('create-page');
+  expect(calls.at(-1)).toBe('ai-draft-release');
 });

@@ -4,6 +4,7 @@ import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/dra
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
 import { withoutDataMarkers } from '../../../../shared/drawing/drawingValues.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
+import { transformDrawingOverlayForPageSetup } from '../../../../shared/drawing/pageSetupTransform.ts';
 import { formatSlideDraftErrors, validateSlideDraft } from '../../../../shared/drawing/slideDraft/slideDraft.ts';
 import type {
   NormalizedSlideDraft,
@@ -73,7 +74,7 @@ async function makeSlides(
     const isNew = claimed.documentId === null;
     const { document } = isNew
       ? await createHidden(boardId, draft)
-      : await callDrawings('drawing-document:load', { documentSpace, id: claimed.documentId ?? '' });
+      : await loadToEdit(documentSpace, claimed.documentId ?? '');
     if (isNew) created = document.id;
     await fillDocument(document, draft, {
       documentSpace,
@@ -91,6 +92,17 @@ async function makeSlides(
     await callDrawings('drawing-document:ai-draft-release', ofDraft).catch(() => {});
     throw error;
   }
+}
+
+/** Throws if somebody else is editing the slides, because the new pages would end up in a conflict copy. */
+async function loadToEdit(documentSpace: DrawingSpace, id: string) {
+  const place = { documentSpace, id };
+  // Slides that are only on the server are downloaded first. Only the next request asks who is editing them.
+  await callDrawings('drawing-document:load', place);
+  const loaded = await callDrawings('drawing-document:load', place);
+  const { status } = await callDrawings('drawing-document:server-status', place);
+  if (status.state === 'locked') throw codedError('markup_edit_locked');
+  return loaded;
 }
 
 /** Removes the pages that a failed draft has added to existing slides. Otherwise, the next try would add them again. */
@@ -183,8 +195,9 @@ async function fillDocument(
         for (const object of drawn) objects.push({ ...storedObject(object.toObject()), id: newObjectId() });
       }
     }
-    // In the coordinates of the draft, because the slides may have another page size.
-    return { ...overlayOf(objects, null), background: createPageCoordinateFrame(draft.pageSize) };
+    const overlay = { ...overlayOf(objects, null), background: createPageCoordinateFrame(draft.pageSize) };
+    // Existing slides may have another page size.
+    return transformDrawingOverlayForPageSetup(overlay, draft.pageSize, document.pageSetup);
   }
 
   const added: string[] = [];

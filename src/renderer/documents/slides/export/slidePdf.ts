@@ -4,7 +4,11 @@ import { StaticCanvas } from 'fabric';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
-import { type DrawingReviewItem, isReviewObject, reviewMarksOfPage } from '../../../../shared/drawing/reviewSummary.ts';
+import {
+  type DrawingReviewItem,
+  isReviewComment,
+  reviewMarksOfPage,
+} from '../../../../shared/drawing/reviewSummary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
@@ -152,7 +156,7 @@ async function pageHtml(
   const objects = await createPageObjects(
     document,
     mediaAddress,
-    (object) => variant === 'notes' || !isReviewObject(object),
+    (object) => variant === 'notes' || !isReviewComment(object),
   );
   const canvas = new StaticCanvas(undefined, { width, height, renderOnAddRemove: false });
   try {

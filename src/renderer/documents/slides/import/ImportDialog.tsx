@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
+import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
 import { Button, Dialog, Progress, Skeleton } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import type { SlideSession } from '../session/slideSession.ts';
@@ -122,7 +123,7 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
               variant="primary"
               disabled={selected.length === 0}
               onClick={() => {
-                running.current = start();
+                running.current = holdWindowDuring(start(), 'close_import_running');
               }}
             >
               {t('import.start', { count: selected.length })}

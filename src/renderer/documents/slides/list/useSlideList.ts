@@ -2,6 +2,8 @@ import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawi
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { useFreshList } from '../../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
+import { isHomeProject } from '../../../project/access/homeProject.ts';
+import { projects } from '../../../project/index.ts';
 import { byLastUse, recentItems } from '../../items/recentItems.ts';
 import { waitForClosingSlides } from '../session/closingSlides.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
@@ -22,11 +24,18 @@ export function useSlideList(boardId: ProjectId, view: 'current' | 'all') {
   return list;
 }
 
-/** Sorts by the last opening or change, with the latest first. */
+/**
+ * Returns the slides of one project or of all, sorted by the last opening or change, with the latest first. The account
+ * must not see slides of projects that it has lost or that are in the trash, even if they are still on this computer.
+ */
 export function documentListRows(
   documents: readonly DrawingDocumentSummaryRow[],
   onlyBoardId: string | null,
   opened: Readonly<Record<string, number>>,
 ): DrawingDocumentSummaryRow[] {
-  return documents.filter(({ boardId }) => onlyBoardId === null || boardId === onlyBoardId).sort(byLastUse(opened));
+  const isListed = ({ boardId }: DrawingDocumentSummaryRow) =>
+    onlyBoardId === null
+      ? boardId === null || isHomeProject(boardId) || !projects.isDeleted(boardId)
+      : boardId === onlyBoardId;
+  return documents.filter(isListed).sort(byLastUse(opened));
 }

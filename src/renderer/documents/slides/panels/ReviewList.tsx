@@ -10,6 +10,7 @@ export function ReviewList() {
   const document = useSlides((state) => state.document);
   const pages = document?.pages ?? [];
   const items = pages.flatMap((page, index) => page.reviews.map((review) => ({ page, number: index + 1, review })));
+  const hidden = pages.reduce((count, { reviews, reviewCount }) => count + reviewCount - reviews.length, 0);
 
   async function open(pageId: string, { id }: DrawingReviewItem): Promise<void> {
     const { document: opened, isMasterOpen } = session.store.getState();
@@ -41,6 +42,7 @@ export function ReviewList() {
           </li>
         ))}
       </ul>
+      {hidden > 0 && <p className={styles.quiet}>{t('review.notListed', { count: hidden })}</p>}
     </section>
   );
 }

@@ -32,9 +32,12 @@ export function AiLayerActions({ layer, recipe, boardId, onReopened }: AiLayerAc
   return (
     <div className={styles.layerActions}>
       <CompareToggle layerId={layer.id} />
-      <Button size="sm" icon={Repeat2} busy={isReading} onClick={() => void reopen()}>
-        {t('ai.again')}
-      </Button>
+      {/* Cutting out the subject has no settings. */}
+      {recipe.tool !== 'cutOut' && (
+        <Button size="sm" icon={Repeat2} busy={isReading} onClick={() => void reopen()}>
+          {t('ai.again')}
+        </Button>
+      )}
     </div>
   );
 }

@@ -11,7 +11,7 @@ import { IMAGE_SIZES, usableQuality } from '../../../ai/tools/quality.ts';
 import { Button, Form, SegmentedControl, TextArea } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
-import { type AiPanelState, type AiToolId, aiPanel } from '../aiPanelState.ts';
+import { type AiPanelState, type AiToolId, aiPanel, hasRequest } from '../aiPanelState.ts';
 import { pickOutputSizeForFrame } from '../outputSize.ts';
 import { runFromPanel } from '../runFromPanel.ts';
 import type { Scope } from '../startEditorRun.ts';
@@ -206,7 +206,7 @@ function useBlockReason({ tool, scope, requests, style, createPrompt }: AiPanelS
     ['readOnly', editor.isReadOnly],
     ['noSource', tool !== 'create' && !hasLayers],
     ['noLayer', scope === 'layer' && !['create', 'focusExtend'].includes(tool) && (!active || active === 'adjustment')],
-    ['noPrompt', tool === 'imgEdit' && requests.every(({ prompt }) => !prompt.trim())],
+    ['noPrompt', tool === 'imgEdit' && !requests.some(hasRequest)],
     ['noPrompt', tool === 'create' && !createPrompt.trim()],
     ['noSelection', tool === 'erase' && !hasSelection],
     ['noStyle', tool === 'stylise' && !style.style],

@@ -6,7 +6,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { Thumbnail } from '../../../ai/kit/source/PictureGrid.tsx';
 import { assetsOfBoard } from '../../../ai/kit/source/sourceAssets.ts';
 import { Button, IconButton, TextArea } from '../../../ui/index.ts';
-import { useEditorDocument } from '../../page/editorContext.ts';
+import { useEditorDocument, useImageEditor } from '../../page/editorContext.ts';
 import { aiPanel, type EditDraft, newRequest } from '../aiPanelState.ts';
 import styles from './AiPanel.module.css';
 import { FloatingReferencePicker } from './FloatingReferencePicker.tsx';
@@ -14,9 +14,21 @@ import { FloatingReferencePicker } from './FloatingReferencePicker.tsx';
 /** The list of requested changes, each with its own area and reference picture. */
 export function EditRequests({ requests, boardId }: { requests: readonly EditDraft[]; boardId: ProjectId | null }) {
   const { t } = useTranslation('imageEditor');
+  const { editor } = useImageEditor();
   const selection = useEditorDocument((state) => state.selection);
   const change = (id: string, changes: Partial<EditDraft>) =>
     aiPanel.setState({ requests: requests.map((each) => (each.id === id ? { ...each, ...changes } : each)) });
+
+  function remove(removed: EditDraft): void {
+    const left = requests.filter((each) => each !== removed);
+    const last = left.at(-1);
+    // The last request uses the current selection. With a fixed area, it would ignore what the user selects next.
+    if (last && last.area !== 'current') {
+      editor.document.select(last.area);
+      left[left.length - 1] = { ...last, area: 'current' };
+    }
+    aiPanel.setState({ requests: left });
+  }
 
   return (
     <>
@@ -28,7 +40,7 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
           boardId={boardId}
           hasArea={request.area === 'current' ? selection !== null : request.area !== null}
           onChange={(changes) => change(request.id, changes)}
-          onRemove={() => aiPanel.setState({ requests: requests.filter(({ id }) => id !== request.id) })}
+          onRemove={() => remove(request)}
         />
       ))}
       {requests.length < IMG_EDIT_MAX_EDIT_REQUESTS && (

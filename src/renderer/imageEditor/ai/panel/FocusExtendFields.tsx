@@ -2,9 +2,9 @@ import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../../ui/index.ts';
 import { FramePrompt } from '../../focusExtend/FramePrompt.tsx';
-import { extendedCanvas, marginsOf } from '../../focusExtend/frame.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
 import { aiPanel } from '../aiPanelState.ts';
+import { isExtendingFrame } from '../runFromPanel.ts';
 import styles from './AiPanel.module.css';
 
 /** The default margin on each side, as a share of the document's size. */
@@ -16,7 +16,7 @@ export function FocusExtendFields({ prompt }: { prompt: string }) {
   const { editor } = useImageEditor();
   const { width, height } = useEditorDocument(({ doc }) => doc);
   const frame = useEditorUi((state) => state.frame);
-  const isExtended = frame !== null && extendedCanvas(width, height, marginsOf(frame, { width, height }))?.hasMargin;
+  const isExtended = frame !== null && isExtendingFrame(frame, { width, height }, aiPanel.getState());
 
   const show = (share: number) =>
     editor.ui.setState({
@@ -30,7 +30,8 @@ export function FocusExtendFields({ prompt }: { prompt: string }) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: must not reset the frame that the user has adjusted
   useEffect(() => {
-    show(0.25);
+    // Reopened settings already have a frame.
+    if (!editor.ui.getState().frame) show(0.25);
     return () => editor.ui.setState({ frame: null });
   }, [editor]);
 

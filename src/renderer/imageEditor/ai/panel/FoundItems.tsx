@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { AnalysisItem } from '../../../ai/regions/analysis/analysisItems.ts';
+import { isDailyLimit } from '../../../ai/regions/analysis/sceneAnalysis.ts';
 import { Button } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useImageEditor } from '../../page/editorContext.ts';
@@ -28,7 +29,8 @@ export function FoundItems() {
       if (analysis.items.length === 0) notifyEditor('imageEditor:ai.nothingFound');
     } catch (error) {
       console.warn('[image editor] the picture could not be analyzed:', messageOf(error));
-      notifyEditor('imageEditor:ai.notAnalyzed', { type: 'error' });
+      if (isDailyLimit(error)) notifyEditor('regions:analysisLimit', { type: 'warning' });
+      else notifyEditor('imageEditor:ai.notAnalyzed', { type: 'error' });
     }
     setSearching(false);
   }

@@ -20,7 +20,7 @@ interface Operation {
 function createMain() {
   const first: Operation = { operationId: 'first', state: 'terminal_pending_renderer_ack' };
   const operations = new Map([['first', first]]);
-  let isOffline = false;
+  let retryError: string | null = null;
   const answerOf = ({ operationId, state }: Operation) => {
     const ids = { operationId, uploadId: `upload of ${operationId}`, finalizeRequestId: 'request', assetId: 'asset' };
     if (state === 'verified_pending_snapshot') return { ...ids, state, terminal: null, retryableAsNewOperation: null };
@@ -41,7 +41,7 @@ function createMain() {
       if (operation.state !== 'renderer_acked') throw new Error('team_asset_upload_v2_store_retry_invalid');
       operation.successorId ??= request.operationId;
       if (operation.successorId !== request.operationId) throw new Error('team_asset_upload_v2_store_retry_collision');
-      if (isOffline) throw new Error('team_asset_upload_v2_operation_failed');
+      if (retryError) throw new Error(retryError);
       const { operationId } = request;
       operations.set(operationId, { operationId, state: 'verified_pending_snapshot' });
       return answerOf({ operationId, state: 'verified_pending_snapshot' });
@@ -51,8 +51,8 @@ function createMain() {
 
   return {
     invoke,
-    setOffline: (offline: boolean) => {
-      isOffline = offline;
+    failRetries: (code: string | null) => {
+      retryError = code;
     },
     states: () => [...operations.values()].map(({ state }) => state),
   };
@@ -62,11 +62,19 @@ it('resends an image after its upload has expired, also if the first attempt fai
   const main = createMain();
   const client = createTeamUploadClient(main.invoke, PLACE);
   await client.list();
-  main.setOffline(true);
+  main.failRetries('team_asset_upload_v2_operation_failed');
   await expect(client.resume(UPLOAD)).rejects.toThrow('asset_local_first_remote_uncertain');
-  main.setOffline(false);
+  main.failRetries(null);
   await client.retry(UPLOAD);
   expect(main.states()).toEqual(['renderer_acked', 'verified_pending_snapshot']);
+});
+
+it('fails if the storage of the team is full, instead of waiting for a connection', async () => {
+  const main = createMain();
+  const client = createTeamUploadClient(main.invoke, PLACE);
+  await client.list();
+  main.failRetries('team_storage_quota_exceeded');
+  await expect(client.resume(UPLOAD)).rejects.toThrow('team_storage_quota_exceeded');
 });
 
 it('resends an image if the program was closed before it could', async () => {
@@ -82,9 +90,9 @@ it('ends the upload of a deleted image while offline, and sends it again only if
   const main = createMain();
   const client = createTeamUploadClient(main.invoke, PLACE);
   await client.list();
-  main.setOffline(true);
+  main.failRetries('team_asset_upload_v2_operation_failed');
   await client.remove(UPLOAD);
-  main.setOffline(false);
+  main.failRetries(null);
   await expect(client.acknowledgeLocalFirstUpload(UPLOAD)).rejects.toThrow('team_asset_upload_cancelled');
   expect(main.states()).toEqual(['renderer_acked']);
   await client.resume(UPLOAD);

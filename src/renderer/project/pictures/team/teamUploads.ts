@@ -32,7 +32,8 @@ const MAX_UNFINISHED = 64;
 onAccountCleanup(() => unfinishedImages.clear());
 
 /** Retrying would fail again. */
-const PERMANENT = /_(invalid|corrupt|disabled|drift|missing|mismatch|collision|rejected|account_changed|denied)$/;
+const PERMANENT =
+  /_(invalid|corrupt|disabled|drift|missing|mismatch|collision|rejected|account_changed|denied|quota_exceeded)$/;
 
 export function createTeamUploadClient(
   invoke: InvokeMain,

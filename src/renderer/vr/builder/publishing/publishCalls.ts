@@ -31,6 +31,7 @@ const FAILURES: Readonly<Record<string, Failure>> = {
   vr_publish_organization_forbidden: 'notMember',
   vr_publish_team_source_asset_size_invalid: 'fileSize',
   vr_publish_asset_missing: 'missingFile',
+  vr_publish_package_config_invalid: 'tooMuchText',
   vr_publish_package_limit_exceeded: 'tooLarge',
   vr_publish_package_manifest_too_large: 'tooLarge',
   vr_report_password_invalid: 'wrongCode',

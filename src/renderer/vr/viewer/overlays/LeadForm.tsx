@@ -11,6 +11,8 @@ export interface LeadEntry {
   fields: Partial<Record<VrFormFieldKey, string>>;
   /** In UTC. An empty string if there is no reservation. */
   reservationAt: string;
+  /** The visitor's time zone, so that the report shows the same day and time as the form. */
+  timeZone: string;
 }
 
 /** Resolves when the server has received the form. */
@@ -64,7 +66,9 @@ export function LeadForm({ form, language, submitLead, onClose }: LeadFormProps)
 
     setState('sending');
     try {
-      await submitLead({ fields: Object.fromEntries(keys.map((key) => [key, entered(key)])), reservationAt });
+      const fields = Object.fromEntries(keys.map((key) => [key, entered(key)]));
+      const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+      await submitLead({ fields, reservationAt, timeZone });
       setState('sent');
     } catch {
       setProblems({ form: texts.lead.failed });

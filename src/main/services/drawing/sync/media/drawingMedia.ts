@@ -29,6 +29,7 @@ const BLOCKING_MEDIA_ERRORS = [
   DOCUMENT_NOT_FOUND,
   'markup_media_changed',
   'auth_required',
+  'auth_unavailable',
 ];
 
 const TEAM_MEDIA_REFUSALS = [

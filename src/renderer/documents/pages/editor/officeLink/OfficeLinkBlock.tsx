@@ -2,7 +2,9 @@ import { createReactBlockSpec } from '@blocknote/react';
 import { FileText } from 'lucide-react';
 import { createContext, useContext } from 'react';
 import { useTranslation } from 'react-i18next';
+import { OFFICE_DESKTOP_FLAG } from '../../../../../shared/office/officeDesktopSwitch.ts';
 import { PAGE_OFFICE_LINK_TYPE, type PageOfficeLinkProps } from '../../../../../shared/pages/pageOfficeLinkContract.ts';
+import { isFlagOn } from '../../../../bridge/index.ts';
 import { openOfficeFile } from '../../../office/openFiles.ts';
 import styles from './OfficeLinkBlock.module.css';
 
@@ -23,8 +25,15 @@ function OfficeLink({ fileId, name, kind }: Record<keyof PageOfficeLinkProps, st
   const { t } = useTranslation('pages');
   const boardId = useContext(PageBoardId);
   const title = name || t('officeLink.untitled');
+  const canOpen = isFlagOn(OFFICE_DESKTOP_FLAG);
   return (
-    <button type="button" className={styles.link} onClick={() => void openOfficeFile({ id: fileId, title, boardId })}>
+    <button
+      type="button"
+      className={styles.link}
+      disabled={!canOpen}
+      title={canOpen ? undefined : t('officeLink.unavailable')}
+      onClick={() => void openOfficeFile({ id: fileId, title, boardId })}
+    >
       <FileText size={18} strokeWidth={1.6} aria-hidden />
       <span>{title}</span>
       <small>{kind.toUpperCase()}</small>

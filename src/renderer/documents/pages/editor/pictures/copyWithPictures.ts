@@ -5,6 +5,7 @@
 import { createExtension } from '@blocknote/core';
 import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { OWN_CONTENT } from './incomingContent.ts';
+import { noteSourceProject } from './otherProjectPictures.ts';
 import { MISSING_IMAGE } from './pagePictures.ts';
 
 export const copyWithPictures = createExtension(() => ({
@@ -19,6 +20,7 @@ export const copyWithPictures = createExtension(() => ({
       const embed = (event: Partial<ClipboardEvent & DragEvent>) => {
         const data = event.clipboardData ?? event.dataTransfer;
         if (!data?.types.includes(OWN_CONTENT)) return;
+        noteSourceProject(data);
         data.setData('text/html', embedImages(data.getData('text/html'), shown));
         data.setData('text/plain', nameImages(data.getData('text/plain')));
       };
@@ -42,10 +44,13 @@ function embedImages(html: string, shown: ReadonlyMap<string, string>): string {
   const images = [...body.querySelectorAll('img')].filter((image) => parsePageAssetUrl(image.getAttribute('src')));
   if (images.length === 0) return html;
   for (const image of images) {
-    const address = shown.get(image.getAttribute('src') ?? '');
+    const url = image.getAttribute('src') ?? '';
+    const address = shown.get(url);
     delete image.dataset.url;
-    if (address) image.src = address;
-    else image.replaceWith(image.alt);
+    if (address) {
+      image.src = address;
+      image.dataset.assetId = parsePageAssetUrl(url) ?? '';
+    } else image.replaceWith(image.alt);
   }
   return body.innerHTML;
 }

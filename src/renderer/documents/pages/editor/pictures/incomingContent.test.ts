@@ -2,6 +2,7 @@
 import { BlockNoteEditor } from '@blocknote/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setCurrentAccount } from '../../../../bridge/account.ts';
+import { pages } from '../../state/index.ts';
 import { waitForInserts } from '../../state/pictureInserts.ts';
 import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
 import { pasteWithPictures } from './incomingContent.ts';
@@ -26,6 +27,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   globalThis.tarvexbrdBridge = undefined;
+  vi.unstubAllGlobals();
   copyImage.mockClear();
 });
 
@@ -82,6 +84,36 @@ test.each([
   ['its own content', { 'blocknote/html': '', 'text/html': '<img src="https://shop.example/oak.jpg">' }],
 ])('leaves %s to the editor', (_case, data) => {
   expect(pasteWithPictures(clipboard(data), openEditor())).toBe(false);
+});
+
+test.each([
+  [
+    'copies the images of blocks from another project',
+    'team',
+    ['firstOak', 'tarvexbrd-asset:saved-png', '', 'second!'],
+  ],
+  ['leaves blocks of the same project to the editor', 'own', ['first', 'second!']],
+])('%s', async (_case, projectId, expected) => {
+  // jsdom does not have this class, which the editor needs to paste blocks.
+  vi.stubGlobal('ClipboardEvent', Event);
+  pages.store.setState({ activeBoardId: 'own' as never });
+  const editor = openEditor();
+  editor.setTextCursorPosition('first', 'end');
+  const block = (content: string) =>
+    `<div data-node-type="blockOuter"><div data-node-type="blockContainer">${content}</div></div>`;
+  const picture = (id: string) => block(`<div data-content-type="image" data-url="tarvexbrd-asset:${id}"></div>`);
+  const text = block('<div data-content-type="paragraph"><div class="bn-inline-content">Oak</div></div>');
+  const data = {
+    'blocknote/html': `<div data-node-type="blockGroup">${text}${picture('oak')}${picture('gone')}</div>`,
+    // The other project no longer gives access to images that were cut.
+    'text/html': `<img data-asset-id="oak" src="${EMBEDDED}">`,
+    'tarvexbrd/page-project': projectId,
+  };
+  expect(pasteWithPictures(clipboard(data), editor)).toBe(projectId === 'team');
+  editor.setTextCursorPosition('second', 'end');
+  await waitForInserts();
+  editor.insertInlineContent('!');
+  expect(shown(editor)).toEqual(expected);
 });
 
 test('pastes text from Word without its images, which are local files', async () => {

@@ -3,7 +3,7 @@
  */
 import { createExtension, trackPosition } from '@blocknote/core';
 import type { ResolvedPos } from 'prosemirror-model';
-import { Selection } from 'prosemirror-state';
+import { Selection, TextSelection } from 'prosemirror-state';
 import { cellAround } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { captureAccountScope } from '../../../../bridge/index.ts';
@@ -13,6 +13,7 @@ import { addToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { insertPictures, insertPicturesInCell, requireOpenPage } from './insertPictures.ts';
+import { readBlocksOfOtherProject } from './otherProjectPictures.ts';
 import {
   outsideAddress,
   type PasteNotice,
@@ -27,9 +28,43 @@ export const OWN_CONTENT = 'blocknote/html';
 
 /** Returns false if the editor can handle the paste itself. */
 export function pasteWithPictures({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
-  if (!clipboardData || clipboardData.types.includes(OWN_CONTENT)) return false;
+  if (!clipboardData) return false;
+  if (clipboardData.types.includes(OWN_CONTENT)) return pasteFromOtherProject(clipboardData, editor);
   const { from, to } = editor.prosemirrorState.selection;
   return takeContent(clipboardData, editor, { from, to });
+}
+
+function pasteFromOtherProject(data: DataTransfer, editor: PageEditorCore): boolean {
+  const copyBlocks = readBlocksOfOtherProject(data, data.getData(OWN_CONTENT));
+  if (!copyBlocks) return false;
+  const paste = ownContentTarget(editor);
+  showProgress('copying', {});
+  const pasted = copyBlocks().then(({ html, failedCount }) => {
+    paste(html);
+    showProgress(failedCount ? 'failed' : 'copied', { failedCount });
+  });
+  noteInsert(pasted).catch((error) => {
+    console.error('[pages] blocks of another project could not be pasted:', error);
+    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: 'page-paste' });
+  });
+  return true;
+}
+
+/** Remembers the selection that the editor's own content replaces. The user may continue elsewhere meanwhile. */
+function ownContentTarget(editor: PageEditorCore): (html: string) => void {
+  const { selection } = editor.prosemirrorState;
+  const [from, to] = [trackPosition(editor, selection.from), trackPosition(editor, selection.to)];
+  return (html) => {
+    requireOpenPage(editor);
+    const current = editor.prosemirrorState.selection;
+    if (current.eq(selection)) return editor.pasteHTML(html, true);
+    const cursor = trackPosition(editor, current.head);
+    editor.transact((change) =>
+      change.setSelection(TextSelection.between(change.doc.resolve(from()), change.doc.resolve(to()))),
+    );
+    editor.pasteHTML(html, true);
+    editor.transact((change) => change.setSelection(Selection.near(change.doc.resolve(cursor()))));
+  };
 }
 
 /** The editor itself would insert images with external addresses, which are lost when the page is saved. */

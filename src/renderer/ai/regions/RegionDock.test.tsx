@@ -1,0 +1,58 @@
+// @vitest-environment jsdom
+import { MantineProvider } from '@mantine/core';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import type { SceneItem } from '../../board/canvas/scene.ts';
+import type { DockPanelProps } from '../tools/registry.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+);
+vi.stubGlobal('createImageBitmap', async () => ({ width: 1, height: 1, close() {} }));
+
+const { startRegionEdit } = vi.hoisted(() => ({
+  startRegionEdit: vi.fn(async (..._: unknown[]) => ({ jobId: 'job' })),
+}));
+vi.mock('../../board/canvas/CanvasContext.ts', () => ({ useCanvas: () => ({ board: { boardId: 'b' } }) }));
+vi.mock('../../project/index.ts', () => ({ openBoards: { get: () => ({ assets: {} }) } }));
+vi.mock('../board/dock/PictureDock.tsx', () => ({
+  PictureDock: ({ children }: { children: (item: SceneItem) => unknown }) =>
+    children({ id: 'n', node: { id: 'n', data: {} } } as SceneItem),
+}));
+vi.mock('../kit/source/sourcePicture.ts', () => ({ sourceOfNode: async () => ({ assetId: 'a' }) }));
+vi.mock('../kit/mask/largePicture.ts', () => ({ readLargePicture: async () => new Blob() }));
+vi.mock('./selectItem.ts', () => ({ outlineOf: async () => null }));
+vi.mock('./useAnalysis.ts', () => ({ useAnalysis: () => ({ items: [{ id: 'sofa', label: 'Sofa' }], step: null }) }));
+vi.mock('./startRegionEdit.ts', () => ({ startRegionEdit }));
+
+import { RegionDock } from './RegionDock.tsx';
+
+test('keeps the request until the server has accepted it', async () => {
+  const screen = document.body.appendChild(document.createElement('div'));
+  await act(async () =>
+    createRoot(screen).render(
+      <MantineProvider>
+        <RegionDock {...({} as DockPanelProps)} />
+      </MantineProvider>,
+    ),
+  );
+  const field = [...screen.querySelectorAll('input')].at(-1) as HTMLInputElement;
+  await act(async () => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, 'in green');
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  await act(async () => screen.querySelector<HTMLButtonElement>('[type="submit"]')?.click());
+  expect(startRegionEdit).toHaveBeenCalledOnce();
+  expect(field.value).toBe('in green');
+  const [, , , onAccepted] = startRegionEdit.mock.lastCall ?? [];
+  await act(async () => (onAccepted as () => void)());
+  expect(field.value).toBe('');
+});

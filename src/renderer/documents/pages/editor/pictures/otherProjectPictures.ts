@@ -1,0 +1,87 @@
+/**
+ * Copies the images of blocks that were copied on a page of another project. Members of this project may not be able to
+ * read the originals, and the page would show nothing in their place.
+ */
+import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
+import { createBoardAssets } from '../../../../project/pictures/accountAssets.ts';
+import { pages } from '../../state/index.ts';
+import { uploadPageImage } from './pagePictures.ts';
+
+/** The clipboard type for the id of the project in which blocks were copied. */
+const SOURCE_PROJECT = 'tarvexbrd/page-project';
+
+export function noteSourceProject(data: DataTransfer): void {
+  data.setData(SOURCE_PROJECT, pages.store.getState().activeBoardId ?? '');
+}
+
+/** Returns null if the editor can paste its blocks unchanged. Otherwise, the function copies their images. */
+export function readBlocksOfOtherProject(
+  data: DataTransfer,
+  blocks: string,
+): (() => Promise<{ html: string; failedCount: number }>) | null {
+  const projectId = data.getData(SOURCE_PROJECT);
+  if (!projectId || projectId === pages.store.getState().activeBoardId) return null;
+  const { body } = parse(blocks);
+  const pictures = [...body.querySelectorAll<HTMLElement>('[data-url]')].filter(({ dataset }) =>
+    parsePageAssetUrl(dataset.url),
+  );
+  if (pictures.length === 0) return null;
+  const embedded = embeddedImages(data.getData('text/html'));
+  return async () => {
+    const copies = new Map<string, string | null>();
+    for (const { dataset } of pictures) {
+      const assetId = parsePageAssetUrl(dataset.url) ?? '';
+      if (!copies.has(assetId)) copies.set(assetId, await copyImage(projectId, assetId, embedded.get(assetId)));
+    }
+    for (const picture of pictures) {
+      const copy = copies.get(parsePageAssetUrl(picture.dataset.url) ?? '');
+      if (copy) picture.dataset.url = copy;
+      else removePicture(picture);
+    }
+    return { html: body.innerHTML, failedCount: [...copies.values()].filter((copy) => !copy).length };
+  };
+}
+
+async function copyImage(projectId: string, assetId: string, embedded: string | undefined): Promise<string | null> {
+  try {
+    const image = await createBoardAssets(projectId)
+      .readFile(assetId)
+      .catch((error: unknown) => {
+        // After cutting, the other project may no longer give access to the image.
+        if (!embedded) throw error;
+        return blobOf(embedded);
+      });
+    return await uploadPageImage(image);
+  } catch (error) {
+    console.warn('[pages] an image of another project could not be copied:', error);
+    return null;
+  }
+}
+
+/** Maps the ids of the images to their content, which `copyWithPictures` embeds for other programs. */
+function embeddedImages(html: string): Map<string, string> {
+  const images = parse(html).querySelectorAll<HTMLImageElement>('img[data-asset-id]');
+  return new Map([...images].map(({ dataset, src }) => [dataset.assetId ?? '', src]));
+}
+
+/** A block becomes an empty line, because other blocks may be indented below it. */
+function removePicture(picture: HTMLElement): void {
+  if (!picture.dataset.contentType) {
+    picture.remove();
+    return;
+  }
+  delete picture.dataset.url;
+  picture.dataset.contentType = 'paragraph';
+  const line = picture.ownerDocument.createElement('div');
+  // The editor looks for the text of a paragraph in an element of this class.
+  line.className = 'bn-inline-content';
+  picture.replaceChildren(line);
+}
+
+function blobOf(dataUrl: string): Blob {
+  const [head = '', base64 = ''] = dataUrl.split(',');
+  return new Blob([Uint8Array.fromBase64(base64)], { type: /^data:([^;]+)/.exec(head)?.[1] ?? '' });
+}
+
+/** Parsing does not run scripts or load any resources. */
+const parse = (html: string): Document => new DOMParser().parseFromString(html, 'text/html');

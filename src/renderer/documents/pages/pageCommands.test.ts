@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest';
+import type { PageRecord } from '../../../shared/channels/pages.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
+import { projectActions } from '../../project/index.ts';
+import { resolvePageConflict } from './pageCommands.ts';
+import { pages } from './state/index.ts';
+
+vi.mock('../../platform/pages/navigation.ts', () => ({ openPage: () => {}, openPageFromHere: () => () => {} }));
+
+test.each([
+  ['page_revision_conflict', 'same project'],
+  ['page_edit_forbidden', 'new project'],
+])('after "%s", saves a copy of the page in the %s', async (contentSaveError, expected) => {
+  const created: unknown[] = [];
+  const invoke = async (channel: string, sent: { boardId: string; pageId: string }) => {
+    if (channel === 'pages:create') created.push(sent.boardId);
+    return { success: true, page: { id: sent.pageId, boardId: sent.boardId, title: '', content: [] } };
+  };
+  vi.stubGlobal('tarvexbrdBridge', { invoke, on: () => () => {}, flags: {} });
+  setCurrentAccount({ userId: 'user', signedIn: true, sessionIncarnation: 1 });
+  let newProject: string | undefined;
+  vi.spyOn(projectActions, 'createProject').mockImplementation(async ({ id = '' }) => {
+    newProject = id;
+    return id;
+  });
+  pages.store.setState({ activeBoardId: 'house', contentSaveStatus: 'conflict', contentSaveError });
+  await resolvePageConflict('copy', { id: 'page', boardId: 'house', title: 'Kitchen' } as PageRecord);
+  expect(created).toEqual([expected === 'new project' ? newProject : 'house']);
+});

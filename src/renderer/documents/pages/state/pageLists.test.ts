@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import type { InvokeMain } from '../../../bridge/index.ts';
+import { createPages } from './index.ts';
+
+test.each([
+  ['c', -1, ['a', 'c', 'b']],
+  ['a', 1, ['b', 'a', 'c']],
+  // It became the first page after this window had loaded the list.
+  ['a', -1, ['a', 'b', 'c']],
+] as const)('moves page "%s" by %i although a colleague has added a page', async (pageId, step, expected) => {
+  let ids = ['a', 'b'];
+  const invoke = async (_channel: string, { orderedIds }: { orderedIds?: string[] }) => {
+    if (orderedIds && orderedIds.toSorted().join() !== ids.toSorted().join())
+      return { success: false, error: 'page_order_invalid' };
+    ids = orderedIds ?? ids;
+    return { success: true, pages: ids.map((id) => ({ id, boardId: 'board' })) };
+  };
+  const { lists } = createPages({ invoke: invoke as unknown as InvokeMain });
+  await lists.loadPages('board');
+  ids = ['a', 'b', 'c'];
+  await lists.movePage('board', pageId, step);
+  expect(ids).toEqual(expected);
+});

@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest';
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import type { ImageEditor } from '../editor/imageEditor.ts';
+
+const saved = vi.hoisted(() => ({ settings: {} as PlainRecord }));
+vi.mock('../../ai/kit/page/openTool.ts', () => ({ readWholeEntry: async () => ({}) }));
+vi.mock('../../ai/tools/registry.ts', () => ({ aiToolOf: () => ({ restore: () => saved.settings }) }));
+vi.mock('../../ai/kit/source/sourceAssets.ts', () => ({ assetsOfBoard: () => ({}) }));
+vi.mock('../../ai/kit/mask/restoreMask.ts', () => ({
+  restoreMask: async (_: unknown, id: string) => ({ kind: 'picture', picture: { id, width: 40, height: 20 } }),
+}));
+vi.mock('../selection/selections.ts', () => ({ selectPicture: async (_: unknown, { id }: { id: string }) => id }));
+
+import { aiPanel } from './aiPanelState.ts';
+import { reopenRecipe } from './reopenRecipe.ts';
+import { isExtendingFrame } from './runFromPanel.ts';
+
+const document = { width: 400, height: 200 };
+
+test.each([
+  ['erase', { maskAssetId: 'mask' }, { selection: 'mask', frame: null, isExtending: false }],
+  ['focusExtend', { mode: 'focus' }, { selection: null, frame: { x: 0, y: 0, ...document }, isExtending: false }],
+  [
+    'focusExtend',
+    { mode: 'extend', subjectAssetId: 'sofa' },
+    { selection: 'sofa', frame: { x: 0, y: 0, ...document }, isExtending: true },
+  ],
+] as const)('restores the selection and the frame: %s %o', async (tool, settings, expected) => {
+  saved.settings = settings;
+  const select = vi.fn();
+  const setState = vi.fn();
+  const editor = { doc: () => document, document: { select }, ui: { setState } } as unknown as ImageEditor;
+  const layer = { id: 'result', type: 'raster', x: 0, y: 0, ...document } as RasterLayer;
+  await reopenRecipe(editor, { tool, historyId: 'h', jobId: 'job' }, layer, null);
+  const frame = setState.mock.lastCall?.[0].frame ?? null;
+  const isExtending = frame !== null && isExtendingFrame(frame, document, aiPanel.getState());
+  expect({ selection: select.mock.lastCall?.[0], frame, isExtending }).toEqual(expected);
+});

@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest';
+import { projects } from '../../project/index.ts';
+import { readDocuments } from './readDocuments.ts';
+
+vi.mock('../files/libraryCalls.ts', () => ({
+  fileLibraryRequest: async () => ({ items: [], categories: [], writable: true, next: null }),
+}));
+
+const BOARDS = ['house', 'office', 'site'].map((id) => ({ id, name: id, home: false }));
+const row = (id: string, more = {}) => ({
+  id,
+  title: id,
+  boardId: 'house',
+  updatedAt: '2030-01-01T00:00:00Z',
+  ...more,
+});
+
+const spaceOf = (space: string) => ({ space, name: null, writable: true, boards: BOARDS, categories: [] });
+
+test.each([
+  ['0', ['sheet']],
+  ['1', ['word', 'excel', 'sheet']],
+])('lists the other documents if the switch for office files is "%s"', async (flag, expected) => {
+  const main: Record<string, object> = {
+    'office-files:list-home-docs': { files: [row('word', { kind: 'docx' })], more: false },
+    'office-files:list-excel': { files: [row('excel')], more: false },
+    'sheets:list': { sheets: [row('sheet')], more: false },
+    'drawing-document:list-summaries': { documents: [] },
+  };
+  const invoke = async (channel: string) => {
+    // The main process registers no handlers for these channels then.
+    if (flag === '0' && channel.startsWith('office-files:')) throw new Error(`No handler for ${channel}`);
+    return { success: true, ok: true, ...main[channel] };
+  };
+  vi.stubGlobal('tarvexbrdBridge', { invoke, on: () => () => {}, flags: { OFFICE_DESKTOP_ENABLED: flag } });
+  expect((await readDocuments(spaceOf('personal'))).rows.map(({ name }) => name)).toEqual(expected);
+});
+
+test.each([
+  // Nobody else could add slides to "office".
+  ['personal', ['own in house', 'by others in house', 'by others in site']],
+  ['shared', ['own in house', 'by others in house', 'by others in office', 'by others in site']],
+])('lists slides by other people in the space "%s"', async (space, expected) => {
+  projects.store.setState({
+    projects: [
+      { id: 'general', name: '', boards: [{ id: 'house', collaborationSharingMode: 'shared' }, { id: 'office' }] },
+      { id: 'team', name: '', scopeType: 'team', boards: [{ id: 'site', collaborationSharingMode: 'shared' }] },
+    ] as never,
+  });
+  const invoke = async (channel: string, { documentSpace, boardId }: Record<string, unknown>) => {
+    if (channel === 'sheets:list') return { success: true, sheets: [], more: false };
+    const isTeam = (documentSpace as { kind: string }).kind === 'team';
+    expect(isTeam).toBe(boardId === 'site');
+    const own = [row('own in house'), row('in no project', { boardId: null })];
+    const byOthers = row(`by others in ${boardId}`, { boardId: isTeam ? null : boardId });
+    return { ok: true, documents: [...(isTeam ? [] : own), ...(boardId ? [byOthers] : [])] };
+  };
+  vi.stubGlobal('tarvexbrdBridge', { invoke, on: () => () => {}, flags: {} });
+  expect((await readDocuments(spaceOf(space))).rows.map(({ name }) => name)).toEqual(expected);
+});

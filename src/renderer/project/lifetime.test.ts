@@ -1,0 +1,39 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { setCurrentAccount } from '../bridge/account.ts';
+import { openBoards } from './index.ts';
+import { leaveAccount } from './lifetime.ts';
+import { listUnsentEdits } from './live/unsentEdits.ts';
+import { showUnsyncedWorkNotice } from './savingNotices.ts';
+import type { BoardSession } from './session/boardSession.ts';
+
+vi.mock('./live/unsentEdits.ts', async (readOriginal) => ({
+  ...(await readOriginal<object>()),
+  listUnsentEdits: vi.fn(async () => []),
+  createUnsentEdits: ({ canvasId }: { canvasId: string }) => ({
+    readDocument: async () => ({ stored: canvasId === 'kitchen' ? {} : null }),
+  }),
+}));
+vi.mock('./saving/localBodies.ts', () => ({ localBodies: { list: async () => [], removeSynced: async () => {} } }));
+vi.mock('./savingNotices.ts', () => ({ showUnsyncedWorkNotice: vi.fn(async () => {}) }));
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });
+  setCurrentAccount({ userId: 'u', signedIn: true, sessionIncarnation: 1 });
+});
+
+const unsent = { userId: 'u', boardId: 'b', canvasId: 'kitchen', operationId: 'rug' };
+
+it.each([
+  ['reports edits of an open shared board', true, [], 1],
+  ['reports edits of a closed shared board', false, [unsent], 1],
+  ['says nothing if the server has all edits', false, [], 0],
+  ['says nothing about edits that stayed here after they were sent', false, [{ ...unsent, canvasId: 'bath' }], 0],
+])('signing out %s', async (_, isOpenUnsynced, closed, notices) => {
+  const unsyncedEdits = () => (isOpenUnsynced ? { mine: {}, base: null } : null);
+  const session = { saveLocally: async () => true, unsyncedEdits } as unknown as BoardSession;
+  vi.spyOn(openBoards, 'all').mockReturnValue([session]);
+  vi.mocked(listUnsentEdits).mockResolvedValueOnce(closed);
+  await leaveAccount({ reason: 'signout' });
+  expect(showUnsyncedWorkNotice).toHaveBeenCalledTimes(notices);
+});

@@ -1,0 +1,37 @@
+import { expect, it, vi } from 'vitest';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { keepOwnImages } from './keepOwnImages.ts';
+
+const nodes = ['unsent', 'colleague', 'unsent'].map((assetId, index) => ({
+  id: `n${index}`,
+  type: 'referenceNode',
+  position: { x: 0, y: 0 },
+  data: { assetId },
+})) as unknown as BoardNode[];
+
+// Node.js lacks this function, which the program's browser has.
+Object.assign(Uint8Array.prototype, {
+  toBase64(this: Uint8Array) {
+    return Buffer.from(this).toString('base64');
+  },
+});
+
+const assets = {
+  async readFile(assetId: string) {
+    if (assetId === 'colleague') throw new Error('board_document_source_load_failed');
+    return new Blob([assetId], { type: 'image/png' });
+  },
+};
+
+it('saves each image that is on this computer once, and reports a failed save', async () => {
+  const invoke = vi.fn().mockResolvedValue({});
+  await keepOwnImages(nodes, { assets, invoke: invoke as unknown as InvokeMain });
+  expect(invoke.mock.calls).toEqual([
+    ['asset:save', expect.objectContaining({ base64Data: btoa('unsent'), mimeType: 'image/png' })],
+  ]);
+  invoke.mockRejectedValue(new Error('fetch failed'));
+  await expect(keepOwnImages(nodes, { assets, invoke: invoke as unknown as InvokeMain })).rejects.toThrow(
+    'fetch failed',
+  );
+});
