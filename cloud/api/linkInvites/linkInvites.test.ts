@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ACCOUNT_SELF_DELETE_CONFIRMATION as confirmation } from '../../../src/shared/constants/accountSelfDelete.ts';
+import { family as accountDeletion } from '../accountDeletion/index.ts';
 import { family as teams } from '../team/organizations/index.ts';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
 import { family } from './index.ts';
@@ -13,7 +15,7 @@ const sql = (text: string, values: unknown[] = []) => server.cloud.database.sql<
 const ask = (user: TestUser, operation: string, body: object) => user.post(`/api/link-invites/${operation}`, body);
 
 beforeAll(async () => {
-  server = await startTestCloud(family, teams);
+  server = await startTestCloud(family, teams, accountDeletion);
   [owner, invitee, stranger] = (await Promise.all(
     ['owner@example.com', 'invitee@example.com', 'stranger@example.com'].map((email) => server.signUp(email)),
   )) as [TestUser, TestUser, TestUser];
@@ -88,6 +90,19 @@ test('requires a new invitation after a person was removed, even for a new accou
   );
   const { token } = await inviteToLobby(person.email);
   expect((await ask(person, 'accept', { token })).status).toBe(200);
+});
+
+test('ends the links of a member who deletes their account', async () => {
+  const member = await server.signUp('leaving@example.com');
+  const { token } = await inviteToLobby(member.email);
+  await sql(`insert into board_memberships (board_id, member_user_id, source_invite_id) values ('board_1', $1, $2)`, [
+    ...[member.id, randomUUID()],
+  ]);
+  const deleted = await member.post('/api/account/self-delete', { confirmation }, { 'idempotency-key': randomUUID() });
+  expect(deleted.status).toBe(200);
+  const newAccount = await server.signUp(member.email);
+  await sql('update auth.users set email_confirmed_at = now()');
+  expect((await ask(newAccount, 'accept', { token })).body.error).toBe('link_invite_revoked');
 });
 
 test('removes the invitation from the inbox after joining through a link', async () => {

@@ -97,7 +97,7 @@ language sql security definer set search_path = public as $$
 $$;
 
 -- Ends the other invitations of people who leave or are removed. Otherwise, an old link or an invitation that they had not
--- answered would bring them back. Deleting an account also deletes its memberships, so this can't be checked later.
+-- answered would bring them back.
 create function internal.end_invites_of_former_member() returns trigger
 language plpgsql security definer set search_path = public as $$
 begin
@@ -109,6 +109,21 @@ begin
 end $$;
 create trigger end_invites after update of status on board_memberships
   for each row when (old.status = 'active' and new.status = 'revoked') execute function internal.end_invites_of_former_member();
+
+-- Links belong to an address, which an account loses as soon as its deletion is requested. The trigger above would no longer
+-- find them, and a new account with the same address could use them to come back.
+create function internal.end_links_of_lost_address() returns trigger
+language plpgsql security definer set search_path = public as $$
+begin
+  update api.link_invites set status = 'revoked'
+  where email = old.email and status = 'pending'
+    and board_id in (select board_id from board_memberships where member_user_id = old.id and status = 'active');
+  return coalesce(new, old);
+end $$;
+create trigger end_links_of_changed_address before update of email on auth.users
+  for each row when (old.email is distinct from new.email) execute function internal.end_links_of_lost_address();
+create trigger end_links_of_deleted_account before delete on auth.users
+  for each row execute function internal.end_links_of_lost_address();
 
 create function respond_board_invite(p_invite_id uuid, p_accept boolean)
 returns table (status text, invite_id uuid, board_id text, owner_user_id uuid, member_user_id uuid, role text, state_version integer)
