@@ -104,7 +104,6 @@ function joinIndependentEdits(
   if (hasDeletedEditedItem(base, mine, theirs) || hasDeletedEditedItem(base, theirs, mine)) return null;
   const joined = withRowEdits(theirs, { base, mine });
   const reversed = withRowEdits(mine, { base, mine: theirs });
-  if (hasLostFrame(base, mine, joined) || hasLostFrame(base, theirs, joined)) return null;
   const [one, other] = [joined, reversed].map((content) => fingerprintOf(boardId, inFixedOrder(content, base)));
   return one && isSameFingerprint(one, other) ? Object.freeze(joined) : null;
 }
@@ -128,8 +127,7 @@ export function preferEdits({
     edges: base.edges.filter(isKnown),
     flowStrokes: base.flowStrokes.filter(isKnown),
   };
-  const joined = withRowEdits(theirs, { base: known, mine });
-  return base && hasLostFrame(base, mine, joined) ? mine : joined;
+  return withRowEdits(theirs, { base: known, mine });
 }
 
 /** Returns the ids of the items that were added or changed, with their frames and the ends of their connectors. */
@@ -159,16 +157,6 @@ function hasDeletedEditedItem(base: BoardContent, deleting: BoardContent, editin
     const now = left.has(item.id) ? undefined : edited.get(item.id);
     return now !== undefined && !isSameValue(item, now);
   });
-}
-
-/** If each side has moved one of two frames into the other one, the merge would undo both moves. */
-function hasLostFrame(base: BoardContent, moving: BoardContent, joined: BoardContent): boolean {
-  const framesIn = ({ nodes }: BoardContent) => new Map(nodes.map(({ id, parentId }) => [id, parentId]));
-  const [before, after] = [framesIn(base), framesIn(joined)];
-  return moving.nodes.some(
-    ({ id, parentId }) =>
-      parentId && parentId !== before.get(id) && after.has(id) && after.has(parentId) && parentId !== after.get(id),
-  );
 }
 
 const itemsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];

@@ -20,6 +20,7 @@ import { COLLECTIONS } from './documentLayout.ts';
 import { assertStoredValue } from './documentValidation.ts';
 import { writeChangeSet } from './documentWriting.ts';
 import { mergePlanningLists } from './mergePlanning.ts';
+import { withoutOpposingMoves } from './opposingMoves.ts';
 import { writePlanningEdit } from './planningDocument.ts';
 
 export type EnvelopeOutcome =
@@ -77,8 +78,9 @@ export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): v
  * Applies the edits to the newer content. If both changed the same thing, the edits win: usually the newer content only
  * contains an earlier version of them, whose confirmation was lost.
  */
-export function withRowEdits(content: BoardContent, { mine, base }: RowEdits): BoardContent {
-  if (!base) return withRecordsOf(content, mine);
+export function withRowEdits(newer: BoardContent, { mine, base }: RowEdits): BoardContent {
+  if (!base) return withRecordsOf(newer, mine);
+  const content = withoutOpposingMoves(newer, { base, mine });
   const lists = COLLECTIONS.map(({ key }) => [key, updatedBase(base[key], mine[key], content[key])]);
   const rest = updatedFields({ ...base }, { ...mine }, { ...content }, SHARED_MAPS);
   // This merges by undoing: `rest` is treated as a step after the edited content, and that step is reverted.
