@@ -35,7 +35,7 @@ export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
       parts.logger.warn('[asset_upload:write-lease] the recovery journal stops all uploads:', codeOf(error));
       throw error;
     });
-    run.assertScopeCurrent(scope);
+    run.assertAccountCurrent(scope);
     return { records, isRunning: (record) => active.has(activeKey(record.userId, record.writeId)) };
   }
 

@@ -59,6 +59,11 @@ export function createUploadRun(parts: UploadParts) {
     if (!isCurrent(scope)) throw codedError('asset_upload_server_account_changed');
   }
 
+  /** For steps on this computer, which also work offline after the session has expired. */
+  function assertAccountCurrent(scope: UploadScope): void {
+    if (!auth.isAccountScopeCurrent(scope)) throw codedError('asset_upload_server_account_changed');
+  }
+
   /**
    * Throws an uncertain error after an account change, because the previous step may have been carried out for the
    * earlier account.
@@ -190,7 +195,7 @@ export function createUploadRun(parts: UploadParts) {
     parts.logger.warn(text, codeOf(cause), record.writeId);
   }
 
-  return { acquireLease, assertScopeCurrent, execute, release };
+  return { acquireLease, assertAccountCurrent, assertScopeCurrent, execute, release };
 }
 
 async function report(onProgress: RunContext['onProgress'], progress: AssetUploadProgress): Promise<void> {

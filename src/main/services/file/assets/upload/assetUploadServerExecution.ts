@@ -91,7 +91,7 @@ export function createAssetUploadServerExecution({
     clock.start('queueAdmission');
     return withActiveUploads(async (hold) => {
       const admitted = await runQueued(request.scope, async () => {
-        run.assertScopeCurrent(request.scope);
+        assertRecordable(request);
         hold(request.scope.userId, request.assetId);
         const leftover = await finishLeftovers(request);
         if (leftover) return leftover;
@@ -115,8 +115,17 @@ export function createAssetUploadServerExecution({
     if (recoveryIdentity && journaled.records.some(({ writeId }) => writeId === recoveryIdentity.writeId)) {
       throw codedError('asset_upload_server_recovery_completed_without_result');
     }
-    run.assertScopeCurrent(request.scope);
+    assertRecordable(request);
     return null;
+  }
+
+  /**
+   * The upload is recorded even if the session has expired offline, because the next start sends only recorded images.
+   * Callers with their own recovery ids repeat their uploads themselves.
+   */
+  function assertRecordable({ scope, recoveryIdentity }: UploadRequest): void {
+    if (recoveryIdentity) run.assertScopeCurrent(scope);
+    else run.assertAccountCurrent(scope);
   }
 
   async function carryOut(prepared: PreparedUpload, context: RunContext): Promise<AssetUploadRemoteResult> {

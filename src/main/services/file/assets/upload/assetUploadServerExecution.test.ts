@@ -1,0 +1,49 @@
+import { createHash } from 'node:crypto';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { createAssetUploadRecoveryJournal } from './assetUploadRecoveryJournal.ts';
+import { createAssetUploadServerExecution } from './assetUploadServerExecution.ts';
+import { finishInterruptedUploads } from './interruptedUploads.ts';
+
+const ID = '22222222-2222-4222-8222-222222222222';
+const scope = { userId: '11111111-1111-4111-8111-111111111111', generation: 1 };
+const buffer = Buffer.from('a tile pattern');
+const assetId = createHash('sha256').update(buffer).digest('hex');
+const asset = { expectedUserId: scope.userId, expectedAccountScope: scope, assetId, mimeType: 'image/png' };
+
+it('sends an image after the next start if the session had expired offline when it was made', async () => {
+  const userDataDir = fs.mkdtempSync(path.join(os.tmpdir(), 'asset-upload-'));
+  onTestFinished(() => fs.rmSync(userDataDir, { recursive: true }));
+  const journal = createAssetUploadRecoveryJournal({ userDataDir });
+  const begin = vi.fn(async () => ({ existingAsset: true, uploadId: ID, assetId, assetObjectId: ID }) as never);
+  const start = ({ isSessionUsable }: { isSessionUsable: boolean }) =>
+    createAssetUploadServerExecution({
+      env: { ASSET_UPLOAD_SERVER_CUTOVER_ENABLED: '1' },
+      authSessionProvider: { isCurrentSessionUsable: () => isSessionUsable, isAccountScopeCurrent: () => true },
+      journal,
+      loadBuffer: async () => buffer,
+      leaseClient: {
+        acquireWriteLease: async ({ operation }) => ({
+          operation,
+          replayed: false,
+          releaseCapability: 'c'.repeat(88),
+          expiresAt: new Date(Date.now() + 60_000).toISOString(),
+        }),
+        releaseWriteLease: async ({ operation }) => ({ operation, released: true, replayed: false }),
+      },
+      uploadClient: { begin, put: vi.fn(), finalize: vi.fn() },
+    });
+
+  const offline = start({ isSessionUsable: false });
+  for (const _attempt of ['first', 'repeated']) {
+    const refused = { code: 'asset_upload_server_account_changed' };
+    await expect(offline.upload({ ...asset, fileExt: 'png', buffer })).rejects.toMatchObject(refused);
+  }
+  expect(begin).not.toHaveBeenCalled();
+
+  const online = start({ isSessionUsable: true });
+  expect(await finishInterruptedUploads(scope, { journal, ...online })).toEqual({ finished: 1, pending: 0 });
+  expect(begin).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ checksumSha256: assetId }));
+});
