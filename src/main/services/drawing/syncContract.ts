@@ -125,7 +125,7 @@ export interface DrawingServerSync {
   ): Promise<SyncReply<{ item: unknown }>>;
   linkDocument(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply>;
   serverStatus(scoped: ScopedDrawingRepository, documentId: string): Promise<DrawingServerStatus>;
-  /** Returns the documents in a space's folder with edits that the server lacks. */
+  /** Returns the documents in a space's folder with edits or images that the server lacks. */
   unsentDocuments(rootDir: string): Promise<{ id: string; boardId: ProjectId }[]>;
 
   /** Called when a window edits the document. */

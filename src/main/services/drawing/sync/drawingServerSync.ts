@@ -21,7 +21,7 @@ import { isMissing } from './missingDocuments.ts';
 import { createDocumentOpening } from './openDocument.ts';
 import { createPull } from './pull.ts';
 import { createPush, type PushReply } from './push.ts';
-import { canRetryMediaUpload, createPushOutcome } from './pushOutcome.ts';
+import { canRetryMediaUpload, createPushOutcome, hasUnsentWork } from './pushOutcome.ts';
 import { createPushSchedule } from './pushSchedule.ts';
 import { type ServerCallOptions, serverError } from './serverCalls.ts';
 import { createServerLists } from './serverLists.ts';
@@ -206,7 +206,7 @@ export function createDrawingServerSync({
       const ids = (await parts.files.exists(rootDir)) ? await parts.files.readDir(rootDir) : [];
       await forEachIndependently(ids.filter(isDrawingDocumentId), '[drawing] sync state not readable:', async (id) => {
         const state = await states.read(rootDir, id);
-        if (state?.dirty && state.boardId) unsent.push({ id, boardId: state.boardId });
+        if (state?.boardId && hasUnsentWork(state)) unsent.push({ id, boardId: state.boardId });
       });
       return unsent;
     },

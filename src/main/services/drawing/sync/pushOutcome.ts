@@ -105,3 +105,10 @@ export function canRetryMediaUpload(state: DrawingServerSyncState | null): boole
 export function hasUnsyncedMedia(state: DrawingServerSyncState | null): boolean {
   return Boolean(state?.mediaIssue) && state?.mediaIssue !== 'markup_media_file_missing';
 }
+
+/** Returns whether this computer has edits or images that the server lacks, also those of a deleted document. */
+export function hasUnsentWork(state: DrawingServerSyncState): boolean {
+  // Edits after the deletion don't set `dirty`.
+  const isEditedSinceDeletion = !state.linked && state.unchangedSinceDeletion === false;
+  return state.dirty || isEditedSinceDeletion || hasUnsyncedMedia(state);
+}

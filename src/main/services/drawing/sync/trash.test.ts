@@ -178,3 +178,13 @@ test('lists documents with the name that another computer gave them, until it de
   Object.assign(server.documents.get(id) ?? {}, { deleted: false });
   expect(await titles()).toContain('Final plan');
 });
+
+test('reports edits that were made after another computer had deleted the slides as unsent', async () => {
+  const other = openComputer(server);
+  await other.open(id);
+  await remove(computer, { onlyIfRestorable: true });
+  await other.open(id);
+  expect(await other.sync.unsentDocuments(other.rootDir)).toEqual([]);
+  await other.edit(id, 'written after the deletion');
+  expect(await other.sync.unsentDocuments(other.rootDir)).toEqual([{ id, boardId: BOARD }]);
+});

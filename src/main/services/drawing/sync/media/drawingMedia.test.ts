@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testPicture } from '../../testDocuments.ts';
-import { openComputer, type TestComputer, until } from '../testComputer.ts';
+import { BOARD, openComputer, type TestComputer, until } from '../testComputer.ts';
 import { createTestServer, type TestServer } from '../testServer.ts';
 
 let server: TestServer;
@@ -32,6 +32,7 @@ test('sends the other images when one fails, and that one later', async () => {
   expect(await computer.push(id)).toMatchObject({ ok: true });
   expect(computer.statuses.at(-1)).toMatchObject({ state: 'synced', mediaIssue: 'markup_media_upload_failed' });
   expect(server.documents.get(id)?.mediaIds).toHaveLength(1);
+  expect(await computer.sync.unsentDocuments(computer.rootDir)).toEqual([{ id, boardId: BOARD }]);
   await vi.advanceTimersByTimeAsync(10_000);
   await until(() => server.documents.get(id)?.mediaIds.length === 2);
 
