@@ -13,14 +13,7 @@ const binaries = join(root, 'node_modules', '.bin');
 const installedMark = join(root, 'node_modules', '.installed-lock');
 const windows = process.platform === 'win32';
 
-const BROWSERS = [
-  process.env.TARVEXBRD_BROWSER,
-  'chromium',
-  'chromium-browser',
-  'google-chrome',
-  'google-chrome-stable',
-  'microsoft-edge',
-];
+const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
 const DEBIAN_PACKAGES = {
   // Where the kernel refuses user namespaces, Chromium does not start without its sandbox package.
   browser: ['chromium', 'chromium-sandbox'],
@@ -95,7 +88,7 @@ function packagePaths({ packages }) {
 
 async function installSystemPackages(forTests) {
   const missing = [
-    ...(BROWSERS.some((name) => name && found(name)) ? [] : DEBIAN_PACKAGES.browser),
+    ...(hasBrowser() ? [] : DEBIAN_PACKAGES.browser),
     ...(hasKoreanFont() ? [] : DEBIAN_PACKAGES.fonts),
     ...(found('zenity') ? [] : DEBIAN_PACKAGES.dialogs),
     ...(forTests && !['Xvfb', 'openbox', 'xdotool'].every(found) ? DEBIAN_PACKAGES.display : []),
@@ -104,8 +97,10 @@ async function installSystemPackages(forTests) {
   ];
   if (missing.length === 0) return;
   const isBrowserMissing = missing.includes('chromium');
-  // Ubuntu's own Chromium can't read the hidden folder in which the program keeps its data.
-  if (isBrowserMissing && isUbuntu()) stop('Tarvexbrd needs Google Chrome or Microsoft Edge. Please install one.');
+  // Ubuntu only has Chromium as a snap.
+  if (isBrowserMissing && isUbuntu()) {
+    stop("Tarvexbrd needs Google Chrome or Microsoft Edge, because Ubuntu's Chromium can't read its files.");
+  }
   if (process.getuid?.() !== 0 || !found('apt-get')) {
     if (isBrowserMissing) console.error('Tarvexbrd needs Chromium, Google Chrome or Microsoft Edge.');
     const command = found('apt-get') ? 'sudo apt-get install ' : '';
@@ -158,6 +153,21 @@ async function runWithProgress(command, args, { task, options }) {
 
 function found(program) {
   return spawnSync('sh', ['-c', 'command -v "$1"', 'sh', program], { stdio: 'ignore' }).status === 0;
+}
+
+function hasBrowser() {
+  const chosen = process.env.TARVEXBRD_BROWSER;
+  return (chosen && found(chosen)) || BROWSERS.some((name) => found(name) && !isSnap(name));
+}
+
+/**
+ * Snaps can't read the hidden folder in which the program keeps its data. `src/desktop/browser/locateBrowser.ts` skips
+ * the same programs.
+ */
+function isSnap(program) {
+  const check =
+    'path=$(command -v "$1"); [ "$(basename "$(readlink -f "$path")")" = snap ] || head -c 4096 "$path" | grep -q /snap/bin/';
+  return spawnSync('sh', ['-c', check, 'sh', program], { stdio: 'ignore' }).status === 0;
 }
 
 function isUbuntu() {

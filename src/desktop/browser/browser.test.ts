@@ -1,4 +1,4 @@
-import { chownSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { chownSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -24,6 +24,20 @@ describe('locating the browser', () => {
     ['win32', windowsFolders, [edge], edge],
   ] as const)('%s with %o', (platform, env, installed: readonly string[], found) => {
     expect(locateBrowser({ platform, env, isProgram: (path) => installed.includes(path) })).toBe(found);
+  });
+
+  it.runIf(process.platform === 'linux')('skips Chromium from the Snap Store, which cannot read the profile', () => {
+    const programs = join(folder, 'programs');
+    mkdirSync(programs);
+    const install = (name: string, script: string) =>
+      writeFileSync(join(programs, name), `#!/bin/sh\n${script} "$@"\n`, { mode: 0o755 });
+    install('snap', 'exec snapd');
+    symlinkSync('snap', join(programs, 'chromium'));
+    install('chromium-browser', 'exec /snap/bin/chromium');
+    const locate = () => locateBrowser({ platform: 'linux', env: { PATH: programs } });
+    expect(locate).toThrow(expect.objectContaining({ code: 'browser_is_snap' }));
+    install('microsoft-edge', 'exec /opt/microsoft/msedge/msedge');
+    expect(locate()).toBe(join(programs, 'microsoft-edge'));
   });
 
   it.each([

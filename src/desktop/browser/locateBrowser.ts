@@ -1,5 +1,5 @@
-import { accessSync, constants } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { accessSync, closeSync, constants, openSync, readSync, realpathSync } from 'node:fs';
+import { basename, delimiter, join } from 'node:path';
 
 const PROGRAM_NAMES = [
   'chromium',
@@ -28,12 +28,22 @@ export function locateBrowser({
   isProgram?: (path: string) => boolean;
 } = {}): string {
   const wanted = env.TARVEXBRD_BROWSER;
-  const found = (wanted ? [wanted] : candidates(platform, env)).find(isProgram);
-  if (found) return found;
-  const message = wanted
-    ? `TARVEXBRD_BROWSER names no program: ${wanted}`
-    : 'Tarvexbrd needs Chromium, Google Chrome or Microsoft Edge, and found none of them on this computer.';
-  throw Object.assign(new Error(message), { code: 'browser_not_found' });
+  if (wanted) {
+    if (isProgram(wanted)) return wanted;
+    throw codedError('browser_not_found', `TARVEXBRD_BROWSER names no program: ${wanted}`);
+  }
+  const installed = candidates(platform, env).filter(isProgram);
+  const usable = installed.find((path) => !isSnap(path));
+  if (usable) return usable;
+  throw installed.length > 0
+    ? codedError(
+        'browser_is_snap',
+        'Tarvexbrd needs Google Chrome or Microsoft Edge, because Chromium from the Snap Store cannot read its files.',
+      )
+    : codedError(
+        'browser_not_found',
+        'Tarvexbrd needs Chromium, Google Chrome or Microsoft Edge, and found none of them on this computer.',
+      );
 }
 
 /** Throws a one-line explanation if no window can open here, before the browser is started. */
@@ -45,8 +55,10 @@ export function requireDisplay({
   platform?: NodeJS.Platform;
 } = {}) {
   if (platform === 'win32' || platform === 'darwin' || env.DISPLAY || env.WAYLAND_DISPLAY) return;
-  const message = 'Tarvexbrd needs a graphical desktop: neither DISPLAY nor WAYLAND_DISPLAY is set.';
-  throw Object.assign(new Error(message), { code: 'display_missing' });
+  throw codedError(
+    'display_missing',
+    'Tarvexbrd needs a graphical desktop: neither DISPLAY nor WAYLAND_DISPLAY is set.',
+  );
 }
 
 function candidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
@@ -67,4 +79,31 @@ function isExecutable(path: string): boolean {
     // If this candidate can't be run for any reason, the next one is tried.
     return false;
   }
+}
+
+/**
+ * Snaps can't read hidden folders, and the program keeps the browser's profile in one. Ubuntu installs Chromium only as a
+ * snap, with a script in `/usr/bin` that starts it.
+ */
+function isSnap(path: string): boolean {
+  try {
+    return basename(realpathSync(path)) === 'snap' || startOf(path).includes('/snap/bin/');
+  } catch {
+    // Some programs may be run but not read. They are no snaps, whose scripts everybody can read.
+    return false;
+  }
+}
+
+function startOf(path: string): string {
+  const file = openSync(path, 'r');
+  try {
+    const start = Buffer.alloc(4096);
+    return start.toString('latin1', 0, readSync(file, start));
+  } finally {
+    closeSync(file);
+  }
+}
+
+function codedError(code: string, message: string): Error {
+  return Object.assign(new Error(message), { code });
 }

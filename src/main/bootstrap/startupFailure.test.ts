@@ -43,6 +43,7 @@ test.each([
   ['ENOSPC', /disk is full/],
   ['program_not_responding', /does not respond/],
   ['browser_start_failed', /Update or reinstall it/],
+  ['browser_is_snap', /Install Google Chrome or Microsoft Edge/],
   ['auth_startup_timeout', /install the app again/],
 ])('names the cause of %s', async (code, text) => {
   const { fail, boxes } = setUp();

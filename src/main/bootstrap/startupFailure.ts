@@ -13,6 +13,7 @@ const CAUSES: Readonly<Record<string, keyof ReturnType<typeof mainTexts>['startu
   EACCES: 'notWritable',
   EPERM: 'notWritable',
   browser_not_found: 'browserMissing',
+  browser_is_snap: 'browserIsSnap',
   browser_start_failed: 'browserFailed',
   display_missing: 'displayMissing',
   program_not_responding: 'notResponding',

@@ -13,6 +13,8 @@ export const english: typeof korean = {
       'The app cannot write to its data folder. Check the permissions of the folder and the state of the disk.',
     browserMissing:
       'The app needs Chromium, Google Chrome or Microsoft Edge. Install one of them, then start the app again.',
+    browserIsSnap:
+      'Chromium from the Snap Store cannot read the files of the app. Install Google Chrome or Microsoft Edge, then start the app again.',
     browserFailed:
       'The browser that shows the windows did not start. Update or reinstall it, then start the app again.',
     displayMissing: 'There is no graphical desktop to open windows on. Sign in to one, then start the app again.',
@@ -36,8 +38,9 @@ export const english: typeof korean = {
     buttons: { copy: 'Start from the copy', empty: 'Start empty', quit: 'Quit' },
   },
   signInLink: {
-    signIn: { question: (email) => `Sign in as ${email}?`, answer: 'Sign in' },
+    signIn: { question: (email) => `Sign in as ${email || 'another user'}?`, answer: 'Sign in' },
     password: { question: (email) => `Change the password of ${email}?`, answer: 'Change password' },
+    leavesWork: 'You’re using another account, and its work is still open. It will be closed, and unsaved work may be lost.',
     warning: 'This link wasn’t requested on this computer. If this isn’t your account, cancel.',
   },
   uploads: {

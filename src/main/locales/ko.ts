@@ -10,6 +10,8 @@ export const korean = {
     diskFull: '디스크에 남은 공간이 없습니다. 공간을 확보한 뒤 다시 실행해 주세요.',
     notWritable: '이 컴퓨터의 데이터 폴더에 쓸 수 없습니다. 폴더 권한과 디스크 상태를 확인해 주세요.',
     browserMissing: 'Chromium, Google Chrome, Microsoft Edge 중 하나가 필요합니다. 설치한 뒤 다시 실행해 주세요.',
+    browserIsSnap:
+      'Snap으로 설치한 Chromium은 앱의 파일을 읽을 수 없습니다. Google Chrome이나 Microsoft Edge를 설치한 뒤 다시 실행해 주세요.',
     browserFailed:
       '창을 표시하는 브라우저가 시작되지 않았습니다. 브라우저를 업데이트하거나 다시 설치한 뒤 실행해 주세요.',
     displayMissing: '창을 열 수 있는 그래픽 화면이 없습니다. 데스크톱에 로그인한 뒤 다시 실행해 주세요.',
@@ -34,8 +36,9 @@ export const korean = {
     buttons: { copy: '복사본으로 시작', empty: '비우고 시작', quit: '종료' },
   },
   signInLink: {
-    signIn: { question: (email: string) => `${email} 계정으로 로그인할까요?`, answer: '로그인' },
+    signIn: { question: (email: string) => `${email || '다른'} 계정으로 로그인할까요?`, answer: '로그인' },
     password: { question: (email: string) => `${email} 계정의 비밀번호를 바꿀까요?`, answer: '비밀번호 바꾸기' },
+    leavesWork: '지금 쓰던 계정과 다른 계정이에요. 열려 있는 작업이 닫히고, 아직 저장되지 않은 작업은 사라질 수 있어요.',
     warning: '이 컴퓨터에서 요청하지 않은 링크예요. 내 계정이 아니면 취소해 주세요.',
   },
   uploads: {
