@@ -80,7 +80,7 @@ export interface LayerComposite extends PixelSize {
   assetObjectId?: string;
   /** The image couldn't be uploaded and is only on this computer. */
   remotePending?: true;
-  mimeType: 'image/png' | 'image/jpeg';
+  mimeType: 'image/png' | 'image/jpeg' | 'image/webp';
 }
 
 export interface LayerFailure {

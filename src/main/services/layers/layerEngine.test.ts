@@ -142,6 +142,29 @@ test('composes rotated photographs upright, and refuses frames that are too larg
   await expect(engine.composeLayers(large)).rejects.toMatchObject({ code: 'layer_frame_too_large' });
 }, 60_000);
 
+test('keeps the transparent background of a cut-out below a layer', async () => {
+  const chair = (fill: string) => `<rect x="160" y="100" width="160" height="120" fill="${fill}"/>`;
+  const cutOut = (content: string) => sharp(Buffer.from(`<svg width="480" height="320">${content}</svg>`));
+  const baseBuffer = await cutOut(chair('#2040a0')).webp({ lossless: true }).toBuffer();
+  // The model returns the chair on a background of its own.
+  const resultBuffer = await cutOut(chair('#c02010')).flatten({ background: '#f4f4f4' }).png().toBuffer();
+  const { maskPng, align } = await engine.analyzeLayer({ inputBuffer: baseBuffer, resultBuffer, frame });
+  const layers = [{ resultBuffer, maskBuffer: maskPng, align }];
+  const { buffer, mime } = await engine.composeLayers({ baseBuffer, baseMime: 'image/webp', frame, layers });
+  expect(mime).toBe('image/png');
+  const colorAt = async (left: number, top: number) => [
+    ...(await sharp(buffer).extract({ left, top, width: 1, height: 1 }).raw().toBuffer()),
+  ];
+  expect(await colorAt(240, 160)).toEqual([192, 32, 16, 255]);
+  expect((await colorAt(20, 20))[3]).toBe(0);
+
+  // Results can be transparent themselves.
+  const cut = { resultBuffer: await cutOut(chair('#c02010')).png().toBuffer(), maskBuffer: null, align };
+  const whole = await engine.composeLayers({ baseBuffer, baseMime: 'image/webp', frame, layers: [cut] });
+  const { isOpaque } = await sharp(whole.buffer).stats();
+  expect(isOpaque).toBe(false);
+}, 60_000);
+
 test('starts a new thread for a request that arrives while the idle thread ends', async () => {
   const baseBuffer = await png(room());
   const compose = () => engine.composeLayers({ baseBuffer, baseMime: 'image/png', frame });

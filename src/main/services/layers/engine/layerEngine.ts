@@ -13,10 +13,13 @@ import {
   unionChangeMasks,
   workSize,
 } from './layerChangeMask.ts';
-import { rgbAt, uprightSize } from './layerPictures.ts';
+import { percentile } from './layerImageMath.ts';
+import { type LayerPicture, pictureAt, uprightSize } from './layerPictures.ts';
 import { classifyResultSize } from './layerSizeRule.ts';
 
 export { composeLayers } from './layerComposite.ts';
+
+const WHITE = [255, 255, 255];
 
 export interface AnalysisInput {
   /** The encoded image that the AI received. */
@@ -48,12 +51,13 @@ export async function analyzeLayer(input: AnalysisInput): Promise<AnalyzedLayer>
 
   const size = workSize(input.frame);
   const reducedHeight = Math.max(8, Math.round((size.width * result.height) / result.width));
-  const received = await rgbAt(inputBuffer, size);
-  const reduced = await rgbAt(resultBuffer, { width: size.width, height: reducedHeight });
+  const received = await pictureAt(inputBuffer, size);
+  const reduced = await pictureAt(resultBuffer, { width: size.width, height: reducedHeight });
   const intent = input.intentMaskBuffer ? await readIntentMask(input.intentMaskBuffer, size) : null;
-  const { rgb: warped, coverage } = warpToFrame(reduced, align, size);
+  const { rgb: warped, coverage } = warpToFrame({ ...reduced, pixels: fillTransparent(reduced, WHITE) }, align, size);
+  const sent = fillTransparent(received, backgroundOf(received, warped));
   const fitMask = intent && maskOutsideMarks(intent, size);
-  const request = { ...size, input: received.pixels, warped, coverage, fitMask, engine };
+  const request = { ...size, input: sent, warped, coverage, fitMask, engine };
   const marked = computeChangeMask({ ...request, intent });
   const isOpen = open && intent !== null;
   const mask = isOpen ? unionChangeMasks(marked, computeChangeMask(request)) : marked;
@@ -64,6 +68,29 @@ export async function analyzeLayer(input: AnalysisInput): Promise<AnalyzedLayer>
     empty: mask.empty,
     report: { ...report, floors: mask.floors, intent: intent !== null, ...(isOpen && { open }) },
   };
+}
+
+/**
+ * AI models return cut-outs on a background color of their own. Without the same color behind the image that was sent,
+ * the whole background would count as a change.
+ */
+function backgroundOf({ alpha }: LayerPicture, warped: Uint8Array): readonly number[] {
+  const transparent = Array.from(alpha ?? []).flatMap((value, i) => (value === 0 ? [i] : []));
+  if (transparent.length === 0) return WHITE;
+  return [0, 1, 2].map((channel) =>
+    percentile(
+      Float32Array.from(transparent, (i) => warped[i * 3 + channel] ?? 0),
+      0.5,
+    ),
+  );
+}
+
+function fillTransparent({ pixels, alpha }: LayerPicture, color: readonly number[]): Uint8Array {
+  if (!alpha) return pixels;
+  return pixels.map((value, at) => {
+    const share = (alpha[Math.floor(at / 3)] ?? 0) / 255;
+    return Math.round(value * share + (color[at % 3] ?? 0) * (1 - share));
+  });
 }
 
 async function fullMask(): Promise<Pick<AnalyzedLayer, 'maskPng' | 'coverage' | 'empty'>> {

@@ -1,4 +1,4 @@
-/** Reads the images of layers with their EXIF orientation applied and without transparency. */
+/** Reads the images of layers with their EXIF orientation applied. */
 import sharp, { type Sharp } from 'sharp';
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { MAX_FRAME_PIXELS } from '../../../../shared/layers/layerStack.ts';
@@ -7,6 +7,11 @@ import { INPUT_PIXEL_LIMIT } from '../../file/assets/images/imageLibrary.ts';
 export interface RgbPicture extends PixelSize {
   /** Three bytes for each pixel, row by row. */
   pixels: Uint8Array;
+}
+
+export interface LayerPicture extends RgbPicture {
+  /** One byte for each pixel, or null if the format of the image has no transparency. */
+  alpha: Uint8Array | null;
 }
 
 /**
@@ -23,20 +28,31 @@ export async function uprightSize(bytes: Uint8Array): Promise<PixelSize> {
 }
 
 /** Stretches the image to exactly this size. */
-export async function rgbAt(bytes: Uint8Array, { width, height }: PixelSize): Promise<RgbPicture> {
-  const resized = openPicture(bytes).removeAlpha().resize({ width, height, fit: 'fill', kernel: 'lanczos3' });
-  return { pixels: await resized.toColourspace('srgb').raw().toBuffer(), width, height };
+export async function pictureAt(bytes: Uint8Array, { width, height }: PixelSize): Promise<LayerPicture> {
+  return decode(openPicture(bytes).resize({ width, height, fit: 'fill', kernel: 'lanczos3' }));
 }
 
 /**
  * Keeps the image's own size. A result that is larger than any frame is scaled down, because it would fill the memory.
  */
-export async function rgbOf(bytes: Uint8Array): Promise<RgbPicture> {
+export async function pictureOf(bytes: Uint8Array): Promise<LayerPicture> {
   const { width, height } = await uprightSize(bytes);
   const scale = Math.min(1, Math.sqrt(MAX_FRAME_PIXELS / (width * height)));
-  if (scale < 1) return rgbAt(bytes, { width: Math.floor(width * scale), height: Math.floor(height * scale) });
-  const decoded = openPicture(bytes).removeAlpha().toColourspace('srgb').raw();
-  return { pixels: await decoded.toBuffer(), width, height };
+  if (scale < 1) return pictureAt(bytes, { width: Math.floor(width * scale), height: Math.floor(height * scale) });
+  return decode(openPicture(bytes));
+}
+
+async function decode(image: Sharp): Promise<LayerPicture> {
+  const { data, info } = await image.toColourspace('srgb').raw().toBuffer({ resolveWithObject: true });
+  const { width, height, channels } = info;
+  if (channels === 3) return { pixels: data, alpha: null, width, height };
+  const alpha = new Uint8Array(width * height);
+  const pixels = new Uint8Array(alpha.length * 3);
+  for (let i = 0; i < alpha.length; i += 1) {
+    for (let channel = 0; channel < 3; channel += 1) pixels[i * 3 + channel] = data[i * 4 + channel] ?? 0;
+    alpha[i] = data[i * 4 + 3] ?? 0;
+  }
+  return { pixels, alpha, width, height };
 }
 
 /** One byte for each pixel. Transparent areas count as black. */
