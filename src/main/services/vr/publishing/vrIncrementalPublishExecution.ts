@@ -7,6 +7,7 @@ import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { retryWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
 import type { TourId } from '../../../../shared/ids.ts';
+import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
 import { finishEach, isTemporary } from './publishFailures.ts';
@@ -26,11 +27,13 @@ import {
 } from './vrIncrementalPublishServerClient.ts';
 import { buildVrPublishContentPlanV2, type VrPublishContentPlan } from './vrPublishContentPlan.ts';
 import { prepareVrPublishV2Package, prepareVrPublishV2PackageFromSnapshot } from './vrPublishV2Package.ts';
+import { createVrPublishV2ServerClient } from './vrPublishV2ServerClient.ts';
 
 export interface VrIncrementalPublishExecutionOptions {
   syncPersonalSource: SyncPersonalSource;
   env?: NodeJS.ProcessEnv;
   serverClient?: VrIncrementalPublishServerClient;
+  pages?: Pick<ReturnType<typeof createVrPublishV2ServerClient>, 'list'>;
 }
 
 interface Reservation {
@@ -42,6 +45,8 @@ type Report = (progress: VrPublishProgress) => void;
 export const INGRESS_FLAG = 'VR_PUBLISH_INCREMENTAL_DESKTOP_INGRESS_ENABLED';
 export const RECOVERY_FLAG = 'VR_PUBLISH_INCREMENTAL_DESKTOP_RECOVERY_ENABLED';
 const OPERATION = 'vr_publish';
+/** The clocks of this computer and of the server can differ by a few seconds. */
+const CLOCK_TOLERANCE_MS = 10_000;
 
 /** Running publications by local project id. Each tour can have only one. */
 const ACTIVE = new Map<string, Reservation>();
@@ -50,6 +55,7 @@ export function createVrIncrementalPublishExecution({
   syncPersonalSource,
   env = process.env,
   serverClient = createVrIncrementalPublishServerClient(),
+  pages = createVrPublishV2ServerClient(),
 }: VrIncrementalPublishExecutionOptions) {
   const journal = createVrIncrementalPublishRecoveryJournal();
   const { assertCurrent } = createPublishScope('vr_incremental_execution_account_changed');
@@ -104,9 +110,30 @@ export function createVrIncrementalPublishExecution({
       (entry) =>
         runExclusively(entry.record.projectId, scope, async (signal) => {
           report({ stage: 'recovering', completed: 0, total: 0, percent: 0 });
-          return execute(entry.record, () => rebuildPlan(entry), { scope, report, signal });
+          const plan = async () => {
+            await requireNewest(entry.record, scope);
+            return rebuildPlan(entry);
+          };
+          return execute(entry.record, plan, { scope, report, signal });
         }),
     );
+  }
+
+  /**
+   * Throws if the page was published after this publication started, for example by a colleague. Otherwise, an older
+   * tour would replace a newer one. The server itself only abandons publications that it already knows.
+   */
+  async function requireNewest(record: IncrementalPublishRequestRecord, scope: AccountScope): Promise<void> {
+    if (record.state !== 'intent') return;
+    const { items } = recordOf(await pages.list(scope, record.teamSource?.organizationId));
+    assertCurrent(scope);
+    const page = listOf(items)
+      .map(recordOf)
+      .find(({ slug }) => slug === record.slug);
+    const publishedAt = Date.parse(String(page?.publishedAt));
+    if (publishedAt > Date.parse(record.createdAt) + CLOCK_TOLERANCE_MS) {
+      throw codedError('vr_incremental_publish_expired');
+    }
   }
 
   async function execute(

@@ -23,6 +23,7 @@ import {
 } from '../../../../shared/vr/publishing/publishShapes.ts';
 import { readOrSetAside } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
+import { serverNow } from '../../../utils/serverClock.ts';
 import { createEntryFiles, type EntryFormat } from '../../../utils/unfinishedWork.ts';
 import { vrRootDir } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as storage } from '../account/vrScopedLocalFileStorageService.ts';
@@ -214,7 +215,7 @@ export function createVrIncrementalPublishRecoveryJournal() {
           configFingerprint: sha256Of(configBuffer),
           operationId: null,
           resolvedMapFingerprint: null,
-          createdAt: new Date().toISOString(),
+          createdAt: new Date(serverNow()).toISOString(),
         };
         readExact(requestRecord, record, () => journalError('record_invalid'));
         validateSnapshots(record, manifestBuffer, configBuffer);

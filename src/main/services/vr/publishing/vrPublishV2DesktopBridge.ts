@@ -87,7 +87,7 @@ const inputs = {
 export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPersonalSource: SyncPersonalSource }) {
   const client = createVrPublishV2ServerClient();
   const operation = createVrPublishV2Execution({ syncPersonalSource, client });
-  const incremental = createVrIncrementalPublishExecution({ syncPersonalSource });
+  const incremental = createVrIncrementalPublishExecution({ syncPersonalSource, pages: client });
   const { assertCurrent } = createPublishScope('vr_publish_account_changed');
   let isBusy = false;
 

@@ -1,0 +1,33 @@
+import { expect, it, vi } from 'vitest';
+import { createEmptyVrProject } from '../../../../shared/vr/project.ts';
+import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { acquireWriteLease } from '../../account/accountWriteLeaseClient.ts';
+import { runVrAccountOperation } from '../account/vrAccountScope.ts';
+import { writeProjectFile } from '../projects/vrProjectFile.ts';
+import { setUpVrAccount } from '../testVrAccount.ts';
+import { createVrIncrementalPublishExecution, INGRESS_FLAG, RECOVERY_FLAG } from './vrIncrementalPublishExecution.ts';
+
+vi.mock('../../account/accountWriteLeaseClient.ts');
+setUpVrAccount();
+
+it.each([
+  ['gives up an interrupted update if the page was published since', 60_000, 'vr_incremental_publish_expired', false],
+  ['keeps an interrupted update of an older page', -60_000, 'fetch failed', true],
+])('%s', (_, publishedAfterMs, failure, isPending) =>
+  runVrAccountOperation(async () => {
+    vi.mocked(acquireWriteLease).mockRejectedValue(new TypeError('fetch failed'));
+    const publishedAt = new Date(Date.now() + publishedAfterMs).toISOString();
+    const execution = createVrIncrementalPublishExecution({
+      syncPersonalSource: async () => {},
+      env: { [INGRESS_FLAG]: '1', [RECOVERY_FLAG]: '1' },
+      pages: { list: async () => ({ items: [{ slug: 'loft', publishedAt }] }) },
+    });
+    const tour = createEmptyVrProject('Loft');
+    await writeProjectFile(tour);
+    const scope = authSessionProvider.captureAccountScope();
+    const request = { projectId: tour.id, slug: 'loft', months: 3 };
+    await expect(execution.publish(request, scope, () => {})).rejects.toThrow('fetch failed');
+    await expect(execution.recover(scope, () => {})).rejects.toThrow(failure);
+    expect(await execution.hasAnyPending(scope)).toBe(isPending);
+  }),
+);
