@@ -63,6 +63,7 @@ const WINDOW_CODES: ReadonlyMap<string, string> = new Map([
   ['auth_session_unavailable', 'vr_publish_server_unavailable'],
   ['paid_ai_server_timeout', 'vr_publish_server_unavailable'],
   ['vr_source_unreachable', 'vr_publish_server_unavailable'],
+  ['account_write_lease_expired', 'vr_publish_operation_abandoned'],
 ]);
 const REPORT_PASSWORD_MIN_LENGTH = 6;
 const REPORT_PASSWORD_MAX_BYTES = 3072;
