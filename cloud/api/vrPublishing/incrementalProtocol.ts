@@ -162,7 +162,12 @@ export const incrementalRoutes: Record<string, RouteHandler> = {
       await requireMembership(database, user, operation).catch(refuseWithKnownCode);
       const lease = await liveLease(cloud, user, request.releaseCapability, database);
       const missing = new Refusal(409, 'vr_incremental_publish_asset_busy');
-      return completed(await complete(cloud, { database, user, lease }, operation, missing), false);
+      const finished = await complete(cloud, { database, user, lease }, operation, missing).catch((refusal) => {
+        // Programs repeat the publication after this code, and the files may have arrived by then.
+        if (refusal === missing) throw refusal;
+        return refuseWithKnownCode(refusal);
+      });
+      return completed(finished, false);
     });
   },
 };
