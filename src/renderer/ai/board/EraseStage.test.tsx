@@ -17,7 +17,7 @@ const { shown, node, prepareLayer, startRun } = vi.hoisted(() => ({
 }));
 vi.mock('../../board/canvas/CanvasContext.ts', () => {
   const scene = { byId: new Map([['n', { node }]]) };
-  const canvas = { board: { boardId: 'b' }, state: { getState: () => ({ scene }) } };
+  const canvas = { assets: {}, board: { boardId: 'b' }, state: { getState: () => ({ scene }) } };
   return { useCanvas: () => canvas, useCanvasState: (select: (state: object) => unknown) => select({ scene }) };
 });
 vi.mock('./useStagePicture.ts', () => ({ useStagePicture: () => new Image() }));

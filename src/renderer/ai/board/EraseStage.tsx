@@ -13,6 +13,7 @@ import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
 import { prepareErase } from '../tools/prepareErase.ts';
+import { finishOnBoard } from './finishOnBoard.ts';
 import { measureStoredPicture } from './pictureFacts.ts';
 import { placeBeside } from './places.ts';
 import { closeStage } from './stage.ts';
@@ -85,7 +86,12 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
               onChange={(event) => setLayer(event.currentTarget.checked)}
             />
           )}
-          <Button variant="primary" busy={isSending} disabled={mask.isEmpty} onClick={() => void erase(picture)}>
+          <Button
+            variant="primary"
+            busy={isSending}
+            disabled={mask.isEmpty}
+            onClick={() => void finishOnBoard(canvas, () => erase(picture))}
+          >
             {t('ai.eraseNow')}
           </Button>
         </>

@@ -2,13 +2,17 @@ import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
 import { startRun } from '../run/runs.ts';
+import { finishOnBoard } from './finishOnBoard.ts';
 import { placeBeside } from './places.ts';
 import { withShownPicture } from './shownPicture.ts';
 
 /** Starts a tool with a picture of the board. The result is placed beside it. */
 export function runTool(canvas: BoardCanvasCore, item: SceneItem, tool: string, settings: PlainRecord = {}): void {
-  void withShownPicture(canvas, item.node, (assetId) => {
-    const source = { nodeId: item.id, assetId };
-    void startRun({ tool, settings, source, assets: canvas.assets, destination: placeBeside(canvas, item) });
-  });
+  // Until a rotated copy is stored, closing the window would lose the run.
+  void finishOnBoard(canvas, () =>
+    withShownPicture(canvas, item.node, (assetId) => {
+      const source = { nodeId: item.id, assetId };
+      void startRun({ tool, settings, source, assets: canvas.assets, destination: placeBeside(canvas, item) });
+    }),
+  );
 }

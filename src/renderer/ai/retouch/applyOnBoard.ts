@@ -6,6 +6,7 @@ import type { SceneItem } from '../../board/canvas/scene.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
+import { finishOnBoard } from '../board/finishOnBoard.ts';
 import { placeBeside } from '../board/places.ts';
 import { type MadePicture, storeResult } from '../kit/page/saveResult.ts';
 import { sourceOfNode } from '../kit/source/sourcePicture.ts';
@@ -26,14 +27,12 @@ async function addBeside(
   tool: string,
   work: (source: RetouchSource) => Promise<Made>,
 ): Promise<void> {
-  const add = async () => {
+  await finishOnBoard(canvas, async () => {
     const source = await sourceOfNode(canvas, item.node);
     const file = await readPictureFile(canvas.assets, source.assetId);
     const made = await work({ assetId: source.assetId, file });
     await storeResult({ ...made, tool, source, board: canvas.board, place: () => placeBeside(canvas, item) });
-  };
-  // Closing the window must wait for the result.
-  await (canvas.assets.bringIn ? canvas.assets.bringIn(add) : add());
+  });
 }
 
 export function retouchOnBoard(canvas: BoardCanvasCore, item: SceneItem, settings: RetouchSettings): Promise<void> {

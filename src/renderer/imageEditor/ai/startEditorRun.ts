@@ -7,6 +7,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { type Matrix, mapLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
+import { finishBeforeClosing } from '../../ai/kit/page/useResultBoard.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import { startRun } from '../../ai/run/runs.ts';
 import { storePicture } from '../../ai/run/storePicture.ts';
@@ -54,7 +55,12 @@ export interface EditorRunOptions {
 }
 
 /** Returns the job id, or null if the user is not signed in. */
-export async function startEditorRun(editor: ImageEditor, options: EditorRunOptions): Promise<string | null> {
+export function startEditorRun(editor: ImageEditor, options: EditorRunOptions): Promise<string | null> {
+  // Until the pictures are stored, closing the window would lose the run.
+  return finishBeforeClosing(null, () => storeAndSend(editor, options));
+}
+
+async function storeAndSend(editor: ImageEditor, options: EditorRunOptions): Promise<string | null> {
   const { tool, boardId, placement = {} } = options;
   const { activeLayerId: activeId, layers } = editor.doc();
   const sentIds = layers.map(({ id }) => id);
