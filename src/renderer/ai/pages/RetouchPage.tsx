@@ -5,7 +5,7 @@ import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { Message, Skeleton } from '../../ui/index.ts';
 import { saveResult } from '../kit/page/saveResult.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
-import { changeToolState } from '../kit/page/toolState.ts';
+import { changeToolState, pictureKey } from '../kit/page/toolState.ts';
 import { useTool } from '../kit/page/useTool.ts';
 import { RetouchFields } from '../retouch/RetouchFields.tsx';
 import { RetouchPicture } from '../retouch/RetouchPicture.tsx';
@@ -27,7 +27,7 @@ export default function RetouchPage({ params }: PageProps) {
     (next: RetouchSettings) => changeToolState(tool.id, { settings: savedSettings(next), shown: null }),
     [tool.id],
   );
-  const history = useSettingsHistory(settings, apply, session.restoreId);
+  const history = useSettingsHistory(settings, apply, [session.restoreId, pictureKey(source)].join(' '));
 
   async function save(): Promise<void> {
     if (!opened) return;

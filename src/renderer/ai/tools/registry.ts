@@ -46,9 +46,9 @@ export interface AiTool {
   restore?: Restore;
   /**
    * The names of settings that only fit the picture they were chosen for, such as the other sides of an object. They are
-   * removed when the tool is opened with another picture.
+   * removed when the user chooses another picture.
    */
-  pictureSettings?: readonly string[];
+  pictureSettings?: readonly string[] | 'all';
   /** The tool only uses a prompt, so it can't be opened with a picture. */
   takesNoPicture?: true;
   /** The page persists its settings itself. */

@@ -44,6 +44,7 @@ export const IMAGE_EDITOR_TOOLS: readonly AiTool[] = [
     historyFilters: { historyFeature: 'imgEdit', focusExtendMode: 'any', includeLegacyHistoryOptionFallback: true },
     products: ['focusExtend'],
     restore: restoreSettings,
+    pictureSettings: ['dimensions', 'sourceRect', 'margins', 'subjectAssetId'],
     page: () => import('../focusExtend/FocusExtendPage.tsx'),
     toolbar: {
       group: 'change',

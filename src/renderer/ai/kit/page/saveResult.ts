@@ -36,7 +36,7 @@ export async function saveResult(
       storeResult({ tool: tool.id, source, settings, make, board }),
     );
     const shown = { kind: 'made', assetId, boardId, source } as const;
-    showToolResult(tool.id, session.settings, { settings, shown });
+    showToolResult(tool.id, session, { settings, shown });
   } catch (error) {
     console.warn('[ai] a result could not be saved:', messageOf(error));
     addToast({ type: 'error', message: textOf('aiTools:result.notStored') });

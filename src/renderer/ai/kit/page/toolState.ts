@@ -25,6 +25,8 @@ export interface ToolState {
    * picture: the unfinished work on all others must stay.
    */
   versions?: Readonly<Record<string, string>>;
+  /** The settings that only fit one picture, by `pictureKey`. They return when the user chooses that picture again. */
+  pictureSettings?: Readonly<Record<string, PlainRecord>>;
   /** The user's work before the settings of a result were restored. */
   replaced?: ToolState;
   /** The settings of a result that the user has replaced by their earlier work again. */
@@ -51,22 +53,32 @@ export function changeToolState(tool: string, changes: Partial<ToolState>): void
   states.setState({ [tool]: { ...state, ...(canRedo && { undone }), ...changes } });
 }
 
-/** Opens the page with another picture, or with the current one if `changes` has none. The settings are kept. */
+/**
+ * Opens the page with another picture, or with the current one if `changes` has none. The settings are kept, except those
+ * that only fit the previous picture.
+ */
 export function openToolState(tool: string, changes: Partial<Omit<ToolState, 'settings'>>): void {
-  const settings = settingsFor(tool, changes.source, states.getState()[tool] ?? EMPTY);
-  changeToolState(tool, { shown: null, ...(settings && { settings }), ...changes });
+  const { source } = changes;
+  const settings = source !== undefined && settingsFor(tool, source, states.getState()[tool] ?? EMPTY);
+  changeToolState(tool, { shown: null, ...settings, ...changes });
 }
 
-/** Returns the settings without those that only fit the previous picture. Returns null if all of them can stay. */
+/** Returns the settings for the next picture, and remembers those that only fit the previous one. */
 function settingsFor(
   tool: string,
-  next: SourcePicture | null | undefined,
-  { source, settings }: Pick<ToolState, 'source' | 'settings'>,
-): PlainRecord | null {
-  const isSame = !next || !source || next.assetId === source.assetId || pictureKey(next) === pictureKey(source);
-  const removed = aiToolOf(tool)?.pictureSettings?.filter((name) => name in settings) ?? [];
-  if (isSame || removed.length === 0) return null;
-  return Object.fromEntries(Object.entries(settings).filter(([name]) => !removed.includes(name)));
+  next: SourcePicture | null,
+  { source, settings, pictureSettings = {} }: Omit<ToolState, 'shown'>,
+): Pick<ToolState, 'settings' | 'pictureSettings'> {
+  if (next?.assetId === source?.assetId || pictureKey(next) === pictureKey(source)) return { settings };
+  const names = aiToolOf(tool)?.pictureSettings ?? [];
+  const isOfPicture = ([name]: [string, unknown]) => source !== null && (names === 'all' || names.includes(name));
+  const entries = Object.entries(settings);
+  const previous = Object.fromEntries(entries.filter(isOfPicture));
+  const others = Object.fromEntries(entries.filter((entry) => !isOfPicture(entry)));
+  return {
+    settings: { ...pictureSettings[pictureKey(next)], ...others },
+    pictureSettings: { ...pictureSettings, ...(source && { [pictureKey(source)]: previous }) },
+  };
 }
 
 /**
@@ -81,10 +93,8 @@ export function fillToolState(tool: string, saved: Pick<ToolState, 'source' | 's
     // The page may only know the id of the same picture, but not the board that grants access to it. If it does know the
     // board, the picture is a copy, and the results belong to the copy.
     const isKnown = source !== null && (source.boardId !== null || source.assetId !== saved.source?.assetId);
-    changeToolState(tool, {
-      source: isKnown ? source : saved.source,
-      settings: settingsFor(tool, source, saved) ?? saved.settings,
-    });
+    const next = isKnown ? source : saved.source;
+    changeToolState(tool, { source: next, ...settingsFor(tool, next, saved) });
   }
 }
 
@@ -114,14 +124,15 @@ export function pictureKey(source: SourcePicture | null): string {
 }
 
 /**
- * Shows a result with the settings that it was made with. If the user has changed the settings since `before`, the newer
- * ones are kept.
+ * Shows a result with the settings that it was made with. If the user has changed the settings or the picture since
+ * `before`, the newer ones are kept.
  */
 export function showToolResult(
   tool: string,
-  before: PlainRecord,
+  before: Pick<ToolState, 'settings' | 'source'>,
   { settings, shown }: Pick<ToolState, 'settings' | 'shown'>,
 ): void {
-  const isChanged = (states.getState()[tool] ?? EMPTY).settings !== before;
+  const now = states.getState()[tool] ?? EMPTY;
+  const isChanged = now.settings !== before.settings || pictureKey(now.source) !== pictureKey(before.source);
   changeToolState(tool, isChanged ? { shown } : { settings, shown });
 }

@@ -17,7 +17,7 @@ import { assetsOfBoard } from '../source/sourceAssets.ts';
 import { failureOfSource, SOURCE_FAILURES, sourceFor } from '../source/sourcePicture.ts';
 import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
 import { changeToolState, pictureKey, showToolResult, type ToolState, useToolState } from './toolState.ts';
-import { finishBeforeClosing, keepBoardOpen, type ResultBoard, useResultBoard } from './useResultBoard.ts';
+import { finishBeforeClosing, type ResultBoard, useResultBoard } from './useResultBoard.ts';
 import { draftOfTool, useToolDraft } from './useToolDraft.ts';
 
 /** The state and the actions of a tool page. */
@@ -90,7 +90,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
         ? placeUnseen(session.board, nodeId, sizeOfAspect(shape ? `${shape.width}:${shape.height}` : '1:1'))
         : { kind: 'window' },
     });
-    if (jobId) showToolResult(id, state.settings, { settings, shown: { kind: 'run', jobId, boardId: target, source } });
+    if (jobId) showToolResult(id, state, { settings, shown: { kind: 'run', jobId, boardId: target, source } });
   }
 
   return {
@@ -107,7 +107,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
     async run(settings, { size } = {}) {
       setStarting(true);
       try {
-        await keepBoardOpen(boardId, () => start(settings, size));
+        await finishBeforeClosing(boardId, () => start(settings, size));
       } catch (error) {
         console.warn('[ai] a run could not be started:', messageOf(error));
         addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });

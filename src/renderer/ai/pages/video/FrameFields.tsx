@@ -35,6 +35,7 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
     latestOnEnd.current = onEnd;
   });
   const { source, boardId } = session;
+  /** Keeps the end frame, which the user chooses in the same place. */
   const pickStart = (picked: SourcePicture) => session.change({ source: picked, shown: null });
   /** The end frame must belong to the account, and the start frame to the board. */
   const swap = async () => {
