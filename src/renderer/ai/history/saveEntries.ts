@@ -5,6 +5,7 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
+import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { nameOfEntry } from './historyList.ts';
@@ -48,7 +49,7 @@ export async function saveEntry(entry: HistoryEntry): Promise<void> {
 export async function saveEntries(entries: readonly HistoryEntry[]): Promise<void> {
   const saving = addToast({ message: textOf('history:saving'), duration: 0 });
   const files = entries.filter(({ resultAssetId }) => resultAssetId).map(downloadOf);
-  const answer = await invokeMain('export:save-downloads-to-folder', { files }).catch((error) => {
+  const answer = await holdWindowDuring(invokeMain('export:save-downloads-to-folder', { files })).catch((error) => {
     console.warn('[History] results could not be saved:', messageOf(error));
     return null;
   });
