@@ -2,8 +2,8 @@
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
-import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
+import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
 import { addToast } from '../../ui/index.ts';
 import { addResult } from '../run/addResult.ts';
@@ -23,7 +23,7 @@ export async function generatePbrMaps(assets: ReadableAssets, assetId: string): 
 
 export async function saveMap(map: Blob, name: string): Promise<void> {
   try {
-    const saved = await invokeMain('export:save-download-interactive', {
+    const saved = await saveDownload({
       source: { buffer: await map.arrayBuffer() },
       defaultName: `${name}.png`,
       mimeType: 'image/png',
