@@ -6,7 +6,7 @@ import {
   type EstimateDocument,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
-import { FIELD_FORMATS, hasDecimalComma, kindOfField } from './fieldText.ts';
+import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
 
 export function insertEstimateRow(data: EstimateDocument, row: number): EstimateDocument {
   return { ...data, items: data.items.toSpliced(row, 0, createEmptyEstimateItem()) };
@@ -32,7 +32,7 @@ export function pasteEstimateCells(
       const text = line[place];
       if (text === undefined) continue;
       const key = `items.${row}.${field}`;
-      const value = field === 'p' && hasDecimalComma(text) ? null : FIELD_FORMATS[kindOfField(key)].read(text);
+      const value = FIELD_FORMATS[kindOfField(key)].read(text);
       if (value !== null) next = writeEstimateField(next, key, value);
       else if (text.trim()) skippedCells += 1;
     }
