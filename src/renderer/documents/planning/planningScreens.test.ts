@@ -57,6 +57,21 @@ test.each([
   expect(pages.join('').match(/>Task \d+</g)).toEqual(tasks.map(({ text }) => `>${text}<`));
 });
 
+test('prints no bar outside the chart if a year is mistyped', async () => {
+  const tasks = ['0026-03-02', '2026-03-02', '2126-03-02'].map((start) => task(start, { start }));
+  vi.stubGlobal('document', { styleSheets: [] });
+  const sheet = await buildGanttPdfSheet({ tasks, t: () => '' });
+  vi.unstubAllGlobals();
+  const html = sheet.ok ? sheet.html : '';
+  const [, chartWidth] = /gp-timeline\{position:relative;width:([\d.]+)px/.exec(html) ?? [];
+  const bars = [...html.matchAll(/gp-bar-task" style="left:([-\d.]+)px;width:([-\d.]+)px/g)];
+  expect(bars).toHaveLength(3);
+  for (const [, left, width] of bars) {
+    expect(Number(left)).toBeGreaterThanOrEqual(0);
+    expect(Number(left) + Number(width)).toBeLessThanOrEqual(Number(chartWidth));
+  }
+});
+
 test.each([
   ['2025-05-03', '2025-05-07', '5월 3–7일'],
   ['2025-05-30', '2025-06-02', '5/30–6/2'],

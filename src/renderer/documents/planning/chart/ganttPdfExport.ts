@@ -8,7 +8,15 @@ import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { typefaceStyles } from '../../../board/frames/pageStyles.ts';
 import type { Translate } from '../../../locales/index.ts';
 import tokenCss from '../../../ui/tokens.css?inline';
-import { barOf, type ChartRow, type ChartScale, chartRows, chartScale, withoutMistypedYears } from './chartLayout.ts';
+import {
+  barOf,
+  type ChartBar,
+  type ChartRow,
+  type ChartScale,
+  chartRows,
+  chartScale,
+  withoutMistypedYears,
+} from './chartLayout.ts';
 import { linkPath } from './linkPath.ts';
 
 export interface GanttSheetInput {
@@ -95,12 +103,12 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
   const zoom = Math.min(1, page.height / (HEAD + SCALE + rowsPerPage * ROW + BORDERS));
   const days = daysBetween(range.start, range.end);
   const dayWidth = Math.min(MAX_DAY, Math.max(MIN_DAY, (page.width / zoom - LABEL_COLUMN) / days));
+  const scale = chartScale(range, dayWidth, language);
   const placed = rows.map((row): SheetRow => {
     const { start: first, end: after } = taskDays(row.task);
-    return { ...row, ...barOf(row.task, range, dayWidth), days: shortPeriod(first, after) };
+    return { ...row, ...barWithin(scale.width, barOf(row.task, range, dayWidth)), days: shortPeriod(first, after) };
   });
   const bars = new Map(placed.map(({ task, x, width }, index) => [task.id, { x, width, y: (index + 0.5) * ROW }]));
-  const scale = chartScale(range, dayWidth, language);
   const layout: SheetLayout = {
     ...scale,
     period: formatGanttPeriod(localDay(start), localDay(end), { language }),
@@ -114,6 +122,12 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
     zoom: Math.min(zoom, page.width / (LABEL_COLUMN + scale.width)),
   };
   return layout;
+}
+
+/** Tasks with a mistyped year lie outside the chart, and would be drawn over the names or beyond the paper. */
+function barWithin(chartWidth: number, { x, width }: ChartBar): ChartBar {
+  const within = (edge: number) => Math.min(chartWidth, Math.max(0, edge));
+  return { x: within(x), width: within(x + width) - within(x) };
 }
 
 export function renderGanttSheetHtml(
