@@ -18,6 +18,7 @@ import { useLoaded } from '../../platform/useLoaded.ts';
 import { addToast } from '../../ui/index.ts';
 import { categoryCommands } from './categoryCommands.ts';
 import { fileLibraryRequest } from './libraryCalls.ts';
+import { newestRevision, noteChanged } from './ownRevisions.ts';
 import { transfers } from './transfers.ts';
 import { useChanges } from './useChanges.ts';
 
@@ -115,20 +116,11 @@ export function useLibraryContent(place: LibraryPlace) {
   };
 }
 
-/**
- * The revisions of files after the changes of this window. The displayed list is older if the user makes the next change
- * before it has been reloaded, and the server would reject that change.
- */
-const ownRevisions = new Map<string, number>();
-
 async function changeFiles(files: readonly LibraryFile[], change: object): Promise<void> {
   for (const [boardId, own] of Map.groupBy(files, (file) => file.boardId)) {
-    const items = own.map(({ id, revision }) => ({
-      id,
-      expectedRevision: Math.max(revision, ownRevisions.get(id) ?? 0),
-    }));
+    const items = own.map((file) => ({ id: file.id, expectedRevision: newestRevision(file) }));
     if (items.length === 1) await fileLibraryRequest('item', { boardId, ...items[0], ...change });
     else await fileLibraryRequest('items', { boardId, items, ...change });
-    for (const { id, expectedRevision } of items) ownRevisions.set(id, expectedRevision + 1);
+    for (const { id, expectedRevision } of items) noteChanged(id, expectedRevision);
   }
 }
