@@ -11,3 +11,15 @@ it('reports photos of a tour if the user opens another one instead', async () =>
   expect(addToast).toHaveBeenCalledTimes(1);
   expect(takeEarlyPhotos()).toEqual([kitchen]);
 });
+
+it('keeps photos for the newer tour if the request for the previous one ends later', async () => {
+  const kitchen = new File([], 'kitchen.jpg');
+  const { promise, reject } = Promise.withResolvers<void>();
+  const previous = keepPhotosWhile(() => promise);
+  await keepPhotosWhile(async () => {
+    reject(new Error('superseded'));
+    await expect(previous).rejects.toThrow('superseded');
+    keepEarlyPhotos([kitchen]);
+  });
+  expect(takeEarlyPhotos()).toEqual([kitchen]);
+});

@@ -8,11 +8,13 @@ let early: File[] | null = null;
 export async function keepPhotosWhile(open: () => Promise<void>): Promise<void> {
   // The user has chosen another tour before the last one was open, and its photos must not be added to this one.
   refusePhotos(takeEarlyPhotos());
-  early = [];
+  const own: File[] = [];
+  early = own;
   try {
     await open();
   } catch (error) {
-    refusePhotos(takeEarlyPhotos());
+    // Choosing another tour ends this request with an error, but the photos dropped since belong to that tour.
+    if (early === own) refusePhotos(takeEarlyPhotos());
     throw error;
   }
 }
