@@ -66,8 +66,16 @@ export interface JobResultFields {
   format?: string | null;
 }
 
+/** Why a job ended without a result. `error` combines both values, and may contain a text of the main process. */
+export interface JobFailureFields {
+  /** "reconcile_required" if there is a result that the server still has to verify. */
+  failureCode?: string | null;
+  /** The server's text for the user, in Korean or English. */
+  failureMessageForUser?: string | null;
+}
+
 /** A job in the list, with everything that is needed to show its placeholder again or to place its result. */
-export interface RendererJob extends JobResultFields {
+export interface RendererJob extends JobResultFields, JobFailureFields {
   id: string;
   ownerUserId: string | null;
   type: string;
@@ -131,14 +139,13 @@ export interface JobCompletedEvent extends OwnedJobEvent, JobResultFields {
   type: string;
 }
 
-export interface JobFailedEvent extends OwnedJobEvent {
+export interface JobFailedEvent extends OwnedJobEvent, JobFailureFields {
   error: string;
 }
 
-export interface JobCancelledEvent extends OwnedJobEvent {
+export interface JobCancelledEvent extends OwnedJobEvent, JobFailureFields {
   error?: string;
   message?: string;
-  failureCode?: string | null;
   meta?: LooseRecord;
 }
 

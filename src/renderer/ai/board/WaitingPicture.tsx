@@ -6,7 +6,7 @@ import { useStore } from 'zustand';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { textOf } from '../../locales/index.ts';
-import { canRetry, failureText } from '../run/failures.ts';
+import { canRetry, failureText, jobFailureText } from '../run/failures.ts';
 import { cancelRun, type RunPlace, retrySubmit, runAgain } from '../run/runs.ts';
 import { useWaitingView } from '../run/useWaitingView.ts';
 import type { Waiting } from '../run/waitingNode.ts';
@@ -39,7 +39,11 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
         <Notice
           icon={isFailed ? CircleAlert : CircleHelp}
           title={t(isFailed ? 'failed' : 'unconfirmed')}
-          detail={failureText(view.reason ?? '', isFailed ? undefined : 'activity:unconfirmedDetail')}
+          detail={
+            view.kind === 'failed'
+              ? jobFailureText(view.reason)
+              : failureText(view.reason ?? '', 'activity:unconfirmedDetail')
+          }
         />
         {isEditable && (
           <div className={styles.actions}>

@@ -2,7 +2,7 @@
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { registerDestination } from '../run/destinations.ts';
-import { failureText } from '../run/failures.ts';
+import { jobFailureText } from '../run/failures.ts';
 import { LAYER_DESTINATION } from './layerTarget.ts';
 
 registerDestination({
@@ -10,6 +10,11 @@ registerDestination({
   place: async (run) => (await import('./placeLayer.ts')).placeLayer(run),
   async fail({ job }) {
     if (job.status === 'failed')
-      addToast({ type: 'error', title: textOf('layers:failed'), message: failureText(job.error ?? ''), duration: 0 });
+      addToast({
+        type: 'error',
+        title: textOf('layers:failed'),
+        message: jobFailureText(job.error ?? ''),
+        duration: 0,
+      });
   },
 });

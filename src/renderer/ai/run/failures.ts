@@ -1,4 +1,5 @@
 /** Error messages for AI jobs that were rejected or failed. They tell the user what to do. */
+import type { RendererJob } from '../../../shared/channels/job.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 
 /**
@@ -56,6 +57,7 @@ export const FAILURES: Readonly<Record<string, TextKey>> = {
   gpt_image_25_input_too_large: 'activity:failures.tooLarge',
   gpt_image_25_padding_too_large: 'activity:failures.tooLarge',
   prepared_source_image_too_large_after_normalization: 'activity:failures.tooLarge',
+  reconcile_required: 'activity:failures.beingChecked',
   missing_prompt: 'activity:failures.prompt',
   board_read_only: 'activity:failures.readOnly',
   team_ai_access_denied: 'activity:failures.readOnly',
@@ -69,8 +71,11 @@ export const FAILURES: Readonly<Record<string, TextKey>> = {
   ENOSPC: 'activity:failures.diskSpace',
 };
 
+export type FailedJob = Pick<RendererJob, 'error' | 'failureCode' | 'failureMessageForUser'>;
+
 /** The same request would fail again. */
 const FINAL: readonly TextKey[] = [
+  'activity:failures.beingChecked',
   'activity:failures.quota',
   'video:validation.engineUnavailable',
   'activity:failures.settings',
@@ -89,6 +94,25 @@ export function failureText(reason: string, otherwise: TextKey = 'activity:failu
   const isKorean = /[가-힣]/.test(reason);
   if (isKorean && i18n.language === 'ko') return reason;
   return textOf(textFor(reason) ?? otherwise);
+}
+
+/** The same for a failed job. `reason` comes from `failureReason`, so it may be a text that the server has written. */
+export function jobFailureText(reason: string): string {
+  return isUserText(reason) ? reason : failureText(reason);
+}
+
+/** Returns what to save and to show about a failed job: a code, or the server's text if the user can read it. */
+export function failureReason({ error, failureCode, failureMessageForUser }: FailedJob): string {
+  // Our own texts say what to do instead of trying again, and exist in both languages.
+  if (failureCode && !canRetry(failureCode)) return failureCode;
+  if (failureMessageForUser && isUserText(failureMessageForUser)) return failureMessageForUser;
+  return failureCode || error || 'failed';
+}
+
+/** Returns true for a sentence in the language of the window, and false for codes and messages of exceptions. */
+function isUserText(text: string): boolean {
+  if (/[가-힣]/.test(text)) return i18n.language === 'ko';
+  return i18n.language === 'en' && /^\p{Lu}.*\s.*[.!?]$/su.test(text);
 }
 
 /** Whether repeating the same request can help. */

@@ -13,6 +13,7 @@ import {
   type OnMainEvent,
   onMainEvent,
 } from '../../bridge/index.ts';
+import { type FailedJob, failureReason } from './failures.ts';
 
 /** The steps of jobs that the window processes without the server. */
 export type WindowStage = 'modelDownload' | 'working';
@@ -126,7 +127,7 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       // Events are newer than the list: a job that was acknowledged while it was being read would seem to run forever.
       // But a placeholder that was restored with undo needs its acknowledged job once more.
       const isNews = jobs.has(job.id) ? isOver : !past.has(job.id) || (isAwaited && isOver);
-      if (isNews) jobs.set(job.id, { ...job, meta: { ...job.meta, serverBacked: true } });
+      if (isNews) jobs.set(job.id, { ...job, ...endOf(job), meta: { ...job.meta, serverBacked: true } });
     }
     store.setState({ jobs, missing: new Set([...state.missing, ...missing].filter((id) => awaited.has(id))) });
   }
@@ -184,14 +185,29 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
         onEvent('job:completed', (_event, job) =>
           applyEvent({ ...job, status: 'success', progress: 100, meta: ACCEPTED }),
         ),
-        onEvent('job:failed', (_event, job) => applyEvent({ ...job, status: 'failed' })),
-        onEvent('job:cancelled', (_event, { id, ownerUserId }) => applyEvent({ id, ownerUserId, status: 'cancelled' })),
+        onEvent('job:failed', (_event, job) => applyEvent({ ...job, ...endOf({ ...job, status: 'failed' }) })),
+        onEvent('job:cancelled', (_event, { id, ownerUserId, failureCode, failureMessageForUser }) =>
+          applyEvent({
+            id,
+            ownerUserId,
+            ...endOf({ status: 'cancelled', error: null, failureCode, failureMessageForUser }),
+          }),
+        ),
       ];
       return () => {
         for (const release of releases) release();
       };
     },
   };
+}
+
+/**
+ * Chooses the reason that the user sees. If the server itself has cancelled a job, it has a reason too. Without showing
+ * it, the placeholder and its prompt would disappear from the board without a word.
+ */
+function endOf(job: FailedJob & Pick<RendererJob, 'status'>): Partial<Pick<RendererJob, 'status' | 'error'>> {
+  const isFailed = job.status === 'failed' || (job.status === 'cancelled' && Boolean(job.failureMessageForUser));
+  return isFailed ? { status: 'failed', error: failureReason(job) } : { status: job.status };
 }
 
 function isUnreadable({ status }: RendererJob): boolean {

@@ -3,7 +3,7 @@
  * it is registered whichever is opened first.
  */
 import { registerDestination } from '../../ai/run/destinations.ts';
-import { failureText } from '../../ai/run/failures.ts';
+import { jobFailureText } from '../../ai/run/failures.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { DOCUMENT_DESTINATION } from './startEditorRun.ts';
@@ -17,7 +17,7 @@ registerDestination({
     addToast({
       type: 'error',
       title: textOf('imageEditor:ai.failed'),
-      message: failureText(job.error ?? ''),
+      message: jobFailureText(job.error ?? ''),
       duration: 0,
     });
   },

@@ -4,7 +4,7 @@
  */
 import { AI_JOBS, aiJobOfType } from '../../../../shared/ai/aiJobTable.ts';
 import { getFeatureBaseName } from '../../../../shared/ai/featureNameRegistry.ts';
-import type { RendererJob } from '../../../../shared/channels/job.ts';
+import type { JobFailureFields, RendererJob } from '../../../../shared/channels/job.ts';
 import { firstText, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import type { JobPatch } from './jobLifecycle.ts';
 import {
@@ -58,6 +58,7 @@ export function jobRowToRendererJob(row: JobRow): RendererJob {
     status: normalizeRendererJobStatus(row.status),
     progress: 0,
     error: firstText(row.error, row.failure_message_for_user, row.failure_code),
+    ...failureOf(row),
     createdAt: textOf(row.created_at),
     updatedAt: firstText(row.updated_at),
     meta: {
@@ -65,6 +66,14 @@ export function jobRowToRendererJob(row: JobRow): RendererJob {
       ...(job.team && { ...teamFields(job), cancellable: false }),
       ...Object.fromEntries(Object.entries(known).filter(([, value]) => value)),
     },
+  };
+}
+
+function failureOf({ status, failure_code, failure_message_for_user }: JobRow): JobFailureFields {
+  const failureCode = textOf(status).toLowerCase() === 'reconcile_required' ? 'reconcile_required' : failure_code;
+  return {
+    ...(textOf(failureCode) && { failureCode: textOf(failureCode) }),
+    ...(textOf(failure_message_for_user) && { failureMessageForUser: textOf(failure_message_for_user) }),
   };
 }
 

@@ -4,7 +4,7 @@
  * result, so a crash in between does not lose it.
  */
 
-import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { TilePicture } from '../../../../shared/tiles/tileManagerRequest.ts';
@@ -117,7 +117,7 @@ export async function storeLocalResult(
     const message = messageOf(error) || 'job_failed';
     console.warn(`[${job.type}:submit]`, { jobId: job.jobId, message });
     lifecycle.upsertLocalJobCache({ ...row, status: 'failed', error: message }, job.label);
-    lifecycle.emitJobEvent('job:failed', job.jobId, { error: message });
+    lifecycle.emitJobEvent('job:failed', job.jobId, { error: message, failureCode: codeOf(error) ?? 'job_failed' });
     throw error;
   }
 }

@@ -7,7 +7,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton, Message, Progress, Skeleton } from '../../../ui/index.ts';
-import { canRetry, failureText } from '../../run/failures.ts';
+import { canRetry, failureText, jobFailureText } from '../../run/failures.ts';
 import { cancelJob, resubmit } from '../../run/runs.ts';
 import { useRunState } from '../../run/useRunState.ts';
 import { SourceDrop } from '../source/SourceDrop.tsx';
@@ -22,7 +22,7 @@ import { editShownEntry, sourceOfEntry } from './openTool.ts';
 import { ResultActions } from './ResultActions.tsx';
 import type { ToolPageProps } from './ToolPage.tsx';
 import styles from './ToolStage.module.css';
-import type { ShownResult } from './toolState.ts';
+import { openToolState, type ShownResult } from './toolState.ts';
 import type { ToolSession } from './useTool.ts';
 
 interface ToolStageProps extends Pick<ToolPageProps, 'stage' | 'empty' | 'result'> {
@@ -40,7 +40,7 @@ export interface ToolResult {
 }
 
 export function ToolStage({ session, stage, empty, result, onAgain }: ToolStageProps) {
-  const { shown, source, boardId, change } = session;
+  const { shown, source, boardId, tool } = session;
   const show = result ?? ((shownResult: ToolResult) => <Result {...shownResult} session={session} />);
   if (shown?.kind === 'run') {
     return <Run key={shown.jobId} run={shown} session={session} show={show} onAgain={onAgain} />;
@@ -62,7 +62,7 @@ export function ToolStage({ session, stage, empty, result, onAgain }: ToolStageP
   }
   if (stage && source) return <ChangeableSource session={session}>{stage}</ChangeableSource>;
   if (source) return <Source session={session} source={source} />;
-  return empty ?? <SourceDrop boardId={boardId} onPick={(picked) => change({ source: picked })} />;
+  return empty ?? <SourceDrop boardId={boardId} onPick={(picked) => openToolState(tool.id, { source: picked })} />;
 }
 
 /** Looking at an older result doesn't change the settings of the page. The user can take over those of the result. */
@@ -106,7 +106,7 @@ function Source({ session, source }: { session: ToolSession; source: SourcePictu
 function ChangeableSource({ session, children }: { session: ToolSession; children: ReactNode }) {
   const { t } = useTranslation('aiTools');
   const [isPicking, setPicking] = useState(false);
-  const pick = (source: SourcePicture) => session.change({ source, shown: null });
+  const pick = (source: SourcePicture | null) => openToolState(session.tool.id, { source });
   const file = useSourceFile(pick);
   return (
     <div className={styles.source} {...file.handlers}>
@@ -115,12 +115,7 @@ function ChangeableSource({ session, children }: { session: ToolSession; childre
         <Button icon={ImageUp} size="sm" busy={file.isSaving} onClick={() => setPicking(true)}>
           {t('source.change')}
         </Button>
-        <IconButton
-          icon={X}
-          size="sm"
-          label={t('source.remove')}
-          onClick={() => session.change({ source: null, shown: null })}
-        />
+        <IconButton icon={X} size="sm" label={t('source.remove')} onClick={() => pick(null)} />
       </div>
       {file.failure && (
         <p className={styles.failure} role="alert">
@@ -155,7 +150,11 @@ function Run({ session, run, show, onAgain }: RunProps) {
         role="alert"
         icon={isFailed ? CircleAlert : CircleHelp}
         title={t(isFailed ? 'activity:failed' : 'activity:unconfirmed')}
-        detail={failureText(state?.reason ?? '', isFailed ? undefined : 'activity:unconfirmedDetail')}
+        detail={
+          isFailed
+            ? jobFailureText(state?.reason ?? '')
+            : failureText(state?.reason ?? '', 'activity:unconfirmedDetail')
+        }
       >
         {(!isFailed || canRetry(state?.reason ?? '')) && (
           <Button

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { assetsOfBoard } from '../../../ai/kit/source/sourceAssets.ts';
-import { failureText } from '../../../ai/run/failures.ts';
+import { jobFailureText } from '../../../ai/run/failures.ts';
 import { cancelJob, resubmit } from '../../../ai/run/runs.ts';
 import { useRunState } from '../../../ai/run/useRunState.ts';
 import { textOf } from '../../../locales/index.ts';
@@ -59,7 +59,7 @@ function AiRunWaitingRow({
       </span>
       <div>
         {t(`ai.names.${run.tool as AiToolId}`)}
-        <small>{state.kind === 'failed' ? failureText(state.reason) : note}</small>
+        <small>{state.kind === 'failed' ? jobFailureText(state.reason) : note}</small>
       </div>
       {state.kind === 'unconfirmed' && (
         <Button size="sm" onClick={() => void resubmit(run.jobId, null, assetsOfBoard(boardId))}>

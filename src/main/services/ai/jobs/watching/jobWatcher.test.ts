@@ -112,7 +112,9 @@ it.each<[string, JobKind, LooseRecord, string]>([
   jobs.answers.push(status);
   watcherOf(kind).watch({ ...request, feature: 'img2style' }, { status: 'running' });
   await vi.advanceTimersByTimeAsync(2000);
-  expect(jobs.events.at(-1)).toEqual(['job:failed', { id: 'job', ownerUserId: USER, error }]);
+  expect(jobs.events.at(-1)).toMatchObject(['job:failed', { id: 'job', ownerUserId: USER, error }]);
+  // Windows don't show the text of the main process, but one for this code.
+  if (status === RECONCILE) expect(jobs.events.at(-1)?.[1]).toMatchObject({ failureCode: 'reconcile_required' });
   expect(jobs.row('job')).toMatchObject({ status: 'failed', error });
 });
 

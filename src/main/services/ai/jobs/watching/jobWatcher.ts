@@ -10,7 +10,7 @@ import { firstText, type LooseRecord, recordOf, textOf } from '../../../../../sh
 import { authSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
 import { getJobStatus, getTeamTextToImageJobStatus } from '../../server/aiServerRoutes.ts';
 import { isConfigured } from '../../server/paidAiServerClient.ts';
-import { type JobLifecycle, type JobPatch, jobLifecycle } from '../jobLifecycle.ts';
+import { type JobEventDetails, type JobLifecycle, type JobPatch, jobLifecycle } from '../jobLifecycle.ts';
 import {
   type JobKind,
   readWatchedJob,
@@ -142,7 +142,7 @@ export function createJobWatcher<Facts extends object>(
     if (!failure) return false;
     if (failure !== 'end') {
       writeRow(job, { status: 'failed', error: code, ack: failure.isAcknowledged });
-      lifecycle.emitJobEvent('job:failed', job.jobId, { error: failure.message });
+      lifecycle.emitJobEvent('job:failed', job.jobId, { error: failure.message, failureCode: code });
     }
     return true;
   }
@@ -152,7 +152,11 @@ export function createJobWatcher<Facts extends object>(
     const word = wordOf(status);
     if (word === 'completed') complete(job, status);
     else if (word === 'cancelled') cancel(job, status);
-    else fail(job, failureText(job, status, word));
+    else {
+      const failureCode = word === 'reconcile_required' ? word : (firstText(status.failureCode) ?? 'job_failed');
+      const failureMessageForUser = firstText(status.failureMessageForUser);
+      fail(job, { error: failureText(job, status, word), failureCode, failureMessageForUser });
+    }
   }
 
   function complete(job: Job, status: LooseRecord): void {
@@ -162,20 +166,27 @@ export function createJobWatcher<Facts extends object>(
       writeRow(job, { status: 'success', assetId, taskId, ack: false });
       lifecycle.emitJobEvent('job:completed', job.jobId, completed);
     } else {
-      fail(job, kind.texts(job, status).noResult);
+      fail(job, { error: kind.texts(job, status).noResult, failureCode: 'job_result_missing' });
     }
   }
 
-  function fail(job: Job, error: string): void {
-    writeRow(job, { status: 'failed', error });
-    lifecycle.emitJobEvent('job:failed', job.jobId, { error });
+  function fail(job: Job, failure: JobEventDetails<'job:failed'>): void {
+    writeRow(job, { status: 'failed', error: failure.error });
+    lifecycle.emitJobEvent('job:failed', job.jobId, failure);
   }
 
   function cancel(job: Job, status: LooseRecord): void {
     const failureCode = firstText(status.failureCode);
-    const error = firstText(status.failureMessageForUser) ?? failureCode ?? 'cancelled';
+    const failureMessageForUser = firstText(status.failureMessageForUser);
+    const error = failureMessageForUser ?? failureCode ?? 'cancelled';
     writeRow(job, { status: 'cancelled', error });
-    lifecycle.emitJobEvent('job:cancelled', job.jobId, { error, message: error, failureCode, meta: metaOf(job) });
+    lifecycle.emitJobEvent('job:cancelled', job.jobId, {
+      error,
+      message: error,
+      failureCode,
+      failureMessageForUser,
+      meta: metaOf(job),
+    });
   }
 
   function failureText(job: Job, status: LooseRecord, word: string): string {
