@@ -22,7 +22,12 @@ import { boardRows } from './saving/boardRows.ts';
 import { localBodies } from './saving/localBodies.ts';
 import { pageDataClient } from './saving/pageDataClient.ts';
 import { createProjectMirror } from './saving/projectMirror.ts';
-import { showConflictNotice, showUnsentEditsNotice } from './savingNotices.ts';
+import {
+  dismissUnsentEditsNotice,
+  showConflictNotice,
+  showUnfinishedDocumentsNotice,
+  showUnsentEditsNotice,
+} from './savingNotices.ts';
 import { createOpenBoards } from './session/openBoards.ts';
 import { createProjectStore } from './state/projectStore.ts';
 import { projectsStorage } from './state/projectsPayload.ts';
@@ -55,6 +60,7 @@ export const openBoards = createOpenBoards({
   freeze: boardSessionFreeze,
   readListAgain: () => void projectSync.syncSupabaseProjects(),
   onUnsynced: () => projectMirror.schedule(),
+  onUnfinishedDocuments: (board, count) => void showUnfinishedDocumentsNotice(board, count),
   onConflict: (conflict) => void showConflictNotice(conflict),
 });
 
@@ -108,6 +114,7 @@ export const closedBoards = createClosedBoards({
     // Without access to the project, the home screen lists the edits.
     if (project) void showUnsentEditsNotice(place, project.board.name);
   },
+  onSent: ({ canvasId }) => dismissUnsentEditsNotice(canvasId),
 });
 
 const basics = { ...createFolders(parts), ...createLocalCopies(parts) };

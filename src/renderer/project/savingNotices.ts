@@ -50,6 +50,26 @@ export async function showUnsentEditsNotice({ boardId, canvasId }: PhotoTarget, 
     title: canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name ?? projectName,
     message: i18n.t('project:board.unsentEdits'),
     duration: 0,
+    replaceKey: unsentKeyOf(canvasId),
+    actions: [
+      { label: i18n.t('project:conflict.open'), onClick: () => openPage('board', { id: boardId, canvas: canvasId }) },
+    ],
+  });
+}
+
+/** Others can't see the documents until the user opens the board again. */
+export async function showUnfinishedDocumentsNotice(
+  { boardId, canvasId, name }: PhotoTarget & { name: string },
+  count: number,
+): Promise<void> {
+  const scope = captureAccountScope();
+  await i18n.loadNamespaces('project');
+  if (!isAccountScopeCurrent(scope)) return;
+  addToast({
+    type: 'warning',
+    title: canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name ?? name,
+    message: i18n.t('project:board.documentsLeft', { count }),
+    duration: 0,
     replaceKey: keyOf(canvasId),
     actions: [
       { label: i18n.t('project:conflict.open'), onClick: () => openPage('board', { id: boardId, canvas: canvasId }) },
@@ -60,12 +80,21 @@ export async function showUnsentEditsNotice({ boardId, canvasId }: PhotoTarget, 
 /** Call it when the board is on the screen, because it shows its conflict itself and sends its edits. */
 export function dismissBoardNotice(canvasId: BoardId): void {
   dismissToast(keyOf(canvasId));
+  dismissUnsentEditsNotice(canvasId);
+}
+
+export function dismissUnsentEditsNotice(canvasId: BoardId): void {
+  dismissToast(unsentKeyOf(canvasId));
 }
 
 /** Shows the notice after the reload that follows signing out. */
 export async function showUnsyncedWorkNotice(): Promise<void> {
   await i18n.loadNamespaces('project');
   showAfterReload({ type: 'warning', message: i18n.t('project:board.leftHere'), duration: LEFT_HERE_MS });
+}
+
+function unsentKeyOf(canvasId: BoardId): string {
+  return `unsent-edits:${canvasId}`;
 }
 
 function keyOf(canvasId: BoardId): string {

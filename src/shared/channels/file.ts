@@ -55,6 +55,8 @@ export interface FileCalls {
   /** The calls for documents and presentations reject with an error code if they fail. */
   'board-document:import-source': Call<BoardDocumentImportRequest, BoardDocumentUpload>;
   'board-document:complete-source': Call<BoardDocumentCompletion, BoardDocumentCompletionAnswer>;
+  /** Deletes the copy of a file that its upload no longer needs. */
+  'board-document:forget-source': Call<{ operationKey: string }, void>;
   'board-document:convert-presentation': Call<
     { request: PresentationExtractRequest; sharedBoardId: string | null },
     { buffer: ArrayBuffer; hasMissingLinks: boolean }

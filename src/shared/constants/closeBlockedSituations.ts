@@ -4,6 +4,7 @@ export type CloseBlockedSituation =
   | 'rendererUnresponsive'
   | 'collaborationSyncPending'
   | 'imagePreparationPending'
+  | 'documentUploadPending'
   | 'exportRunning'
   | 'importRunning'
   | 'unsavableChanges'
@@ -21,6 +22,7 @@ export const closeBlockedSituations = {
   // The page rejected the request.
   close_collaboration_sync_pending: 'collaborationSyncPending',
   close_image_preparation_pending: 'imagePreparationPending',
+  close_document_upload_pending: 'documentUploadPending',
   close_export_running: 'exportRunning',
   close_import_running: 'importRunning',
   close_unsavable_changes: 'unsavableChanges',

@@ -22,6 +22,10 @@ export const CLOSE_SITUATION_TITLES: Readonly<Record<CloseBlockedSituation, Prom
     ko: '이미지 저장 준비가 아직 끝나지 않았어요',
     en: 'Image save preparation has not finished yet',
   },
+  documentUploadPending: {
+    ko: '보드에 추가한 문서를 아직 업로드하는 중이에요',
+    en: 'Documents on the board are still being uploaded',
+  },
   exportRunning: { ko: '파일을 아직 내보내는 중이에요', en: 'A file is still being exported' },
   importRunning: { ko: '파일을 아직 가져오는 중이에요', en: 'A file is still being imported' },
   unsavableChanges: {

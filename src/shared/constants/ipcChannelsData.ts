@@ -327,6 +327,7 @@ export const ipcChannelsData = {
     OPEN_FILES: 'open-files',
     BOARD_DOCUMENT_IMPORT_SOURCE: 'board-document:import-source',
     BOARD_DOCUMENT_COMPLETE_SOURCE: 'board-document:complete-source',
+    BOARD_DOCUMENT_FORGET_SOURCE: 'board-document:forget-source',
     BOARD_DOCUMENT_CONVERT_PRESENTATION: 'board-document:convert-presentation',
     PPT_STAGE_LOCAL_FILE: 'ppt:stage-local-file',
     PPT_CREATE_TEMP: 'ppt:create-temp',

@@ -1,13 +1,14 @@
 import { Check, CloudOff, TriangleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { useStore } from 'zustand';
+import { createStore, useStore } from 'zustand';
+import type { ArrivingDocument, DocumentUploadState } from '../../board/files/boardDocuments.ts';
 import { isFull } from '../../project/live/liveState.ts';
 import { isConflict } from '../../project/saving/privateBody.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { Tip } from '../../ui/index.ts';
 import styles from './BoardBar.module.css';
 
-/** A board counts as saved only when its images are uploaded. */
+/** A board counts as saved only when its images and documents are uploaded. */
 const PICTURE_REASONS = {
   none: null,
   arriving: 'saving',
@@ -16,15 +17,27 @@ const PICTURE_REASONS = {
   failed: 'pictures-failed',
 } as const;
 
+/** The first state that a document has decides. */
+const DOCUMENT_REASONS: readonly [DocumentUploadState, 'documents-uploading' | 'offline' | 'documents-failed'][] = [
+  ['uploading', 'documents-uploading'],
+  ['waiting', 'offline'],
+  ['failed', 'documents-failed'],
+];
+const NO_DOCUMENTS = createStore<readonly ArrivingDocument[]>(() => []);
+
+const documentReasonOf = (arriving: readonly ArrivingDocument[]) =>
+  DOCUMENT_REASONS.find(([state]) => arriving.some((document) => document.state === state))?.[1];
+
 export function SaveState({ session }: { session: BoardSession }) {
   const { t } = useTranslation(['common', 'project']);
   const saving = useStore(session.saving);
   const pictures = useStore(session.pictures, ({ state }) => PICTURE_REASONS[state]);
+  const documents = useStore(session.assets.documents?.arriving ?? NO_DOCUMENTS, documentReasonOf);
   if (session.viewOnly) return <span className={styles.state}>{t(`project:board.viewOnly.${session.viewOnly}`)}</span>;
   if (isConflict(saving)) return null;
   const body = saving.status === 'waiting' ? saving.reason : saving.status;
   const isBoardFull = saving.status === 'refused' && isFull(saving.code);
-  const reason = isBoardFull ? 'board-full' : (body === 'saved' && pictures) || body;
+  const reason = isBoardFull ? 'board-full' : (body === 'saved' && (pictures || documents)) || body;
   const Icon = {
     saved: Check,
     saving: null,
@@ -36,6 +49,8 @@ export function SaveState({ session }: { session: BoardSession }) {
     'no-room': TriangleAlert,
     'pictures-uploading': null,
     'pictures-failed': TriangleAlert,
+    'documents-uploading': null,
+    'documents-failed': TriangleAlert,
   }[reason];
   return (
     <Tip label={t(`project:board.savingDetail.${reason}`)}>

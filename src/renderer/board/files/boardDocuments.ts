@@ -29,3 +29,8 @@ export interface BoardDocuments {
   /** Cancels the upload and deletes the data that was already sent. */
   giveUp(id: string): void;
 }
+
+/** Counts the documents that are still on their way. Failed ones wait for the user. */
+export function countUnfinished(arriving: readonly ArrivingDocument[]): number {
+  return arriving.filter(({ state }) => state !== 'failed').length;
+}

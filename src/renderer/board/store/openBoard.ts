@@ -142,6 +142,18 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
       frozen = false;
       refresh();
     },
+    /** For work of the program that started before the board was frozen. The user's edits are still refused. */
+    evenIfFrozen<Result>(edit: () => Result): Result {
+      const wasFrozen = frozen;
+      frozen = false;
+      refresh();
+      try {
+        return edit();
+      } finally {
+        frozen = wasFrozen;
+        refresh();
+      }
+    },
     /** Refuses all edits from now on, because the same board was opened again: this old content would overwrite it. */
     replace(): void {
       isReplaced = true;

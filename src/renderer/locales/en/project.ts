@@ -57,6 +57,8 @@ const project: English<typeof korean> = {
     overUnsaved: 'Some of your changes weren’t saved. Save them as a new project now, or later from the home screen.',
     leftHere: 'Some changes are only on this computer. They’ll be saved when you sign in here again.',
     unsentEdits: 'Others can’t see your latest changes yet. Open this board to send them.',
+    documentsLeft_one: '{{count}} document hasn’t been added yet. Open the board again to finish the upload.',
+    documentsLeft_other: '{{count}} documents haven’t been added yet. Open the board again to finish the upload.',
     viewOnly: { shared: 'View only', 'newer-format': 'View only: made in a newer version' },
     saving: {
       saved: 'Saved',
@@ -69,6 +71,8 @@ const project: English<typeof korean> = {
       'no-room': 'Not saved',
       'pictures-uploading': 'Uploading images',
       'pictures-failed': 'Images not uploaded',
+      'documents-uploading': 'Uploading documents',
+      'documents-failed': 'Documents not uploaded',
     },
     savingDetail: {
       saved: 'All changes are saved.',
@@ -83,6 +87,8 @@ const project: English<typeof korean> = {
       'no-room': 'This computer is out of space. Free some up, or keep this window open until you’re online.',
       'pictures-uploading': 'Your changes are saved. Some images are still uploading.',
       'pictures-failed': 'Some images are only on this computer. Click “Try again” on them.',
+      'documents-uploading': 'Your changes are saved. Some documents are still uploading.',
+      'documents-failed': 'Some documents are only on this computer. Click “Try again” on them.',
     },
   },
   conflict: {
@@ -102,6 +108,10 @@ const project: English<typeof korean> = {
     takeTheirs: 'Use the other version',
     discard: 'Remove from this computer',
     copyName: '{{name}} (my version)',
+    imagesMissing:
+      'Some images couldn’t be copied to the new project. Your changes are still on this computer, so you can try again.',
+    documentsMissing_one: '{{count}} document on this board couldn’t be copied. Only its card was saved.',
+    documentsMissing_other: '{{count}} documents on this board couldn’t be copied. Only their cards were saved.',
   },
 };
 

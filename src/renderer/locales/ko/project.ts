@@ -54,6 +54,7 @@ const project = {
       '저장되지 않은 변경 내용이 있어요. 지금 새 프로젝트로 저장하거나, 나중에 홈 화면에서 저장할 수 있어요.',
     leftHere: '일부 변경 내용이 이 컴퓨터에만 있어요. 여기서 다시 로그인하면 저장돼요.',
     unsentEdits: '최근 변경 내용이 아직 다른 사람에게 보이지 않아요. 이 보드를 열면 전송돼요.',
+    documentsLeft_other: '문서 {{count}}개가 아직 추가되지 않았어요. 보드를 다시 열면 업로드가 이어져요.',
     viewOnly: { shared: '보기 전용', 'newer-format': '보기 전용: 새 버전에서 만든 보드' },
     saving: {
       saved: '저장됨',
@@ -66,6 +67,8 @@ const project = {
       'no-room': '저장 안 됨',
       'pictures-uploading': '이미지 업로드 중',
       'pictures-failed': '이미지 업로드 안 됨',
+      'documents-uploading': '문서 업로드 중',
+      'documents-failed': '문서 업로드 안 됨',
     },
     savingDetail: {
       saved: '모든 변경 내용이 저장됐어요.',
@@ -79,6 +82,8 @@ const project = {
       'no-room': '이 컴퓨터에 저장 공간이 없어요. 공간을 비우거나 연결될 때까지 이 창을 열어 두세요.',
       'pictures-uploading': '변경 내용은 저장됐어요. 이미지를 업로드하고 있어요.',
       'pictures-failed': '일부 이미지가 이 컴퓨터에만 있어요. 이미지에서 ‘다시 시도’를 눌러 주세요.',
+      'documents-uploading': '변경 내용은 저장됐어요. 문서를 업로드하고 있어요.',
+      'documents-failed': '일부 문서가 이 컴퓨터에만 있어요. 문서에서 ‘다시 시도’를 눌러 주세요.',
     },
   },
   conflict: {
@@ -97,6 +102,9 @@ const project = {
     takeTheirs: '다른 버전 사용',
     discard: '이 컴퓨터에서 삭제',
     copyName: '{{name}} (내 버전)',
+    imagesMissing:
+      '일부 이미지를 새 프로젝트에 복사하지 못했어요. 변경한 내용은 이 컴퓨터에 그대로 있으니 다시 시도할 수 있어요.',
+    documentsMissing_other: '이 보드의 문서 {{count}}개를 복사하지 못했어요. 카드만 저장했어요.',
   },
 };
 

@@ -7,6 +7,7 @@ import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
+import { windowClose } from '../../platform/closing/index.ts';
 import { createDrafts } from '../../platform/drafts/drafts.ts';
 import { createBoardDocumentUploads } from './boardDocumentUploads.ts';
 import { createWaitingDocuments } from './waitingDocuments.ts';
@@ -32,7 +33,10 @@ function createComputer() {
   const answers: (Error | Promise<void>)[] = [];
   /** Errors for the next calls that complete an upload. */
   const refusals: string[] = [];
+  /** The uploads whose copies the main process may delete. */
+  const forgotten: string[] = [];
   const invoke = (async (channel: string, input: BoardDocumentImportRequest & BoardDocumentCompletion) => {
+    if (channel === 'board-document:forget-source') return void forgotten.push(input.operationKey);
     if (channel === 'board-document:complete-source') {
       const refusal = refusals.shift();
       if (refusal) throw new Error(refusal);
@@ -51,6 +55,7 @@ function createComputer() {
     outcomes,
     answers,
     refusals,
+    forgotten,
     async open(nodes: object[] = []) {
       const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: { nodes } }) });
       const { documents, ...uploads } = createBoardDocumentUploads({
@@ -65,7 +70,13 @@ function createComputer() {
       });
       await uploads.followUp();
       const shown = () => board.store.getState().content.nodes;
-      return { ...uploads, documents, shown, states: () => documents.arriving.getState().map(({ state }) => state) };
+      return {
+        ...uploads,
+        board,
+        documents,
+        shown,
+        states: () => documents.arriving.getState().map(({ state }) => state),
+      };
     },
   };
 }
@@ -111,6 +122,34 @@ it('deletes the stored document if the upload was canceled while it was running'
   answer.resolve();
   await vi.waitFor(() => expect(computer.outcomes).toEqual(['aborted']));
   expect([shown(), (await computer.open()).states()]).toEqual([[], []]);
+});
+
+it('asks before the window closes while a document waits for a connection, and keeps its copy', async () => {
+  const computer = createComputer();
+  computer.answers.push(new Error('offline'));
+  const { documents, states, close } = await computer.open();
+  onTestFinished(close);
+  documents.bring([FILE], { x: 0, y: 0 });
+  await vi.waitFor(() => expect(states()).toEqual(['waiting']));
+  await expect(windowClose.flush()).rejects.toMatchObject({ code: 'close_document_upload_pending' });
+  expect(computer.forgotten).toEqual([]);
+  documents.giveUp(documents.arriving.getState()[0]?.id ?? '');
+  await windowClose.flush();
+  expect(computer.forgotten).toEqual(computer.operations);
+});
+
+it('places a document whose upload ends while the window is closing', async () => {
+  const computer = createComputer();
+  const answer = Promise.withResolvers<void>();
+  computer.answers.push(answer.promise);
+  const { board, documents, shown, close } = await computer.open();
+  onTestFinished(close);
+  documents.bring([FILE], { x: 0, y: 0 });
+  board.freeze();
+  const closing = windowClose.flush();
+  answer.resolve();
+  await closing;
+  expect([shown().length, board.store.getState().editable]).toEqual([1, false]);
 });
 
 it('does not retry an upload that was canceled before it failed', async () => {

@@ -4,6 +4,7 @@
  */
 
 import { createStore } from 'zustand/vanilla';
+import { pause } from '../../../shared/async/pause.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import {
   type BoardDocumentCompletion,
@@ -12,15 +13,16 @@ import {
 } from '../../../shared/board/assets/boardDocuments.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
-import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId } from '../../../shared/ids.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { createScene } from '../../board/canvas/scene.ts';
-import type { ArrivingDocument, BoardDocuments } from '../../board/files/boardDocuments.ts';
+import { type ArrivingDocument, type BoardDocuments, countUnfinished } from '../../board/files/boardDocuments.ts';
 import { buildDocumentFileNode, fittedCard } from '../../board/files/documentNode.ts';
 import { frameFor } from '../../board/gestures/frameMembers.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { type InvokeMain, invokeMain, pathForFile } from '../../bridge/index.ts';
+import { windowClose } from '../../platform/closing/index.ts';
 import { createWaitingDocuments, type WaitingDocument, type WaitingDocuments } from './waitingDocuments.ts';
 
 export interface BoardDocumentUploadsOptions {
@@ -35,6 +37,8 @@ export interface BoardDocumentUploadsOptions {
 }
 
 const GAP = 24;
+/** A small document is finished first, without a question. */
+const CLOSING_WAIT_MS = 5_000;
 const FIRST_TIMEOUT_MS = 5_000;
 const LONGEST_TIMEOUT_MS = 60_000;
 /** Each presentation starts an office program. Dozens of them would use up the memory of the computer. */
@@ -135,18 +139,26 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       await invoke('board-document:complete-source', completion);
     } catch (error) {
       console.warn('[board] a document could not be settled:', messageOf(error));
-      if (isClosed || completion.outcome === 'committed' || SETTLED.test(`${codeOf(error)} ${messageOf(error)}`))
-        return;
+      if (completion.outcome === 'committed') return forgetFile(completion);
+      if (isClosed || SETTLED.test(`${codeOf(error)} ${messageOf(error)}`)) return;
       const timer = setTimeout(() => void complete(completion, Math.min(patience * 2, LONGEST_TIMEOUT_MS)), patience);
       timers.set(completion.sourceFileNodeId, { patience: FIRST_TIMEOUT_MS, timer });
     }
+  }
+
+  /** The main process keeps a copy of each file for as long as its upload can continue. */
+  function forgetFile({ operationKey }: Pick<WaitingDocument, 'operationKey'>): void {
+    invoke('board-document:forget-source', { operationKey }).catch((error) =>
+      console.warn('[board] the copy of a document was not deleted:', messageOf(error)),
+    );
   }
 
   function placeNode({ x, y }: WaitingDocument, stored: BoardDocumentUpload): boolean {
     const { nodes } = board.store.getState().content;
     if (nodes.some(({ id }) => id === stored.sourceFileNodeId)) return true;
     const node = inItsFrame(buildDocumentFileNode(stored, { x, y }), nodes);
-    return board.edit([{ type: 'nodes.add', nodes: [node] }], { keepsRedo: true }).ok;
+    // A closing window waits for the document, so the frozen board must accept it.
+    return board.evenIfFrozen(() => board.edit([{ type: 'nodes.add', nodes: [node] }], { keepsRedo: true }).ok);
   }
 
   /** Adds an image of the first page to the node, so that other users see it without rendering the document. */
@@ -189,6 +201,20 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
   const retryWaiting = () => retryWhere(({ state }) => state === 'waiting');
   globalThis.addEventListener?.('online', retryWaiting);
 
+  /** Others get the documents only when this computer opens the board again, so the user decides. */
+  async function drain(): Promise<void> {
+    const isUploading = () => arriving.getState().some(({ state }) => state === 'uploading');
+    if (isUploading()) {
+      const { promise: ended, resolve } = Promise.withResolvers<void>();
+      const unsubscribe = arriving.subscribe(() => !isUploading() && resolve());
+      await Promise.race([ended, pause(CLOSING_WAIT_MS)]);
+      unsubscribe();
+    }
+    if (countUnfinished(arriving.getState()) > 0) throw codedError('close_document_upload_pending');
+    await saveLocally();
+  }
+  const releaseWindow = windowClose.holdWork({ freeze() {}, thaw() {}, drain });
+
   const documents: BoardDocuments = {
     arriving,
     bring(dropped, about, placeOf = pathOf) {
@@ -217,6 +243,8 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       clearTimeout(timers.get(id)?.timer);
       waiting.forget(id);
       files.delete(id);
+      const document = underway.get(id);
+      if (document) forgetFile(document);
       underway.delete(id);
       show(id, null);
     },
@@ -230,12 +258,16 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       if (isClosed) return;
       const there = new Set(board.store.getState().content.nodes.map(({ id }) => id));
       for (const document of documents) {
-        if (there.has(document.nodeId)) waiting.forget(document.nodeId);
-        else begin(document);
+        if (!there.has(document.nodeId)) begin(document);
+        else {
+          waiting.forget(document.nodeId);
+          forgetFile(document);
+        }
       }
     },
     close(): void {
       isClosed = true;
+      releaseWindow();
       for (const { timer } of timers.values()) clearTimeout(timer);
       globalThis.removeEventListener?.('online', retryWaiting);
     },

@@ -13,6 +13,7 @@ import type { BoardHistory } from '../../../shared/board/editing/history.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import { countUnfinished } from '../../board/files/boardDocuments.ts';
 import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../platform/closing/index.ts';
 import { markStartup } from '../../platform/session/startupReport.ts';
@@ -46,6 +47,8 @@ export interface OpenBoardsOptions extends RowSavingOptions {
   freeze: Pick<typeof boardSessionFreeze, 'freezeExactBoardSession' | 'registerForcePreserve'>;
   /** A board was closed with unsynced edits. */
   onUnsynced: () => void;
+  /** A board was closed before all of its dropped documents were uploaded. They continue when it is opened again. */
+  onUnfinishedDocuments?: (board: { boardId: ProjectId; canvasId: BoardId; name: string }, count: number) => void;
   invoke?: InvokeMain;
   unsentOf?: (place: LivePlace) => UnsentEdits;
 }
@@ -326,7 +329,11 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const batch = freeze.freezeExactBoardSession({ identity: open.identity });
     try {
       await batch.drained;
+      const { canvasId, assets } = open.session;
+      const documents = countUnfinished(assets.documents?.arriving.getState() ?? []);
+      const name = open.session.projectName();
       end(open);
+      if (documents > 0) options.onUnfinishedDocuments?.({ boardId, canvasId, name }, documents);
       if (open.session.saving.getState().status !== 'saved') options.onUnsynced();
     } finally {
       batch.release();

@@ -69,6 +69,7 @@ const OPERATION = 'asset_upload';
 const revision = wholeNumber(0, MAX_BOARD_DOCUMENT_REVISION);
 const instance = { boardId: plainName, sourceFileNodeId: plainName, operationKey, revision };
 const importInput = z.strictObject({ ...instance, filePath: z.string().regex(/\S/) });
+const forgetInput = z.strictObject({ operationKey });
 const completionInput = z.strictObject({
   ...instance,
   assetId: sha256Hex,
@@ -87,7 +88,7 @@ export function createBoardDocumentUploadCoordinator({
 }: BoardDocumentUploadCoordinatorOptions = {}) {
   const pendingSources = new Map<string, PendingSource>();
   const chosenDocuments = createChosenDocuments();
-  const copies = createDocumentCopies({ now });
+  const copies = createDocumentCopies({ now, isNeeded: chosenDocuments.has });
   const permits = createPermits(UPLOADS_AT_ONCE);
   let inFlightImports = 0;
 
@@ -192,9 +193,19 @@ export function createBoardDocumentUploadCoordinator({
     pendingSources.delete(identity);
     // Keep an aborted one, because it may be tried again, also after a restart.
     if (outcome !== 'committed') return { acknowledged: true, outcome };
-    await chosenDocuments.forget(operationKey);
-    await copies.remove({ userId: scope.userId, operationKey });
+    await forgetFile(scope, operationKey);
     return { acknowledged: true, outcome };
+  }
+
+  /** For uploads that the user has canceled, and for those whose document is already on the board. */
+  async function forgetSource(input: { operationKey: string }): Promise<void> {
+    const request = readExact(forgetInput, input, () => codedError('board_document_desktop_upload_input_invalid'));
+    await forgetFile(captureScope(), request.operationKey);
+  }
+
+  async function forgetFile({ userId }: Scope, operationKey: string): Promise<void> {
+    await chosenDocuments.forget(operationKey);
+    await copies.remove({ userId, operationKey });
   }
 
   async function abort(pending: PendingSource, operationKey: string): Promise<void> {
@@ -245,7 +256,7 @@ export function createBoardDocumentUploadCoordinator({
     for (const [identity, { expiresAt }] of pendingSources) if (expiresAt <= now()) pendingSources.delete(identity);
   }
 
-  return Object.freeze({ importSource, completeSource });
+  return Object.freeze({ importSource, completeSource, forgetSource });
 }
 
 function completionIdentity(source: Omit<BoardDocumentCompletion, 'outcome'>): string {

@@ -283,6 +283,19 @@ it('uploads a dropped document although the user deletes or edits the original b
   expect(readdirSync(copies)).toEqual([]);
 });
 
+it('keeps the copy of a document for as long as its upload can continue', async () => {
+  isOffline = true;
+  await expect(createCoordinator().importSource({ ...request, filePath: plan })).rejects.toThrow();
+  const copies = join(folder, 'data', 'document-uploads', OWNER);
+  utimesSync(join(copies, operationKey), 1, 1);
+  rmSync(plan);
+  isOffline = false;
+  const afterMonths = createCoordinator();
+  expect(await afterMonths.importSource({ ...request, filePath: plan })).toMatchObject({ assetId });
+  await afterMonths.forgetSource({ operationKey });
+  expect(readdirSync(copies)).toEqual([]);
+});
+
 it('reads the original if another program was writing it while it was copied', async () => {
   const saved = PLAN.replace('plan', 'edit');
   onCopied = () => writeFileSync(plan, saved);

@@ -47,6 +47,10 @@ export function createChosenDocuments() {
       await store(paths);
     },
 
+    async has(operationKey: string): Promise<boolean> {
+      return (await load()).has(operationKey);
+    },
+
     async forget(operationKey: string): Promise<void> {
       // The document is stored already, and an entry that remains does no harm.
       const paths = await load().catch(() => null);

@@ -10,7 +10,7 @@ import { durableFiles } from '../../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { saveAtomically } from '../saveAtomically.ts';
 
-/** Copies of abandoned uploads are deleted after this time, because nobody tells the main process about them. */
+/** Copies that no upload needs any more are deleted after this time, for example if they were locked before. */
 const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
 
 interface DroppedDocument {
@@ -19,7 +19,13 @@ interface DroppedDocument {
   filePath: string;
 }
 
-export function createDocumentCopies({ now = Date.now }: { now?: () => number } = {}) {
+export interface DocumentCopiesOptions {
+  now?: () => number;
+  /** Returns true while an upload can still continue, even if its board was not opened for months. */
+  isNeeded: (operationKey: string) => Promise<boolean>;
+}
+
+export function createDocumentCopies({ now = Date.now, isNeeded }: DocumentCopiesOptions) {
   /** Replacing a copy while it is uploaded would count as a changed file. */
   const uploads = createKeyedQueue();
   const cleanedAccounts = new Set<string>();
@@ -35,7 +41,8 @@ export function createDocumentCopies({ now = Date.now }: { now?: () => number } 
     for (const name of names) {
       const folder = files.join(root, name);
       const status = await files.stat(folder).catch(() => null);
-      if (status && status.mtimeMs < now() - KEPT_MS) await files.removeDir(folder).catch(() => {});
+      const isOld = status !== null && status.mtimeMs < now() - KEPT_MS;
+      if (isOld && !(await isNeeded(name))) await files.removeDir(folder).catch(() => {});
     }
   }
 

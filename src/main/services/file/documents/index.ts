@@ -15,7 +15,8 @@ const USER_MESSAGE_CODES: readonly (string | null)[] = [
 ];
 
 export function registerBoardDocumentUploadHandlers(channels: AppChannels): void {
-  const { BOARD_DOCUMENT_IMPORT_SOURCE, BOARD_DOCUMENT_COMPLETE_SOURCE } = IPC_CHANNELS.FILE;
+  const { BOARD_DOCUMENT_IMPORT_SOURCE, BOARD_DOCUMENT_COMPLETE_SOURCE, BOARD_DOCUMENT_FORGET_SOURCE } =
+    IPC_CHANNELS.FILE;
   let coordinator: Coordinator | null = null;
 
   async function open(): Promise<Coordinator> {
@@ -33,4 +34,5 @@ export function registerBoardDocumentUploadHandlers(channels: AppChannels): void
     }
   });
   channels.handle(BOARD_DOCUMENT_COMPLETE_SOURCE, async (request) => (await open()).completeSource(request));
+  channels.handle(BOARD_DOCUMENT_FORGET_SOURCE, async (request) => (await open()).forgetSource(request));
 }
