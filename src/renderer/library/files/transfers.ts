@@ -38,14 +38,19 @@ export function isActive({ state }: UploadRow | DownloadRow): boolean {
 
 let pollNow: () => void = () => {};
 
+/** Uploads are retried without a connection. Each of them is reported only once, until the user changes it. */
+const reportedFailures = new Set<string>();
+
 /** Shows transfers that have failed since the last snapshot, because the list of transfers is usually closed. */
 function showNewFailures(before: readonly { id: string; state: string }[]): void {
   const { uploads, downloads } = transfers.getState();
   const known = new Set(before.flatMap(({ id, state }) => (state === 'failed' ? id : [])));
-  const isNew = ({ id, state }: UploadRow | DownloadRow) => state === 'failed' && !known.has(id);
+  const isNew = ({ id, state }: UploadRow | DownloadRow) =>
+    state === 'failed' && !known.has(id) && !reportedFailures.has(id);
   const [download, upload] = [downloads.findLast(isNew), uploads.findLast(isNew)];
   const failed = download ?? upload;
   if (!failed) return;
+  for (const row of [...uploads, ...downloads]) if (row.state === 'failed') reportedFailures.add(row.id);
   const message = (download ? downloadErrorText : libraryErrorText)(failed.errorCode ?? '');
   addToast({ type: 'error', title: failed.fileName, message, replaceKey: 'file-library' });
 }
@@ -98,6 +103,7 @@ export function useFileTransfers(userId: string): void {
 }
 
 export async function changeTransfer(id: string, action: LibraryFileAction): Promise<void> {
+  reportedFailures.delete(id);
   await notifyOnFailure(libraryScope().then((scope) => callFileLibrary('file-library:action', { scope, id, action })));
   pollNow();
 }

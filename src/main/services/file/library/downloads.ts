@@ -128,7 +128,8 @@ export function createDownloads({
           signal: stop.signal,
           keepExisting,
           readOnly,
-          isCurrent: () => server.isCurrent(scope),
+          // The URL is signed already, so the download doesn't need the session.
+          isCurrent: () => server.isSameAccount(scope),
           onProgress: (bytes) => {
             entry.bytes = bytes;
           },
@@ -138,9 +139,14 @@ export function createDownloads({
         });
       entry.written = await unfinished.withTemporaryFile(temp, download);
       entry.state = 'registered';
-      if (server.isCurrent(scope)) entry.onWritten?.(entry.written);
+      if (server.isSameAccount(scope)) entry.onWritten?.(entry.written);
     } catch (error) {
       if (stop.signal.aborted) return cancelled(entry);
+      // Without a usable session, the server can't be asked for the URL. Wait for the session.
+      if (entry.state === 'checking' && !server.isUsable() && server.isSameAccount(scope)) {
+        entry.state = 'queued';
+        return;
+      }
       entry.state = 'failed';
       entry.errorCode = codeOf(error) ?? 'file_library_download_failed';
       entry.checked.reject(error);
@@ -166,8 +172,7 @@ export function createDownloads({
   server.onAccountChange(() => {
     for (const entry of entries.values()) {
       if (isFinished(entry)) continue;
-      const isLost = entry.state === 'queued' ? !server.isSameAccount(entry.scope) : !server.isCurrent(entry.scope);
-      if (isLost) cancel(entry);
+      if (!server.isSameAccount(entry.scope)) cancel(entry);
     }
     pump();
   });
@@ -227,7 +232,7 @@ export function createDownloads({
       const target = await findTarget(scope, item);
       if (target.sizeBytes > maxBytes) throw codedError('file_library_import_too_large');
       const { signal } = new AbortController();
-      return readVerifiedBytes({ target, signal, fetch, isCurrent: () => server.isCurrent(scope) });
+      return readVerifiedBytes({ target, signal, fetch, isCurrent: () => server.isSameAccount(scope) });
     },
 
     async readForView(scope: SignedInScope, item: LibraryItem, { maxBytes, signal, onProgress, place }: ViewRead) {
@@ -242,7 +247,7 @@ export function createDownloads({
         const { sizeBytes, checksumSha256 } = target;
         const chosen = await place({ sizeBytes, checksumSha256 });
         stopped.throwIfAborted();
-        const isCurrent = () => server.isCurrent(scope);
+        const isCurrent = () => server.isSameAccount(scope);
         const file =
           'reuse' in chosen
             ? chosen.reuse

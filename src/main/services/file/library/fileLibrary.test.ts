@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DownloadRow, UploadRow } from '../../../../shared/channels/fileLibrary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { PART_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
@@ -175,6 +175,39 @@ test('resumes an upload although its paused attempt has not ended yet', async ()
   await uploadUntil(library, 'registered');
 });
 
+test('continues uploads when the session is usable again, but not those that the user has paused', async () => {
+  const library = start();
+  remote.hooks.onPart = () => new Promise(() => {});
+  const paths = [(await makeFile('house.skp', 100)).path, (await makeFile('plan.dwg', 100)).path];
+  const [running = '', paused = ''] = await library.enqueue(scope(), { ...PLACE, paths });
+  const states = async () => {
+    const { transfers } = await library.snapshot(remote.userId, false);
+    return [running, paused].map((id) => transfers.find((row) => row.id === id)?.state);
+  };
+  await expect.poll(states).toEqual(['uploading', 'uploading']);
+  await library.action(scope(), paused, 'pause');
+  remote.suspendSession();
+  remote.hooks.onPart = undefined;
+  remote.restoreSession();
+  await expect.poll(states).toEqual(['registered', 'paused']);
+});
+
+test('retries an upload by itself after a lost connection', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { path } = await makeFile('house.skp', 100);
+  const library = start();
+  remote.hooks.beforeAnswer = (action) => {
+    if (action === 'begin') throw new TypeError('fetch failed');
+  };
+  await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  const state = async (from: Library) => (await from.snapshot(remote.userId, false)).transfers[0]?.state;
+  await vi.waitFor(async () => expect(await state(library)).toBe('failed'));
+  remote.hooks.beforeAnswer = undefined;
+  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.waitFor(async () => expect(await state(library)).toBe('registered'));
+});
+
 test('cancels a transfer when the answer to its admission was lost', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();
@@ -321,6 +354,23 @@ test('never leaves a damaged or canceled download with its final name', async ()
   download(true);
   expect(await downloadUntil(library, 'registered')).toMatchObject({ fileName: 'plan (1).pdf' });
   expect((await readdir(out)).sort()).toEqual(['plan (1).pdf', 'plan.pdf']);
+});
+
+test('goes on with downloads while the session can’t be refreshed', async () => {
+  const id = randomUUID();
+  remote.objects.set(id, randomBytes(100));
+  const library = createFileLibrary({
+    ...remote,
+    fetch: (url, init) => {
+      remote.suspendSession();
+      return remote.fetch(url, init);
+    },
+    journal: createTransferJournal(join(folder, 'journal')),
+    unfinished: createUnfinishedFiles(() => join(folder, 'unfinished')),
+  });
+  const destination = join(folder, 'house.skp');
+  library.downloads.download(scope(), [{ boardId: 'board', id, destination }]);
+  await expect.poll(() => readFile(destination).catch(() => null)).toEqual(remote.objects.get(id));
 });
 
 test('serves a viewed file in ranges and without scripts, until the account changes', async () => {

@@ -108,6 +108,10 @@ export function createTestLibrary() {
       account.isUsable = false;
       for (const told of listeners) told();
     },
+    restoreSession(): void {
+      account.isUsable = true;
+      for (const told of listeners) told();
+    },
     signOut(): void {
       account.generation += 1;
       for (const told of listeners) told();

@@ -18,6 +18,12 @@ export interface UploadTask {
   queued: boolean;
   /** Aborts the running attempt. */
   stop: AbortController | null;
+  /** True if a lost session has stopped the upload. It continues when the same user's session is usable again. */
+  isSuspended: boolean;
+  /** The number of attempts in a row that had no connection. */
+  lostConnections: number;
+  /** Starts the next attempt after a lost connection. */
+  retryTimer: NodeJS.Timeout | null;
   serverState: TransferState | null;
   /** A file that the user has selected to replace a missing source. It is not checked yet. */
   replacement: Pick<TransferRecord, 'sourcePath' | 'identity'> | null;
@@ -35,6 +41,9 @@ export function taskFrom(record: TransferRecord, scope: SignedInScope): UploadTa
     errorCode: record.terminal ? null : (publicTransferErrorCode(record.lastErrorCode) ?? nameRefusal(record)),
     queued: false,
     stop: null,
+    isSuspended: false,
+    lostConnections: 0,
+    retryTimer: null,
     serverState: null,
     replacement: null,
     isReplaced: false,

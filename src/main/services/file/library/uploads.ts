@@ -7,6 +7,7 @@ import type { LibraryFileAction, UploadRow } from '../../../../shared/channels/f
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/limits.ts';
+import { isNetworkFailure } from '../../../utils/http.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import type { LibraryServer, SignedInScope } from './libraryServer.ts';
 import type { HttpClient } from './partUploads.ts';
@@ -38,6 +39,10 @@ const MAX_FILES = 20;
 const MAX_ROWS = 100;
 const REMOTE_BUSY_MS = 5000;
 const REMOTE_IDLE_MS = 60_000;
+const FIRST_RETRY_MS = 10_000;
+const LONGEST_RETRY_MS = 5 * 60_000;
+/** Nothing was refused, so the same request can succeed later. */
+const CONNECTION_CODES = ['paid_ai_server_timeout', 'file_library_part_failed', 'file_library_part_stalled'];
 
 const remoteUpload = z.object({
   id: z.string(),
@@ -84,7 +89,11 @@ export function createUploads({
       const records = await journal.list(scope.userId);
       server.requireScope(scope);
       for (const record of records) {
-        if (tasks.has(record.id)) continue;
+        const known = tasks.get(record.id);
+        if (known) {
+          continueSuspended(known, scope);
+          continue;
+        }
         const task = taskFrom(record, scope);
         tasks.set(record.id, task);
         if (!record.terminal && !task.errorCode && !record.paused) queue(task);
@@ -95,6 +104,8 @@ export function createUploads({
   }
 
   function queue(task: UploadTask): void {
+    clearTimeout(task.retryTimer ?? undefined);
+    task.isSuspended = false;
     task.queued = true;
     task.state = task.record.intent === 'cancel' ? 'cancel_requested' : 'queued';
     task.errorCode = null;
@@ -126,14 +137,37 @@ export function createUploads({
       const isStopped = stop.signal.aborted || isClosing() || !server.isCurrent(task.scope);
       // If a cancellation is waiting for the end of this attempt, it has already set the state.
       if (!task.queued) task.state = isStopped ? 'paused' : 'failed';
+      // The session can be lost before its listeners are called.
+      if (!server.isCurrent(task.scope) && !isClosing() && !task.record.paused) task.isSuspended = true;
       if (isStopped) return;
       task.errorCode = publicTransferErrorCode(codeOf(error) ?? 'file_library_transfer_failed');
-      if (!task.record.terminal) await keepErrorCode(task);
+      if (task.record.terminal) return;
+      if (isConnectionFailure(error)) retryLater(task);
+      else await keepErrorCode(task);
       return;
     }
     task.stop = null;
+    task.lostConnections = 0;
     const isObsolete = task.isReplaced && task.record.terminal === 'cancelled';
     if (isObsolete) await remove(task).catch(() => {}); // If this fails, the user can remove the row.
+  }
+
+  /** The row shows the failure meanwhile, so that the user can also try again at once. */
+  function retryLater(task: UploadTask): void {
+    const delay = Math.min(FIRST_RETRY_MS * 2 ** task.lostConnections, LONGEST_RETRY_MS);
+    task.lostConnections += 1;
+    task.retryTimer = setTimeout(() => {
+      if (task.state !== 'failed' || isClosing() || tasks.get(task.record.id) !== task) return;
+      queue(task);
+      pump();
+    }, delay);
+    task.retryTimer.unref();
+  }
+
+  function continueSuspended(task: UploadTask, scope: SignedInScope): void {
+    if (!task.isSuspended || task.record.userId !== scope.userId) return;
+    task.scope = scope;
+    queue(task);
   }
 
   async function keepErrorCode(task: UploadTask): Promise<void> {
@@ -299,7 +333,14 @@ export function createUploads({
   }
 
   server.onAccountChange(() => {
-    for (const task of tasks.values()) if (!server.isCurrent(task.scope)) pause(task);
+    for (const task of tasks.values()) {
+      if (server.isCurrent(task.scope)) continueSuspended(task, task.scope);
+      else {
+        if (task.queued || task.stop?.signal.aborted === false) task.isSuspended = true;
+        pause(task);
+      }
+    }
+    pump();
     remote.uploads.clear();
     remote.askedAt = 0;
   });
@@ -366,6 +407,11 @@ export function createUploads({
 /** Macs store Korean file names in decomposed form, which Windows would show as separate letters. */
 function nameOf(path: string): string {
   return files.basename(path).normalize('NFC');
+}
+
+function isConnectionFailure(error: unknown): boolean {
+  const { status } = error as { status?: unknown };
+  return isNetworkFailure(error) || Number(status) >= 500 || CONNECTION_CODES.includes(codeOf(error) ?? '');
 }
 
 function ownerKey({ userId, generation }: SignedInScope): string {
