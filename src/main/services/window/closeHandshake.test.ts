@@ -101,6 +101,22 @@ test('keeps the window after the user goes back, whatever the page answers later
   expect(prompts).toHaveLength(1);
 });
 
+test('keeps the prompt if the user goes back after the main process has started to prepare the close', async () => {
+  const prepared = Promise.withResolvers<{ ready: true }>();
+  const { close, respond, prompts, window } = setUp({ prepareClose: () => prepared.promise });
+  await close();
+  const answered = respond({ ready: true, mainLeaseFence: FENCE });
+  await close();
+  await vi.advanceTimersByTimeAsync(5_000);
+  prompts[0]?.answer('cancel');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(prompts).toHaveLength(2);
+  prepared.resolve({ ready: true });
+  expect(await answered).toMatchObject({ closing: true });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(window.destroyed).toBe(true);
+});
+
 test('gives the main process no more time to prepare than it waits for it', async () => {
   const deadlines: number[] = [];
   const { close, respond, prompts } = setUp({

@@ -208,6 +208,11 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
    * Cancels the close. Otherwise a page that is still saving would later close the window while the user is working.
    */
   function goBack(state: CloseState): void {
+    // It is too late to cancel: the page is frozen, and the main process already refuses to save. Keep the prompt open.
+    if (state.preparingClose) {
+      offerPrompt(state, 'window_close_check_pending');
+      return;
+    }
     state.closeRequested = false;
     dropPending(state);
   }
