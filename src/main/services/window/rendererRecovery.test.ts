@@ -64,6 +64,14 @@ test('asks nothing after a short hang, asks again after "Wait", and closes the p
   expect(prompts[1]?.signal.aborted).toBe(true);
 });
 
+test('asks about a page that hangs again while the notice about its reload is shown', async () => {
+  const { emit, lose, prompts } = setUp();
+  await lose();
+  emit('unresponsive');
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(prompts.map(({ mode }) => mode)).toEqual(['reloaded', 'hang']);
+});
+
 test('reloads a page that the user has ended without counting it as a crash', async () => {
   const { emit, prompts, page } = setUp();
   emit('unresponsive');

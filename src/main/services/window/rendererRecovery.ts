@@ -86,7 +86,9 @@ export function createRendererRecovery(parts: RendererRecoveryParts) {
   }
 
   async function onHangDue(state: RecoveryState): Promise<void> {
-    if (isGone(state) || !state.hung || state.prompt) return;
+    if (isGone(state) || !state.hung) return;
+    // Another prompt, such as the notice after a reload, closes by itself. The page may still hang then.
+    if (state.prompt) return armHangTimer(state, hangPromptDelayMs);
     if (isCloseInProgress(state.window)) return armHangTimer(state, hangRepromptDelayMs);
     log({ kind: 'unresponsive' });
     const choice = await ask(state, 'hang', { team: unconfirmedTeamChanges() });
