@@ -13,6 +13,9 @@ interface SecretFile {
 const SESSION: SecretFile = { name: 'session.enc', label: 'session' };
 const REAUTH_STATE: SecretFile = { name: 'reauth-state.enc', label: 'reauth state' };
 
+/** The user of the session file, if this run has read or written it. */
+let savedUserId: string | null = null;
+
 /**
  * Deletes the reauth state first. After a crash in between, the user has to sign in again at worst; in the other order,
  * the new session would be rejected at the next start.
@@ -20,16 +23,22 @@ const REAUTH_STATE: SecretFile = { name: 'reauth-state.enc', label: 'reauth stat
 export function savePersistedSession(session: AuthSession | null): void {
   if (!session) clearPersistedSession();
   remove(REAUTH_STATE);
-  if (session) write(SESSION, session);
+  if (!session) return;
+  if (write(SESSION, session)) savedUserId = session.user.id;
+  // Without encryption, the file of another user could remain, and the next start would open that account.
+  else if (savedUserId !== session.user.id) clearPersistedSession();
 }
 
 /** Returns the session as it was saved. Its tokens may have expired. */
 export function loadPersistedSession(): AuthSession | null {
-  return read(SESSION) as AuthSession | null;
+  const session = read(SESSION) as AuthSession | null;
+  savedUserId = session?.user?.id ?? null;
+  return session;
 }
 
 export function clearPersistedSession(): void {
   remove(SESSION);
+  savedUserId = null;
 }
 
 export function savePersistedReauthState(state: ReauthState | null): void {
@@ -51,16 +60,19 @@ function filledReauthState(value: unknown): ReauthState | null {
   };
 }
 
-function write({ name, label }: SecretFile, value: unknown): void {
+/** Returns whether the file was written. */
+function write({ name, label }: SecretFile, value: unknown): boolean {
   const { secrets } = authPlatform();
   try {
     if (!secrets.available()) {
       console.error(`[Auth] Encryption is not available; the ${label} will not persist`);
-      return;
+      return false;
     }
     files.writeFileAtomicSync(pathOf(name), secrets.encrypt(JSON.stringify(value)), { mode: 0o600 });
+    return true;
   } catch (error) {
     console.error(`[Auth] Failed to save ${label}:`, messageOf(error));
+    return false;
   }
 }
 

@@ -247,8 +247,9 @@ it('does not write tokens to files when encryption is unavailable', async () => 
     secrets: { available: () => false, encrypt: unavailable, decrypt: unavailable },
     windows: { all: () => [] },
   });
-  savePersistedSession(testSession(U, { name: 'secret' }));
-  expect(fs.readFileSync(file, 'utf8')).toBe('damaged');
+  savePersistedSession(testSession(V, { name: 'secret' }));
+  expect(fs.existsSync(file), 'the next start must not open the earlier account').toBe(false);
+  fs.writeFileSync(file, 'damaged');
   savePersistedSession(null);
   expect(fs.existsSync(file)).toBe(false);
 });
