@@ -86,6 +86,7 @@ export function createAppInitializer(parts: AppInitializerParts) {
 
   /** Deliver links only after the page has loaded: before that, nothing in the page listens for their result. */
   function armPageReadyTasks(window: AppWindow): void {
+    window.page.on('did-finish-load', services.auth.endAbandonedPasswordRecovery);
     window.page.once('did-finish-load', () => {
       timingLog.mark('screenLoaded');
       Promise.resolve(services.project.migrate(window)).catch((error) => {

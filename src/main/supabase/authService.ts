@@ -13,6 +13,7 @@ import { finishBeforeSignOut } from './auth/beforeSignOut.ts';
 import { initAuth as restoreSession } from './auth/startupRestore.ts';
 
 export { consumeOAuthTokens, consumePendingReauthOAuth } from './auth/authCoordinator.ts';
+export { endAbandonedPasswordRecovery } from './auth/passwordRecovery.ts';
 export { ensureFreshSession } from './auth/sessionRefresh.ts';
 export { captureStartupAuthReadiness } from './auth/startupRestore.ts';
 

@@ -95,6 +95,14 @@ export async function handleCancelPasswordRecoveryUnlocked(
   return { ok: true, recoveryEnded: true };
 }
 
+/**
+ * Call this when the main page loads again. It no longer knows the recovery, so the user could neither finish nor cancel
+ * it, and nobody could sign in.
+ */
+export function endAbandonedPasswordRecovery(): void {
+  if (state.activePasswordRecovery) clearPasswordRecoverySession('password-recovery-page-reloaded');
+}
+
 /** Ends the recovery. Returns false if `expectedRecovery` is no longer the active one; nothing is changed then. */
 export function clearPasswordRecoverySession(
   reason = 'password-recovery-ended',
