@@ -23,6 +23,7 @@ const WORDED_REFUSALS: readonly string[] = [
   'password_recovery_in_progress',
   'auth_transition_in_progress',
   'reauth_account_mismatch',
+  'reauth_expired',
 ];
 /** After these errors the token is used up, so opening the same link again would only fail again. */
 const SPENDING_REFUSALS: readonly string[] = ['account_deletion_in_progress', 'account_banned'];
@@ -42,8 +43,10 @@ export type ConsumedTokens =
       ok: false;
       error?: string;
       reauth?: boolean;
-      /** The program hasn't requested this link, so the user has to agree to use the account with this address. */
+      /** The user has to agree to use the account with this address. Empty if the account has no address. */
       unexpectedEmail?: string;
+      /** Another user's work is still open and would be closed. */
+      leavesWork?: boolean;
     };
 
 export interface DeepLinkParts {
@@ -144,9 +147,9 @@ export function createDeepLinkManager({
     let result: ConsumedTokens;
     try {
       result = await auth.consumeOAuthTokens(tokens);
-      const { unexpectedEmail: email } = result.ok ? {} : result;
-      if (email) {
-        const isWanted = await askForAccount(email, tokens.type);
+      const { unexpectedEmail: email = null, leavesWork = false } = result.ok ? {} : result;
+      if (email !== null) {
+        const isWanted = await askForAccount(email, { type: tokens.type, leavesWork });
         if (isWanted) result = await auth.consumeOAuthTokens({ ...tokens, confirmedEmail: email });
         else {
           recentOAuthCallbacks.delete(claim);
@@ -162,7 +165,10 @@ export function createDeepLinkManager({
     return true;
   }
 
-  async function askForAccount(email: string, type: string | null): Promise<boolean> {
+  async function askForAccount(
+    email: string,
+    { type, leavesWork }: { type: string | null; leavesWork: boolean },
+  ): Promise<boolean> {
     const { cancel, signInLink } = mainTexts(application.locale);
     const { question, answer } = signInLink[type === 'recovery' ? 'password' : 'signIn'];
     bringToFront();
@@ -171,7 +177,7 @@ export function createDeepLinkManager({
       title: 'Tarvexbrd',
       window: liveMainWindow(),
       message: question(email),
-      detail: signInLink.warning,
+      detail: leavesWork ? signInLink.leavesWork : signInLink.warning,
       buttons: [cancel, answer],
       defaultId: 0,
       cancelId: 0,

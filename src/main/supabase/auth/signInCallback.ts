@@ -33,7 +33,7 @@ export interface CallbackTokens {
   access_token: string;
   refresh_token: string;
   type: string | null;
-  /** The address of the account, if the user has agreed to use this link for it. */
+  /** The address of the account, if the user has agreed to use this link for it. Empty if the account has none. */
   confirmedEmail?: string;
   /** Tokens of the social provider, such as Apple. */
   provider_token?: string;
@@ -45,8 +45,13 @@ interface CallbackRefusal {
   error: string;
   /** Set if the link was opened to confirm the identity of the signed-in user. */
   reauth?: true;
-  /** Set if the user has to agree to use this account, because the program hasn't requested the link. */
+  /**
+   * Set if the user has to agree to use this account, because the program hasn't requested the link, or because
+   * `leavesWork` is set. Empty if the account has no address.
+   */
   unexpectedEmail?: string;
+  /** Set if another user has to sign in again, whose work is still open and would be closed. */
+  leavesWork?: boolean;
 }
 
 type RecoveryOpened = { ok: true; passwordRecovery: true; recoveryId: string };
@@ -70,13 +75,21 @@ export async function consumeOAuthTokensUnlocked(tokens: CallbackTokens): Promis
     if (isSignedIn) return refusal('password_recovery_signout_required');
     return refusalOfMailedLink(tokens) ?? openPasswordRecovery(tokens);
   }
+  const isMailed = MAILED_LINK_TYPES.includes(tokens.type);
+  const isConfirmation = !isMailed && state.pendingReauthOAuth !== null;
   const expected = consumePendingReauthOAuth();
   if (expected) return completeReauthentication(tokens, expected);
+  // Without an error, the dialog would wait for the browser forever.
+  if (isSignedIn && isConfirmation) return refusalOfConfirmation('reauth_expired');
   if (isSignedIn) return refusal(isOfCurrentAccount(tokens) ? ALREADY_SIGNED_IN : 'account_switch_requires_signout');
-  const isMailed = MAILED_LINK_TYPES.includes(tokens.type);
+  const leavesWork = isWorkOfOtherAccountOpen(tokens);
   const refused = isMailed ? refusalOfMailedLink(tokens) : null;
-  if (refused) return refused;
+  if (refused) return { ...refused, leavesWork };
   if (!isMailed && !isSocialSignInPending()) return refusal('social_signin_not_started');
+  const email = namedAddress(tokens);
+  if (leavesWork && tokens.confirmedEmail !== email) {
+    return { ...refusal('signin_account_unexpected'), unexpectedEmail: email, leavesWork };
+  }
 
   const session = await restoreSessionToClient(tokens);
   if (!session) return refusal(NO_SESSION);
@@ -109,13 +122,13 @@ async function completeReauthentication(tokens: CallbackTokens, expected: Pendin
   // Check the user id in the token first. It isn't verified, but it is enough to reject a link before any request is
   // sent as another account.
   const named = decodeAccessTokenPayload(tokens.access_token)?.sub;
-  if (typeof named === 'string' && named !== expected.userId) return mismatch('reauth_account_mismatch');
+  if (typeof named === 'string' && named !== expected.userId) return refusalOfConfirmation('reauth_account_mismatch');
   const session = await restoreSessionToClient(tokens);
   // A forced sign-out may have happened in the meantime, and the link must not undo it.
   const hasLeft = accountUserId() !== expected.userId;
   if (session && (hasLeft || userIdOf(session) !== expected.userId)) {
     await repairSupabaseClientForCurrentAccount();
-    return mismatch(hasLeft ? 'auth_account_changed' : 'reauth_account_mismatch');
+    return refusalOfConfirmation(hasLeft ? 'auth_account_changed' : 'reauth_account_mismatch');
   }
   if (!session) return refusal(NO_SESSION);
   if (isUserBanned(session.user)) return endBannedSession();
@@ -145,6 +158,16 @@ function addressOf({ email }: { email?: unknown }): string {
   return textOf(email).toLowerCase();
 }
 
+/**
+ * The browser may offer another account than the one that has to sign in again. After a restart, no work is open. The
+ * token isn't verified: this only decides whether the user is asked.
+ */
+function isWorkOfOtherAccountOpen({ access_token }: CallbackTokens): boolean {
+  const lockedUserId = provider.getReauthState()?.userId;
+  const isOther = lockedUserId !== undefined && decodeAccessTokenPayload(access_token)?.sub !== lockedUserId;
+  return isOther && provider.getSessionIncarnation() > 0;
+}
+
 /** The token isn't verified: this only decides whether an error is shown for the rejected link. */
 function isOfCurrentAccount({ access_token }: CallbackTokens): boolean {
   return decodeAccessTokenPayload(access_token)?.sub === accountUserId();
@@ -154,6 +177,6 @@ function refusal(error: string): CallbackRefusal {
   return { ok: false, error };
 }
 
-function mismatch(error: string): CallbackRefusal {
+function refusalOfConfirmation(error: string): CallbackRefusal {
   return { ok: false, error, reauth: true };
 }

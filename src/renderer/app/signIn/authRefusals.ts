@@ -49,6 +49,7 @@ const TEXTS: Readonly<Record<string, AuthRefusalText>> = {
   password_recovery_update_failed: general('errors.passwordNotChanged'),
   password_too_short: password('errors.passwordTooShort'),
   reauth_account_mismatch: general('errors.accountMismatch'),
+  reauth_expired: general('errors.confirmationExpired'),
   reauth_rate_limited: password('errors.pause'),
   reauth_unavailable: general('errors.offline'),
   social_signin_not_started: general('errors.linkForeign'),

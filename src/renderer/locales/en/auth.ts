@@ -71,6 +71,7 @@ const auth: English<typeof korean> = {
   },
   errors: {
     accountChanged: 'You’re signed in to a different account now. Try again.',
+    confirmationExpired: 'That took too long. Try again.',
     browserMissing: 'Couldn’t open your browser. Check the default browser on this computer.',
     currentPassword: 'Your current password is incorrect.',
     inputInvalid: 'Check what you entered.',

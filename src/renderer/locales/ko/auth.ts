@@ -68,6 +68,7 @@ const auth = {
   },
   errors: {
     accountChanged: '그사이 로그인한 계정이 바뀌었어요. 다시 시도해 주세요.',
+    confirmationExpired: '시간이 너무 오래 걸렸어요. 다시 시도해 주세요.',
     browserMissing: '브라우저를 열지 못했어요. 이 컴퓨터의 기본 브라우저를 확인해 주세요.',
     currentPassword: '현재 비밀번호가 맞지 않아요.',
     inputInvalid: '입력한 내용을 확인해 주세요.',
