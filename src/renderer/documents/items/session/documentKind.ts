@@ -9,6 +9,7 @@ export type Refusal = { success: false; error: string };
 export interface StoredDocument<Content> {
   /** Increases with every save of the content. */
   revision: number;
+  title: string;
   content: Content;
 }
 

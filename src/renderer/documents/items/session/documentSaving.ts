@@ -70,6 +70,7 @@ export function createDocumentSaving<Content>({
     if (title === null) return null;
     const answer = await kind.rename(doc.id, title);
     if (!answer.success) return answer.error;
+    doc.storedTitle = title;
     if (doc.title === title) doc.title = null;
     show(doc, { unsentTitle: doc.title });
     return null;

@@ -73,7 +73,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     show(doc, { detailLoading: false, detailError });
   }
 
-  function receive(doc: Doc, { revision, content }: StoredDocument<Content>): void {
+  function receive(doc: Doc, { revision, title, content }: StoredDocument<Content>): void {
+    doc.storedTitle = title;
     const isNew = revision !== doc.revision;
     if (doc.isDirty) {
       const fingerprint = kind.fingerprint(content);
@@ -156,8 +157,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   async function readUnsent(id: string) {
     const doc: Doc = openDocumentOf(id, drafts);
     await readDraft(doc, kind.parseContent);
-    const { title, content, draft } = doc;
-    return content === null ? null : { title: title ?? '', content, remove: draft.remove };
+    const { title, storedTitle, content, draft } = doc;
+    return content === null ? null : { title: title ?? storedTitle, content, remove: draft.remove };
   }
 
   async function discardChanges(doc: Doc): Promise<void> {

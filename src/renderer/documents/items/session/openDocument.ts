@@ -1,4 +1,4 @@
-import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { type AccountScope, captureAccountScope } from '../../../bridge/index.ts';
 import type { Draft, Drafts } from '../../../platform/drafts/drafts.ts';
 
@@ -18,7 +18,10 @@ export interface OpenDocument<Content> {
   /** Counts the edits, so that a save knows whether it has sent the last one. */
   version: number;
   isDirty: boolean;
+  /** A title that the server does not have yet. */
   title: string | null;
+  /** The server's last known title. The draft keeps it for changes of a document that can't be read any more. */
+  storedTitle: string;
   /** Fingerprints of contents that were sent without an answer: the server may have any of them. */
   unanswered: Set<string>;
   /** Why saving has to wait for a decision of the user, or for the lease of somebody else. */
@@ -66,6 +69,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     version: 0,
     isDirty: false,
     title: null,
+    storedTitle: '',
     unanswered: new Set(),
     conflict: null,
     isDraftRefused: false,
@@ -91,6 +95,7 @@ export function writeDraft({ draft, ...doc }: OpenDocument<unknown>): Promise<bo
     revision: doc.revision,
     content: doc.isDirty ? doc.content : null,
     title: doc.title,
+    storedTitle: doc.storedTitle,
     unanswered: [...doc.unanswered],
   });
 }
@@ -100,8 +105,9 @@ export async function readDraft<Content>(
   doc: OpenDocument<Content>,
   parseContent: (value: unknown) => Content | null,
 ): Promise<void> {
-  const { revision, content, title, unanswered } = recordOf(await doc.draft.read());
+  const { revision, content, title, storedTitle, unanswered } = recordOf(await doc.draft.read());
   doc.title = typeof title === 'string' ? title : null;
+  doc.storedTitle = textOf(storedTitle);
   doc.unanswered = new Set(listOf(unanswered).map(String));
   doc.content = parseContent(content);
   if (doc.content === null) return;

@@ -15,7 +15,7 @@ export function createPageKind({ invoke, lists }: { invoke: InvokeMain; lists: P
   /** Updates the title, icon and revision in the page lists from every response. */
   function storedOf(page: PageRecord) {
     lists.adopt(page);
-    return { revision: page.revision, content: page.content };
+    return { revision: page.revision, title: page.title, content: page.content };
   }
 
   return {

@@ -177,6 +177,19 @@ test('keeps a title that was typed offline', async () => {
   expect(again.state().pagesByBoard.b).toMatchObject([{ title: 'Lobby' }]);
 });
 
+test('keeps the title of a page that is deleted before its changes could be sent', async () => {
+  const server = createServer();
+  const killed = server.openWindow('a1');
+  await killed.detail.openPage('p');
+  server.isOffline = true;
+  killed.detail.change(() => text('mine'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  killed.kill();
+  Object.assign(server, { isOffline: false, isDeleted: true });
+  const unsent = await server.openWindow('a2').detail.readUnsent('p');
+  expect(unsent).toMatchObject({ title: server.page.title, content: text('mine') });
+});
+
 test('sends a page that was closed offline, unless it is open in another window or somebody has changed it', async () => {
   const server = createServer();
   const [first, other] = [server.openWindow('a1'), server.openWindow('a2')];

@@ -41,7 +41,10 @@ export function createSheetKind({
       const answer = await invoke('sheets:get', { sheetId }).catch(failureOf);
       if (!answer.success) return answer;
       const { sheet } = answer;
-      return { success: true, document: { revision: adopt(sheet), content: sheet.snapshot ?? EMPTY } };
+      return {
+        success: true,
+        document: { revision: adopt(sheet), title: sheet.title, content: sheet.snapshot ?? EMPTY },
+      };
     },
     async save(sheetId, snapshot, revision) {
       const answer = await invoke('sheets:save', { sheetId, snapshot, revision }).catch(failureOf);
