@@ -6,14 +6,14 @@ import { groupFolders } from '../../../../shared/library/online/folderGroups.ts'
 import { onlineItemName } from '../../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
 import { invokeMain } from '../../../bridge/index.ts';
-import { useLoaded } from '../../../platform/useLoaded.ts';
-import { addToast, Dialog, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
+import { addToast, Button, Dialog, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
 import { PictureGrid } from '../../kit/source/PictureGrid.tsx';
+import { usePages } from '../../kit/source/usePages.ts';
 import { ItemPicture } from '../../visualizer/MaterialPicker.tsx';
 import { applyDesignReference } from '../brief/designReference.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
 
-const MOST_ITEMS = 80;
+const PAGE = 80;
 
 interface DesignReferencePickerProps {
   editor: ConceptEditor;
@@ -22,10 +22,9 @@ interface DesignReferencePickerProps {
 
 /** Lets the user choose a photographed room from the online library. */
 export function DesignReferencePicker({ editor, onClose }: DesignReferencePickerProps) {
-  const { t, i18n } = useTranslation('common');
-  const [loaded, retry] = useLoaded(readReferences);
+  const { t, i18n } = useTranslation(['common', 'aiTools']);
+  const list = usePages(PAGE, readReferences);
   const [isTaking, setTaking] = useState(false);
-  const items = loaded.status === 'ready' ? loaded.value : [];
 
   async function take(chosen: OnlineLibraryListItem): Promise<void> {
     const { id, updatedAt } = chosen;
@@ -48,32 +47,37 @@ export function DesignReferencePicker({ editor, onClose }: DesignReferencePicker
   return (
     <Dialog open onClose={onClose} title={t('conceptToImage.design.title')} width={720}>
       <ListState
-        status={loaded.status}
+        status={list.status}
         failure={t('conceptToImage.design.failed')}
-        onRetry={() => void retry()}
+        onRetry={list.reload}
         skeleton={<SkeletonTiles count={8} minWidth={140} />}
-        isEmpty={items.length === 0}
+        isEmpty={list.items.length === 0}
         empty={<Message icon={SearchX} title={t('conceptToImage.design.empty')} />}
       >
         <PictureGrid
-          pictures={items.map((item) => ({
+          pictures={list.items.map((item) => ({
             key: item.id,
             name: onlineItemName(item, i18n.language),
             picture: <ItemPicture item={item} />,
             pick: () => void (isTaking || take(item)),
           }))}
         />
+        {list.left > 0 && (
+          <Button variant="quiet" fullWidth onClick={list.more}>
+            {t('aiTools:source.more')}
+          </Button>
+        )}
       </ListState>
     </Dialog>
   );
 }
 
-async function readReferences(): Promise<OnlineLibraryListItem[]> {
+async function readReferences(offset: number): Promise<{ items: readonly OnlineLibraryListItem[]; total: number }> {
   const [{ folders }, { directCountsByFolderId }] = await Promise.all([
     invokeMain('online-library:list-folders'),
     invokeMain('online-library:item-counts'),
   ]);
   const group = groupFolders(folders, directCountsByFolderId).find(({ id }) => id === 'references');
-  if (!group) return [];
-  return (await invokeMain('online-library:list-items', { folderIds: group.folderIds, limit: MOST_ITEMS })).items;
+  if (!group) return { items: [], total: 0 };
+  return invokeMain('online-library:list-items', { folderIds: group.folderIds, limit: PAGE, offset });
 }
