@@ -32,6 +32,8 @@ export const MAX_LOCAL_LIBRARY_FILE_BYTES = 500 * MB;
 export const MAX_ONLINE_LIBRARY_FILE_BYTES = 20 * MB;
 export const MAX_FAVORITES = 200;
 
+/** Longer titles are shortened wherever a tour is read, stored or published. */
+export const MAX_TOUR_TITLE_LENGTH = 120;
 export const MAX_TOUR_PANORAMA_BYTES = GB;
 export const MAX_TOUR_PANORAMA_MEGAPIXELS = 48;
 export const MAX_TOUR_VIDEO_BYTES = 200 * MB;

@@ -4,6 +4,7 @@
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { MAX_TOUR_TITLE_LENGTH } from '../../../src/shared/limits.ts';
 import { sha256Hex, wholeNumber } from '../../../src/shared/records/shapes.ts';
 import {
   normalizeContentManifest,
@@ -24,6 +25,7 @@ import {
 } from '../../../src/shared/vr/publishing/publishShapes.ts';
 import { VR_PUBLISH_ALLOWED_MONTHS } from '../../../src/shared/vr/publishing/vrPublishLifecyclePolicy.ts';
 import { RESERVED_SLUGS } from '../../../src/shared/vr/publishing/vrPublishSlugPolicy.ts';
+import { limitText } from '../../../src/shared/vr/values.ts';
 import type { ApiAnswer, Cloud, CloudUser, Database, RouteHandler } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import type { WriteLease } from '../writeLease/leases.ts';
@@ -234,7 +236,7 @@ async function targetsOf(
 async function titleOf({ objects, buckets }: Cloud, { uploads }: OperationRow<Uploads>): Promise<string> {
   const bytes = await objects.read(buckets.vr, uploads.targets[0]?.key ?? '');
   const { title } = titled.parse(bytes ? JSON.parse(Buffer.from(bytes).toString('utf8')) : {});
-  return title;
+  return limitText(title, MAX_TOUR_TITLE_LENGTH);
 }
 
 function requireSame(operation: OperationRow<Uploads>, fingerprint: string): OperationRow<Uploads> {

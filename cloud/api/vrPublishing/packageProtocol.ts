@@ -4,11 +4,13 @@
  */
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { MAX_TOUR_TITLE_LENGTH } from '../../../src/shared/limits.ts';
 import { sha256Hex } from '../../../src/shared/records/shapes.ts';
 import { packageManifest } from '../../../src/shared/vr/publishing/packageManifest.ts';
 import { pageSlug, publishProjectId, vrTeamSource } from '../../../src/shared/vr/publishing/publishShapes.ts';
 import { VR_PUBLISH_ALLOWED_MONTHS } from '../../../src/shared/vr/publishing/vrPublishLifecyclePolicy.ts';
 import { RESERVED_SLUGS } from '../../../src/shared/vr/publishing/vrPublishSlugPolicy.ts';
+import { limitText } from '../../../src/shared/vr/values.ts';
 import type { ApiAnswer, Cloud, RouteHandler } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import {
@@ -77,7 +79,7 @@ export const packageRoutes: Record<string, RouteHandler> = {
       const owner = await ownerOf(database, user, teamSource?.organizationId);
       if (teamSource) await requireTeamSource(database, teamSource);
       const uploads = uploadsOf(slug, manifest);
-      const title = request.title ?? '';
+      const title = limitText(request.title ?? '', MAX_TOUR_TITLE_LENGTH);
       const operation = await createOperation<Uploads>(
         database,
         user,

@@ -1,7 +1,8 @@
 /** Reads, locks and saves the project of a tour's cloud copy. */
 import { z } from 'zod';
+import { MAX_TOUR_TITLE_LENGTH } from '../../../src/shared/limits.ts';
 import { resolveVrProjectStartSceneId } from '../../../src/shared/vr/project.ts';
-import { cleanNullableString, memberOf, objectOf } from '../../../src/shared/vr/values.ts';
+import { cleanNullableString, limitText, memberOf, objectOf } from '../../../src/shared/vr/values.ts';
 import type { Database } from '../../contract.ts';
 import { objectPrefix } from './assets.ts';
 import { findSource, isLeased, requireLease, type SourceCall, type SourceRow, target } from './requests.ts';
@@ -39,7 +40,7 @@ async function create(call: SourceCall, { project }: Requested<'create'>): Promi
   await cloud.database.sql(
     `insert into api.vr_sources (organization_id, user_id, project_id, project, title) values ($1, $2, $3, $4, $5)
        on conflict do nothing`,
-    [owner.organizationId, owner.userId, projectId, JSON.stringify(project), String(project.title ?? '')],
+    [owner.organizationId, owner.userId, projectId, JSON.stringify(project), titleOf(project)],
   );
   return { projectId };
 }
@@ -88,7 +89,7 @@ async function save(call: SourceCall, body: Requested<'save'>): Promise<object> 
     const scenes = Object.keys(z.record(z.string(), z.unknown()).catch({}).parse(project.scenes));
     await database.sql(
       `update api.vr_sources set project = $2, revision = $3, title = $4, scene_count = $5, updated_at = $6 where id = $1`,
-      [source.id, text, revision, String(project.title ?? ''), scenes.length, new Date(call.cloud.now())],
+      [source.id, text, revision, titleOf(project), scenes.length, new Date(call.cloud.now())],
     );
     return { revision, ...(await extendLease(call, source, sessionId, database)) };
   });
@@ -142,6 +143,10 @@ async function list({ cloud, owner }: SourceCall): Promise<object> {
 function thumbnailOf(project: unknown): string | null {
   const start = memberOf(objectOf(objectOf(project).scenes), resolveVrProjectStartSceneId(project) ?? '');
   return cleanNullableString(objectOf(objectOf(objectOf(start).image).thumbnail).assetId);
+}
+
+function titleOf({ title }: z.output<typeof project>): string {
+  return limitText(String(title ?? ''), MAX_TOUR_TITLE_LENGTH);
 }
 
 interface ListedRow {

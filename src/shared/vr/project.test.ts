@@ -1,5 +1,6 @@
 import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
+import { MAX_TOUR_TITLE_LENGTH } from '../limits.ts';
 import { normalizeFloorplanImageRef, normalizeMediaAssetRef, normalizeVrSceneImageRef } from './assetRefs.ts';
 import { hostile, storedHotspot, storedPicture, storedTour, storedViewer } from './testTours.ts';
 import { normalizeVrIndividualHotspot, normalizeVrInfoHotspot, normalizeVrLinkHotspot } from './vrHotspotFactory.ts';
@@ -36,6 +37,12 @@ describe('a normalized tour', () => {
       }),
       { numRuns: 200 },
     );
+  });
+
+  it('has a title that fits into the lists and pages that show it', () => {
+    const title = 'Loft '.repeat(100);
+    const titles = [normalized({ title }).title, createEmptyVrProject(title).title];
+    expect(titles.map((shortened) => shortened?.length)).toEqual([MAX_TOUR_TITLE_LENGTH, MAX_TOUR_TITLE_LENGTH]);
   });
 
   it.each<[string, fc.Arbitrary<unknown>, (value: unknown) => unknown]>([

@@ -1,5 +1,6 @@
 /** Creates and normalizes tours, and updates their version fields before they are saved. */
 
+import { MAX_TOUR_TITLE_LENGTH } from '../limits.ts';
 import { listOf } from '../records/looseValues.ts';
 import { normalizeVrFloorplans } from './floorplans.ts';
 import { collectVrHotspotDesignDrops } from './hotspotDesignDrops.ts';
@@ -22,6 +23,7 @@ import {
   cleanString,
   createId,
   isObject,
+  limitText,
   mapMembers,
   nowIso,
   objectOf,
@@ -46,7 +48,7 @@ interface StoredVrProject extends VrUnchangedFields {
 }
 
 export function createEmptyVrProject(title?: unknown): VrProject {
-  const name = cleanString(title, DEFAULT_PROJECT_TITLE);
+  const name = limitText(cleanString(title, DEFAULT_PROJECT_TITLE), MAX_TOUR_TITLE_LENGTH);
   const now = nowIso();
   const type = createDefaultType(name);
   return {
@@ -104,6 +106,7 @@ export function normalizeVrProject(project: unknown): VrProject | NoVrProject {
 
   return {
     ...members,
+    ...(typeof stored.title === 'string' && { title: limitText(stored.title, MAX_TOUR_TITLE_LENGTH) }),
     settings: normalizeVrProjectSettings(stored.settings),
     menu: normalizeVrProjectMenu(stored.menu),
     notice: normalizeVrProjectNotice(stored.notice),

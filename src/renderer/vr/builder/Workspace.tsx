@@ -1,6 +1,7 @@
 import { ChevronLeft, Play } from 'lucide-react';
 import { type ReactNode, Suspense, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { MAX_TOUR_TITLE_LENGTH } from '../../../shared/limits.ts';
 import type { VrHotspotDesignKind } from '../../../shared/vr/model.ts';
 import { memberOf } from '../../../shared/vr/values.ts';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
@@ -101,6 +102,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
                 <InlineName
                   name={title}
                   label={t('name')}
+                  maxLength={MAX_TOUR_TITLE_LENGTH}
                   onDone={(name) => {
                     setNaming(false);
                     if (name) tourSession.edit(renameTour(name));

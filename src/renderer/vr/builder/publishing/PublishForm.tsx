@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VrPublishedPage } from '../../../../shared/channels/vrBuilder.ts';
 import type { TourId } from '../../../../shared/ids.ts';
+import { MAX_TOUR_TITLE_LENGTH } from '../../../../shared/limits.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import {
   calculatePublishExpiresAt,
@@ -85,7 +86,7 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
       <TextField
         label={t('tourName')}
         hint={t('tourNameHint')}
-        maxLength={viewerTitle ? VR_VIEWER_TITLE_MAX_LENGTH : 120}
+        maxLength={viewerTitle ? VR_VIEWER_TITLE_MAX_LENGTH : MAX_TOUR_TITLE_LENGTH}
         value={title}
         onChange={(value) => {
           setTitle(value);
