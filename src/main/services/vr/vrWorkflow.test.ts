@@ -15,6 +15,7 @@ interface Source {
 interface Sent {
   action: string;
   projectId: string;
+  organizationId?: string;
   sessionId: string;
   project: object;
 }
@@ -28,12 +29,13 @@ const server = vi.hoisted(() => ({
   delays: new Map<string, () => Promise<unknown>>(),
 }));
 
-async function answer({ action, projectId, sessionId, project }: Sent): Promise<object> {
+async function answer({ action, projectId, organizationId, sessionId, project }: Sent): Promise<object> {
   if (!server.isOnline) throw new TypeError('fetch failed');
   if (action === 'list') return { projects: [] };
   if (action === 'create') server.sources.set(projectId, { project, revision: 0, sessionId: null });
   const source = server.sources.get(projectId);
-  if (!source) throw codedError('vr_personal_source_not_found', { status: 404 });
+  const family = organizationId ? 'team' : 'personal';
+  if (!source) throw codedError(`vr_${family}_source_not_found`, { status: 404 });
   const isFree = source.sessionId === null || source.sessionId === sessionId;
   if (action === 'acquire' && isFree) source.sessionId = sessionId;
   if (action === 'release' && isFree) source.sessionId = null;
@@ -161,6 +163,25 @@ it('sends the last edits of an open tour before the user signs out', async () =>
   await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
   await tours.flushOpenTours();
   expect(server.sources.get(projectId)).toMatchObject({ project: { title: 'Attic' } });
+});
+
+it.each([
+  ['keeps unsent edits of a team tour that a colleague has deleted', false, ['Attic']],
+  ['does not keep a team tour that the user has deleted', true, []],
+])('%s', async (_, isOwnDeletion, titles) => {
+  const organizationId = 'org_studio';
+  const { project } = await run(() => tours.create({ title: 'Loft', organizationId }));
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  server.isOnline = false;
+  await run(() => tours.onWindowClosed());
+  server.isOnline = true;
+  const list = async () => (await run(() => tours.list({}))).projects.map(({ title }) => title);
+  expect(await list()).toEqual([]);
+  const projectId = [...server.sources.keys()][0] ?? '';
+  if (isOwnDeletion) await run(() => tours.remove({ projectId, organizationId }));
+  else server.sources.clear();
+  await Promise.all([list(), list()]);
+  expect(await list()).toEqual(titles);
 });
 
 it.each([undefined, 'org_studio'])(

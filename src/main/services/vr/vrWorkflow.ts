@@ -23,6 +23,7 @@ import {
   type VrSourceFamilyRules,
 } from './sources/vrSourceFamilies.ts';
 import { createVrSourceThumbnails } from './sources/vrSourceThumbnails.ts';
+import { createVrStrandedCopies } from './sources/vrStrandedCopies.ts';
 import type { VrListedSource } from './sources/vrTeamSourceClient.ts';
 import { createVrActiveProjects } from './vrActiveProjects.ts';
 import { createVrExportWorkflow } from './vrExportWorkflow.ts';
@@ -37,6 +38,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   const local = createVrBuilderCoordinator(gc);
   const team = createVrSourceCoordinator(teamSources);
   const personal = createVrSourceCoordinator(personalSources);
+  const stranded = createVrStrandedCopies(local, team.has);
   const thumbnails = createVrSourceThumbnails();
   const active = createVrActiveProjects((id) => sessionsOf(id)?.leave(id));
   const publishing = createVrPublishWorkflow({ env, team, personal, active, resolveTeam });
@@ -122,7 +124,9 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   }
 
   async function listPersonal(): Promise<VrProjectListEntry[]> {
-    const { projects } = await local.listProjects();
+    let { projects } = await local.listProjects();
+    const isChanged = await stranded.recoverAll(projects.filter(({ id }) => isTeamId(id)));
+    if (isChanged) ({ projects } = await local.listProjects());
     const entries = new Map(projects.filter(({ id }) => !isTeamId(id)).map((entry) => [entry.id, entry]));
     if (!hasPersonalCloud()) return [...entries.values()];
     const rows = await personal.list({}).catch((error) => {
@@ -238,6 +242,8 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       const localProjectId = teamSources.localProjectId(target);
       await team.remove(target);
       active.forget(localProjectId);
+      // Edits that were not sent yet would otherwise come back as a tour of the user.
+      await local.deleteProject(localProjectId).catch((error) => console.warn('[vr] a copy was not deleted:', error));
       return { projectId: target.projectId, deleted: true, localProjectId };
     },
 

@@ -33,8 +33,10 @@ function requireAssetId(value: string): string {
   return value;
 }
 
+type HashedProject = Readonly<Partial<Record<'teamSource' | 'personalSource' | 'updatedAt', unknown>>>;
+
 /** Hashes the content without the binding and the time of the last write. */
-export function contentHash({ teamSource, personalSource, updatedAt, ...content }: VrProject): string {
+export function contentHash({ teamSource, personalSource, updatedAt, ...content }: HashedProject): string {
   return digestOf(JSON.stringify(sorted(content)));
 }
 
