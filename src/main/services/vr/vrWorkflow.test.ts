@@ -255,6 +255,18 @@ it('releases a tour that was closed offline once its edits are in the cloud', as
   );
 });
 
+it('saves an edit on this computer that was made offline after the lease had expired', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  const projectId = await publishedTour('Loft');
+  const { project } = await run(() => tours.load({ projectId }));
+  server.isOnline = false;
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  server.isOnline = true;
+  await vi.advanceTimersByTimeAsync(30_000);
+  await vi.waitFor(() => expect(server.sources.get(projectId)).toMatchObject({ project: { title: 'Attic' } }));
+});
+
 it('reports that the tour is edited elsewhere if the lease was lost offline', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
   const projectId = await publishedTour('Loft');

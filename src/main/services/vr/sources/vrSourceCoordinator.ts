@@ -272,7 +272,10 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       const session = requireSession(localId);
       if (session.opening === 'discard-edits') throw codedError(conflict);
       if (session.opening) return; // Afterwards, the edits are compared with the cloud copy.
-      await requireLease(session);
+      await requireLease(session).catch((error) => {
+        // Save edits from the first moments after the computer was asleep or offline. They are sent later.
+        if (!isUnreachable(error)) throw error;
+      });
     },
 
     async create(owner: Omit<SourceTarget, 'projectId'>, title: unknown): Promise<OpenedSource> {
