@@ -267,6 +267,21 @@ it('saves an edit on this computer that was made offline after the lease had exp
   await vi.waitFor(() => expect(server.sources.get(projectId)).toMatchObject({ project: { title: 'Attic' } }));
 });
 
+it('sends the current version after the server has refused an earlier one', async () => {
+  const projectId = await publishedTour('Loft');
+  const { project } = await run(() => tours.load({ projectId }));
+  const save = async (title: string) => {
+    await run(() => tours.save({ project: { ...project, title } }));
+    await run(() => tours.teamSource({ action: 'flush', projectId }));
+  };
+  server.delays.set('save', () => Promise.reject(codedError('request_too_large', { status: 413 })));
+  await expect(save('Too large')).rejects.toThrow('request_too_large');
+  const sent: unknown[] = [];
+  server.delays.set('save', async () => sent.push(server.sources.get(projectId)?.revision));
+  await save('Attic');
+  expect([sent.length, server.sources.get(projectId)]).toMatchObject([1, { project: { title: 'Attic' } }]);
+});
+
 it('reports that the tour is edited elsewhere if the lease was lost offline', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
   const projectId = await publishedTour('Loft');

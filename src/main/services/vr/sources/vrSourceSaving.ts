@@ -14,6 +14,9 @@ export interface SaveOptions {
   signal?: AbortSignal;
 }
 
+/** The request is invalid or too large. */
+const CONTENT_REFUSALS: readonly unknown[] = [400, 413];
+
 export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent: (session: VrSourceSession) => void) {
   const { client } = family;
 
@@ -48,6 +51,8 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
       Object.assign(session, { revision: receipt.revision, savedContentHash, pending: null, error: null });
       await writeBinding(family, session);
     } catch (error) {
+      // The server will never accept this content. The next attempt must send the tour as the user has changed it since.
+      if (CONTENT_REFUSALS.includes((error as { status?: unknown }).status)) session.pending = null;
       // After the user has canceled a publication, the builder would otherwise show that the server can't be reached.
       if (!options.signal?.aborted) recordFailure(session, error);
       throw error;
