@@ -12,6 +12,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
 import { hardenEdges, joinedMaskFile } from '../kit/mask/maskShapes.ts';
 import { saveResult } from '../kit/page/saveResult.ts';
+import { showToolResult } from '../kit/page/toolState.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
@@ -120,7 +121,11 @@ async function renderLayer(
   const { boardId } = place.board;
   const { assets } = place.board;
   const jobId = await startRun({ tool: VISUALIZER_TOOL, settings, assets, isFollowed: true, ...layer });
-  if (jobId) session.change({ settings, shown: { kind: 'run', jobId, boardId, source: session.source } });
+  if (!jobId) return;
+  showToolResult(VISUALIZER_TOOL, session, {
+    settings,
+    shown: { kind: 'run', jobId, boardId, source: session.source },
+  });
 }
 
 interface RegionRequest {
