@@ -51,7 +51,13 @@ export function isImageToolSourceNode(node: BoardNode): boolean {
   );
 }
 
-const IMAGE_NODE_TYPES = new Set(['mediaNode', 'referenceNode', 'sourceNode', 'renderNode']);
+const IMAGE_NODE_TYPES = new Set(['mediaNode', 'referenceNode', 'sourceNode', 'renderNode', 'imageDocNode']);
+
+/**
+ * Returns true for documents of the image editor. AI tools can use their picture, but must not change it: the next save
+ * in the editor would replace it.
+ */
+export const isImageDocument = ({ type }: BoardNode): boolean => type === 'imageDocNode';
 
 /** Returns the selected picture if exactly one is selected and it is not a reference yet. */
 export function suggestedReference(

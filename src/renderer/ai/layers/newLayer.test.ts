@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
-import { prepareLayer } from './newLayer.ts';
+import { isImageToolSourceNode } from '../board/generateDock.ts';
+import { canHaveLayers, prepareLayer } from './newLayer.ts';
 
 const SIZES: Readonly<Record<string, [width: number, height: number]>> = {
   current: [800, 600],
@@ -52,6 +53,15 @@ test.each([
   const { pendingLayer, turns } = destination.target as { pendingLayer: { inputAssetId: string }; turns: number };
   expect({ inputAssetId: pendingLayer.inputAssetId, turns }).toEqual(expected);
   expect(source.assetId).toBe(madeFrom);
+});
+
+test.each([
+  ['mediaNode', true],
+  // The next save in the image editor would remove the layers.
+  ['imageDocNode', false],
+])('AI tools can use the picture of a %s, and add layers to it: %s', (type, hasLayers) => {
+  const node = { ...nodeWith(0), type };
+  expect([isImageToolSourceNode(node), canHaveLayers(place, node)]).toEqual([true, hasLayers]);
 });
 
 test('refuses a result of a picture that was cropped since', async () => {

@@ -17,7 +17,7 @@ import { type NodePicture, pictureOf } from '../../board/nodes/picture/pictureOf
 import { readPicture, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { openBoards } from '../../project/index.ts';
 import { loadLayerStack, openDefaultLayerStack } from '../../project/layers/layerStacks.ts';
-import { isImageToolSourceNode } from '../board/generateDock.ts';
+import { isImageDocument, isImageToolSourceNode } from '../board/generateDock.ts';
 import { rotatedSize, shownAssetId } from '../board/shownPicture.ts';
 import { isStoredModel } from '../models/openModel.ts';
 import type { FeatureDestination } from '../run/destinations.ts';
@@ -57,10 +57,11 @@ export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' 
 
 type Place = Pick<BoardCanvasCore, 'board' | 'assets'>;
 
-/** Returns false for videos, 3D models, locked pictures, and pictures with the maximum number of layers. */
+/** Returns false for videos, 3D models, image documents, locked pictures, and pictures with too many layers. */
 export function canHaveLayers({ board }: Pick<Place, 'board'>, node: BoardNode): boolean {
   const { error, loading, locked } = node.data;
-  if (!isImageToolSourceNode(node) || isStoredModel(node) || error || loading === true || locked === true) return false;
+  if (!isImageToolSourceNode(node) || isImageDocument(node) || isStoredModel(node)) return false;
+  if (error || loading === true || locked === true) return false;
   return canGenerateOn(board.boardId) && (layersOf(node)?.layers.length ?? 0) < MAX_LAYERS;
 }
 
