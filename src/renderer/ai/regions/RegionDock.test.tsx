@@ -33,6 +33,7 @@ vi.mock('./selectItem.ts', () => ({ outlineOf: async () => null }));
 vi.mock('./useAnalysis.ts', () => ({ useAnalysis: () => ({ items: [{ id: 'sofa', label: 'Sofa' }], step: null }) }));
 vi.mock('./startRegionEdit.ts', () => ({ startRegionEdit }));
 
+import { aiJobs } from '../run/jobs.ts';
 import { RegionDock } from './RegionDock.tsx';
 
 test('keeps the request until the server has accepted it', async () => {
@@ -52,7 +53,10 @@ test('keeps the request until the server has accepted it', async () => {
   await act(async () => screen.querySelector<HTMLButtonElement>('[type="submit"]')?.click());
   expect(startRegionEdit).toHaveBeenCalledOnce();
   expect(field.value).toBe('in green');
-  const [, , , onAccepted] = startRegionEdit.mock.lastCall ?? [];
-  await act(async () => (onAccepted as () => void)());
+  aiJobs.registerPendingJob({ id: 'job', tempTaskId: 'run_1', boardId: 'b' });
+  // The answer is lost. The user sends the same job again with "Retry" on the picture.
+  await act(async () => aiJobs.noteUnconfirmed('job', 'offline'));
+  expect(field.value).toBe('in green');
+  await act(async () => aiJobs.noteAccepted('job'));
   expect(field.value).toBe('');
 });

@@ -41,11 +41,20 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
   const [chosenId, choose] = useState<string | null>(null);
   const [prompt, setPrompt] = useState('');
   const [isStarting, setStarting] = useState(false);
-  const [jobId, setJobId] = useState<string | null>(null);
+  const [sent, setSent] = useState<{ jobId: string; prompt: string } | null>(null);
   const isSending = useStore(aiJobs.store, ({ jobs }) => {
-    const meta = jobs.get(jobId ?? '')?.meta;
+    const meta = jobs.get(sent?.jobId ?? '')?.meta;
     return meta !== undefined && !meta.serverBacked && !meta.isUnconfirmed;
   });
+  const isAccepted = useStore(aiJobs.store, ({ jobs, past }) => {
+    const job = jobs.get(sent?.jobId ?? '') ?? past.get(sent?.jobId ?? '');
+    return job?.meta.serverBacked === true;
+  });
+  // Keep the request until then: if the server refuses it, the user would have to type it again. The server may also
+  // accept it later, after "Retry" on the picture. Sending it once more would be paid for twice.
+  useEffect(() => {
+    if (isAccepted && sent) setPrompt((current) => (current === sent.prompt ? '' : current));
+  }, [isAccepted, sent]);
   const chosen = items.find(({ id }) => id === chosenId) ?? items[0];
 
   async function run(): Promise<void> {
@@ -65,10 +74,8 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
         domain: classifySceneFromAnalysisItems(items),
         pictureSize,
       };
-      // Keep the request until then: if the server refuses it, the user would have to type it again.
-      const onAccepted = () => setPrompt((current) => (current === prompt ? '' : current));
-      const started = await startRegionEdit(session, source, edit, onAccepted);
-      setJobId(started?.jobId ?? null);
+      const started = await startRegionEdit(session, source, edit);
+      setSent(started && { jobId: started.jobId, prompt });
     } catch (error) {
       console.warn('[ai] a region edit could not be started:', messageOf(error));
       addToast({ type: 'error', message: startFailureText(error) });

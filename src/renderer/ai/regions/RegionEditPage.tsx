@@ -63,7 +63,12 @@ export default function RegionEditPage({ params }: PageProps) {
   // Keeps the board up to date, so that the list also contains layers of other users.
   useEffect(() => board?.show(), [board]);
   const changedLayer = findChangedLayer(node, settings.changedJobId);
-  useCurrentSource(session, { changedLayerId: changedLayer?.layerId ?? null });
+  const isMarked = !isLayer && (areas.selections.length > 0 || areas.sketch.length > 0);
+  useCurrentSource(session, {
+    changedLayerId: changedLayer?.layerId ?? null,
+    // If somebody rotates the photo, the areas only fit the picture without that rotation.
+    canReplace: ({ photo }) => !isMarked || !source?.photo || photo?.turns === source.photo.turns,
+  });
   const removeDraft = useAreasDraft(session, isLayer ? NO_AREAS : areas, image, settings);
 
   async function run(): Promise<void> {

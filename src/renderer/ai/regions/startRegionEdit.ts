@@ -10,6 +10,7 @@ import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { confirm } from '../../ui/index.ts';
+import { isImageDocument } from '../board/generateDock.ts';
 import { placeUnseen } from '../board/places.ts';
 import { alphaOf, hardenEdges, isMaskEmpty, joinedMaskFile, type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
 import { sizeText } from '../kit/sizeText.ts';
@@ -17,7 +18,7 @@ import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
-import { type AiRun, startRun } from '../run/runs.ts';
+import { startRun } from '../run/runs.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { isGpt, type Quality, resultLongEdge } from '../tools/quality.ts';
 import { maskBounds } from '../visualizer/request/maskRegion.ts';
@@ -57,7 +58,6 @@ export async function startRegionEdit(
   session: BoardSession,
   source: SourcePicture,
   { pictureSize, ...edit }: RegionEdit,
-  onAccepted?: AiRun['onAccepted'],
 ): Promise<StartedEdit | null> {
   const node = findSourceNode(session, source) ?? (await addSourceNode(session, source, pictureSize));
   if (!canHaveLayers(session, node)) throw codedError(PICTURE_LOCKED);
@@ -75,7 +75,8 @@ export async function startRegionEdit(
   // With a larger result, the whole photo would be replaced instead of only the areas.
   const isMarked = areas.length > 0 || edit.sketch.length > 0;
   const sizeChoice = isMarked ? 'fit' : await chooseSize(edit, pictureSize);
-  const analysisItems = knownAnalysis(session.board, node)?.items ?? [];
+  const isRotated = isRotatedSince(node, source);
+  const analysisItems = (!isRotated && knownAnalysis(session.board, node)?.items) || [];
   const settings: RegionSettings = { ...edit, areas, analysisItems, ...pictureSize };
   const layer = await prepareLayer(session, node, {
     promptSummary: summaryOf(settings),
@@ -83,6 +84,7 @@ export async function startRegionEdit(
     engine: isGpt(settings) ? 'gpt' : 'gemini',
     sizeChoice,
     replacedLayerId: findChangedLayer(node, edit.changedJobId)?.layerId ?? null,
+    ...(isRotated && { madeFrom: source.assetId, madeFromTurns: source.photo?.turns }),
     ...(!isMarked && { whole: true }),
     // An arrow may point away from where it was drawn, so changes elsewhere count too.
     ...(isMarked && (edit.sketch.length > 0 || wholePictureRequests(settings).length > 0) && { open: true }),
@@ -92,7 +94,6 @@ export async function startRegionEdit(
     settings: cloneBoardRecord(settings),
     assets: session.assets,
     isFollowed: true,
-    onAccepted,
     ...layer,
   });
   return jobId ? { jobId, nodeId: node.id, settings } : null;
@@ -136,9 +137,17 @@ function summaryOf({ areas, wishes, sketch, sketchPrompt }: RegionSettings): str
   return [...requests, sketched, wishes.trim()].filter(Boolean).join(', ');
 }
 
-/** Finds the node that shows the picture, or that showed it before layers were added. */
+/** Returns true if the photo was rotated on the board after the source was read. The areas still fit the source. */
+export function isRotatedSince(node: BoardNode, { nodeId, photo }: SourcePicture): boolean {
+  return node.id === nodeId && photo !== undefined && photo.turns !== pictureOf(node).turns;
+}
+
+/**
+ * Finds the node that shows the picture, or that showed it before layers were added. Image documents are left out,
+ * because they can't have layers. Their picture is copied to the board instead.
+ */
 export function findSourceNode({ board }: BoardSession, { nodeId, assetId }: SourcePicture): BoardNode | null {
-  const { nodes } = board.store.getState().content;
+  const nodes = board.store.getState().content.nodes.filter((node) => !isImageDocument(node));
   const shows = (node: BoardNode) =>
     pictureOf(node).assetId === assetId || layersOf(node)?.base.sourceAssetId === assetId;
   return nodes.find(({ id }) => id === nodeId) ?? nodes.find(shows) ?? null;

@@ -10,7 +10,7 @@ import { failureText } from '../run/failures.ts';
 import type { AnalysisItem, AnalysisSnapshot } from './analysis/analysisItems.ts';
 import { knownAnalysis, recordAnalysis, saveAnalysis } from './analysis/nodeAnalysis.ts';
 import { type AnalysisStep, analyzeScene, isDailyLimit } from './analysis/sceneAnalysis.ts';
-import { findSourceNode } from './startRegionEdit.ts';
+import { findSourceNode, isRotatedSince } from './startRegionEdit.ts';
 
 export interface Analysis {
   items: readonly AnalysisItem[];
@@ -36,12 +36,13 @@ export function useAnalysis(session: BoardSession | null, source: SourcePicture 
   const step = (source && steps[source.assetId]) ?? null;
   const known = useMemo(() => {
     const node = session && source && findSourceNode(session, source);
-    return node ? knownAnalysis(session.board, node) : null;
+    return node && !isRotatedSince(node, source) ? knownAnalysis(session.board, node) : null;
   }, [session, source]);
   const own = found && found.assetId === source?.assetId ? found.analysis : null;
   const { items, sceneType } = own ?? known ?? NOTHING;
 
-  async function run({ assetId, nodeId }: SourcePicture, open: BoardSession): Promise<void> {
+  async function run(analyzed: SourcePicture, open: BoardSession): Promise<void> {
+    const { assetId, nodeId } = analyzed;
     const recorded = { boardId: open.boardId, sourceAssetId: assetId, sourceNodeId: nodeId };
     const showStep = (next: AnalysisStep | null) => setSteps((before) => ({ ...before, [assetId]: next }));
     showStep('scene');
@@ -49,7 +50,7 @@ export function useAnalysis(session: BoardSession | null, source: SourcePicture 
       const picture = await readLargePicture(open.assets, assetId);
       const analysis = await analyzeScene({ picture, feature: 'detail_edit_analysis', ...recorded }, showStep);
       const node = findSourceNode(open, { assetId, nodeId, boardId: open.boardId, name: '' });
-      if (node && !open.viewOnly) saveAnalysis(open.board, node, analysis);
+      if (node && !open.viewOnly && !isRotatedSince(node, analyzed)) saveAnalysis(open.board, node, analysis);
       setFound({ assetId, analysis });
       if (analysis.items.length === 0) addToast({ type: 'warning', message: textOf('regions:nothingFound') });
       void recordAnalysis(recorded, analysis);
