@@ -21,6 +21,7 @@ it('sends the edits of all closed boards once, and tries boards again that could
     listUnsynced: async () => [{ boardId: 'b', canvasId: 'bath', keptAt: 1 } as LocalBodyInfo],
     sessionOf: () => null,
     onBlocked() {},
+    onSent() {},
     async openLiveBoard({ canvasId }) {
       opened.push(canvasId);
       if (canvasId === 'kitchen' && !isReachable) throw new Error('photo_board_unreachable');
@@ -35,17 +36,19 @@ it('sends the edits of all closed boards once, and tries boards again that could
   expect(opened).toEqual(['kitchen', 'bath', 'kitchen']);
 });
 
-it('reports once that edits wait because another board of the project is open', async () => {
+it('reports once that edits wait because another board of the project is open, and when they are sent', async () => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   const place = { userId: 'u', boardId: 'c', canvasId: 'kitchen' };
   const unsent = [{ ...place, operationId: 'rug' }];
-  const onBlocked = vi.fn();
+  const [onBlocked, onSent] = [vi.fn(), vi.fn()];
+  const openLiveBoard = vi.fn(async (): Promise<null | { session: BoardSession; close(): Promise<void> }> => null);
   const closedBoards = createClosedBoards({
     listUnsent: async () => unsent,
     listUnsynced: async () => [],
-    openLiveBoard: async () => null,
+    openLiveBoard,
     sessionOf: () => ({ people: {} as BoardPeople }),
     onBlocked,
+    onSent,
   });
   await closedBoards.send();
   await closedBoards.send();
@@ -53,4 +56,9 @@ it('reports once that edits wait because another board of the project is open', 
   unsent.push({ ...place, operationId: 'lamp' });
   await closedBoards.send();
   expect(onBlocked).toHaveBeenCalledTimes(2);
+  expect(onSent).not.toHaveBeenCalled();
+  const session = { saving: { getState: () => ({ status: 'saved' }) } } as BoardSession;
+  openLiveBoard.mockResolvedValue({ session, close: async () => {} });
+  await closedBoards.send();
+  expect(onSent).toHaveBeenCalledOnce();
 });

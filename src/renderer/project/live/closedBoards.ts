@@ -19,6 +19,8 @@ interface ClosedBoardsOptions extends Pick<PhotoUploadOptions, 'openLiveBoard'> 
   sessionOf: (boardId: ProjectId) => Pick<BoardSession, 'people'> | null;
   /** The board has new edits that cannot be sent, because another board of its project is open. */
   onBlocked: (place: PhotoTarget) => void;
+  /** Edits that were reported as blocked have been sent. */
+  onSent: (place: PhotoTarget) => void;
 }
 
 export function createClosedBoards({
@@ -27,6 +29,7 @@ export function createClosedBoards({
   listUnsynced,
   sessionOf,
   onBlocked,
+  onSent,
 }: ClosedBoardsOptions) {
   const flight = createSingleFlight<void>();
   /** The ids of edits that were sent or refused. They can stay on this computer, but need no other attempt. */
@@ -48,12 +51,13 @@ export function createClosedBoards({
       const outcome = await sendEdits(place);
       if (outcome === 'waiting') continue;
       if (outcome === 'blocked' && ids.some((id) => !blocked.has(id))) onBlocked(place);
+      if (outcome === 'sent' && ids.some((id) => blocked.has(id))) onSent(place);
       const handled = outcome === 'blocked' ? blocked : settled;
       for (const id of ids) handled.add(id);
     }
   }
 
-  async function sendEdits(place: PhotoTarget): Promise<'settled' | 'blocked' | 'waiting'> {
+  async function sendEdits(place: PhotoTarget): Promise<'sent' | 'refused' | 'blocked' | 'waiting'> {
     try {
       const live = await openLiveBoard(place);
       // Private boards don't need to be opened, because the mirror sends their edits.
@@ -61,10 +65,11 @@ export function createClosedBoards({
       // This waits until the board is saved.
       await live.close();
       const { status } = live.session.saving.getState();
-      return status === 'saved' || status === 'refused' ? 'settled' : 'waiting';
+      if (status === 'saved') return 'sent';
+      return status === 'refused' ? status : 'waiting';
     } catch (error) {
       console.warn('[board-collaboration] the edits of a closed board wait:', messageOf(error));
-      return codeOf(error) === 'board_read_only' ? 'settled' : 'waiting';
+      return codeOf(error) === 'board_read_only' ? 'refused' : 'waiting';
     }
   }
 
