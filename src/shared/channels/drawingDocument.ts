@@ -258,7 +258,10 @@ export interface DrawingDocumentCalls {
     DrawingDocumentReply<{ documents: UnsentDrawingDocument[] }>
   >;
   /** Removes such a document from this computer. With `targetBoardId`, a copy is first added to that project. */
-  'drawing-document:remove-unsent': Call<OfDocument & { targetBoardId?: ProjectId }, DrawingDocumentReply>;
+  'drawing-document:remove-unsent': Call<
+    OfDocument & { targetBoardId?: ProjectId },
+    DrawingDocumentReply<{ copyId: string | null }>
+  >;
   'drawing-document:server-status': Call<OfDocument, DrawingDocumentReply<{ status: DrawingServerStatus }>>;
   /** Uploads a document that exists only on this computer. */
   'drawing-document:server-link': Call<OfDocument, DrawingDocumentReply<{ status: DrawingServerStatus }>>;

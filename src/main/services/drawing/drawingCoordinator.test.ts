@@ -89,10 +89,11 @@ test('copies unsent documents of a lost team board to a project, and keeps them 
   const unsent = { id, title: 'Offer', boardId: 'lost', ...lost };
   expect(await documents.listUnsent({})).toEqual({ ok: true, documents: [unsent] });
 
-  expect(await documents.removeUnsent({ ...unsent, targetBoardId: 'new' }, WINDOW_A)).toEqual({ ok: true });
+  const removed = await documents.removeUnsent({ ...unsent, targetBoardId: 'new' }, WINDOW_A);
   expect(await documents.listUnsent({})).toEqual({ ok: true, documents: [] });
   const copies = await documents.listSummaries(personal);
   expect(copies).toMatchObject({ documents: [{ title: 'Offer', boardId: 'new' }] });
+  expect(removed).toEqual({ ok: true, copyId: copies.ok && copies.documents[0]?.id });
   expect(calls).toContain('afterLocalCreate');
   expect(calls).not.toContain('beforeLocalDelete');
 });

@@ -343,18 +343,20 @@ export function createDrawingDocumentCoordinator({
         const documentId = assertDrawingDocumentId(payload.id);
         const boardId = textOf(payload.targetBoardId);
         const target = capture({ ...payload, documentSpace: PERSONAL_SPACE });
-        await inQueue(scoped, documentId, async () => {
+        const copyId = await inQueue(scoped, documentId, async () => {
           claims.assertNotHeldElsewhere(operationKey(scoped, documentId), holder);
+          let id: string | null = null;
           if (boardId) {
-            const { id } = await scoped.repository.withDocument(documentId, ({ cloneDocument }) =>
+            ({ id } = await scoped.repository.withDocument(documentId, ({ cloneDocument }) =>
               cloneDocument({ boardId, skipMissing: true }, { targetRootDir: target.repository.rootDir }),
-            );
+            ));
             await sync?.afterLocalCreate(target, id, boardId).catch(logFailure);
           }
           assertCurrent(scoped);
           await scoped.repository.remove(documentId);
+          return id;
         });
-        return {};
+        return { copyId };
       }),
 
     serverStatus: (payload: LooseRecord) =>

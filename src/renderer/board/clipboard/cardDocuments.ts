@@ -49,7 +49,7 @@ export function documentIdsOf(nodes: readonly BoardNode[]): readonly string[] {
   return [...new Set(nodes.flatMap((node) => documentIdOf(node) ?? []))];
 }
 
-function withDocument(node: BoardNode, newId: string, targetBoardId: ProjectId): BoardNode {
+export function withDocument(node: BoardNode, newId: string, targetBoardId: ProjectId): BoardNode {
   const field = nodeKindOf(node.type)?.documentIdField ?? '';
   const { historyBoardId: _, ...data } = node.data;
   const library = data.libraryBoardId !== undefined && { libraryBoardId: targetBoardId };

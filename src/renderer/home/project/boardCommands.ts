@@ -2,28 +2,22 @@
 
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
-import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
-import { keepFilesOfOthers } from '../../board/clipboard/clipboardDocuments.ts';
-import { contentForNewProject } from '../../board/clipboard/copies.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
 import { showChangeFailure } from '../../project/commands/changeFailure.ts';
-import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
+import { projectActions, syncSupabaseProjects } from '../../project/index.ts';
 import type { LostEdits } from '../../project/live/lostEdits.ts';
 import { removeUnsentEdits } from '../../project/live/unsentEdits.ts';
-import { keepOwnImages } from '../../project/pictures/keepOwnImages.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
-import { createBoardId } from '../../project/records/boardRecord.ts';
 import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
-import { findBoard } from '../../project/state/projectsState.ts';
 import { closeBoardTab } from '../../project/tabs.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
+import { createRecoveryCopy } from './recoveryCopies.ts';
 
 /** Prevents a double click from creating two boards. */
 const creations = createSingleFlight<void>();
@@ -99,11 +93,10 @@ export async function restoreBoard(boardId: ProjectId, canvasId: BoardId): Promi
 }
 
 /** Saves unsent edits of a board that can't be opened any more as a new project. */
-export async function saveLostEdits({ userId, boardId, canvasId, projectName, content }: LostEdits): Promise<void> {
-  const id = createBoardId();
+export async function saveLostEdits({ userId, boardId, canvasId, ...edits }: LostEdits): Promise<void> {
   await attempt(async () => {
-    await createRecoveryCopy({ id, boardId, projectName, content });
-    await removeUnsentEdits(userId, boardId, canvasId);
+    const { id, hasAllImages } = await createRecoveryCopy({ boardId, ...edits });
+    if (hasAllImages) await removeUnsentEdits(userId, boardId, canvasId);
     openPage('board', { id });
   });
 }
@@ -111,42 +104,21 @@ export async function saveLostEdits({ userId, boardId, canvasId, projectName, co
 /** Resolves a conflict by saving this window's version as a new project, so that neither version is lost. */
 export async function keepAsNewProject(session: BoardSession): Promise<void> {
   const { boardId, canvasId, saving, board } = session;
-  const id = createBoardId();
   await attempt(async () => {
     // Further edits would be missing in both versions. Freeze here, because the user may edit before trying again.
     board.freeze();
     try {
       const { content } = board.store.getState();
-      await createRecoveryCopy({ id, boardId, projectName: session.projectName(), content });
-      if (saving.getState().status === 'newer-elsewhere') await session.resolveConflict('theirs');
-      else await projectActions.removeLocalCopy(boardId, canvasId);
+      const { id, hasAllImages } = await createRecoveryCopy({ boardId, projectName: session.projectName(), content });
+      if (hasAllImages) {
+        if (saving.getState().status === 'newer-elsewhere') await session.resolveConflict('theirs');
+        else await projectActions.removeLocalCopy(boardId, canvasId);
+      }
       openPage('board', { id });
     } finally {
       // A deleted board was closed together with its local copy.
       if (!board.isClosed()) board.thaw();
     }
-  });
-}
-
-async function createRecoveryCopy({
-  id,
-  boardId,
-  projectName: name,
-  content,
-}: Pick<LostEdits, 'boardId' | 'projectName' | 'content'> & { id: ProjectId }): Promise<void> {
-  // The account may have lost access. Everything except the images of others can still be saved.
-  await keepFilesOfOthers({ boardId, nodes: content.nodes }).catch((error) =>
-    console.warn('[boards] images of others were not copied:', messageOf(error)),
-  );
-  if (namesTeamBoard(boardId)) await keepOwnImages(content.nodes);
-  await projectActions.createProject({
-    id,
-    name: name ? i18n.t('project:conflict.copyName', { name }) : i18n.t('common:boardList.newName'),
-    folderId: findBoard(projects.store.getState().projects, boardId)?.project.id ?? null,
-    content: contentForNewProject(content, { from: boardId, to: id }),
-    recoveryCopy: true,
-    copiedFrom: boardId,
-    open: true,
   });
 }
 

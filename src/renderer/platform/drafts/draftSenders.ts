@@ -15,7 +15,7 @@ export interface DraftSender {
 export interface LostDraft {
   title: string;
   /** Creates a new document with the changes. */
-  copyTo(boardId: ProjectId): Promise<unknown>;
+  copyTo(boardId: ProjectId): Promise<{ id: string }>;
   remove(): Promise<void>;
 }
 

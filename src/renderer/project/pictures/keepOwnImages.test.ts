@@ -26,12 +26,11 @@ const assets = {
 
 it('saves each image that is on this computer once, and reports a failed save', async () => {
   const invoke = vi.fn().mockResolvedValue({});
-  await keepOwnImages(nodes, { assets, invoke: invoke as unknown as InvokeMain });
+  expect(await keepOwnImages(nodes, { assets, invoke: invoke as unknown as InvokeMain })).toBe(true);
   expect(invoke.mock.calls).toEqual([
     ['asset:save', expect.objectContaining({ base64Data: btoa('unsent'), mimeType: 'image/png' })],
   ]);
+  vi.spyOn(console, 'warn').mockReturnValue();
   invoke.mockRejectedValue(new Error('fetch failed'));
-  await expect(keepOwnImages(nodes, { assets, invoke: invoke as unknown as InvokeMain })).rejects.toThrow(
-    'fetch failed',
-  );
+  expect(await keepOwnImages(nodes, { assets, invoke: invoke as unknown as InvokeMain })).toBe(false);
 });

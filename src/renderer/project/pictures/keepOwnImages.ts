@@ -1,5 +1,6 @@
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { collectNodeAssetReferences } from '../../board/clipboard/assetImportScope.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { accountAssets, type StoredAssets } from './accountAssets.ts';
@@ -9,8 +10,8 @@ const SAVES_AT_ONCE = 3;
 
 /**
  * Saves the account's images of a team board in its own storage, before the nodes are saved as a new project. An image
- * that was added offline may exist only on this computer. Skips images that only the team has. Throws if an image can't
- * be saved.
+ * that was added offline may exist only on this computer. Skips images that only the team has. Returns false if an image
+ * can't be saved, because that must not prevent the others and the board itself from being saved.
  */
 export async function keepOwnImages(
   nodes: readonly BoardNode[],
@@ -18,18 +19,25 @@ export async function keepOwnImages(
     assets = accountAssets,
     invoke = invokeMain,
   }: { assets?: Pick<StoredAssets, 'readFile'>; invoke?: InvokeMain } = {},
-): Promise<void> {
+): Promise<boolean> {
   const expectedUserId = currentExpectedUserId() ?? '';
   const references = nodes.flatMap(({ data }) => collectNodeAssetReferences(data));
   const assetIds = new Set(references.map(({ sourceAssetId }) => sourceAssetId));
   const permits = createPermits(SAVES_AT_ONCE);
 
-  async function keep(assetId: string): Promise<void> {
+  async function keep(assetId: string): Promise<boolean> {
     const image = await assets.readFile(assetId).catch(() => null); // The server copies the images that the team has.
-    if (!image?.type.startsWith('image/')) return;
-    const base64Data = new Uint8Array(await image.arrayBuffer()).toBase64();
-    await invoke('asset:save', { expectedUserId, base64Data, mimeType: image.type });
+    if (!image?.type.startsWith('image/')) return true;
+    try {
+      const base64Data = new Uint8Array(await image.arrayBuffer()).toBase64();
+      await invoke('asset:save', { expectedUserId, base64Data, mimeType: image.type });
+      return true;
+    } catch (error) {
+      console.warn('[boards] an image of a team board could not be saved:', messageOf(error));
+      return false;
+    }
   }
 
-  await Promise.all([...assetIds].map((assetId) => permits.run(() => keep(assetId))));
+  const kept = await Promise.all([...assetIds].map((assetId) => permits.run(() => keep(assetId))));
+  return !kept.includes(false);
 }
