@@ -40,7 +40,8 @@ export const english: typeof korean = {
   signInLink: {
     signIn: { question: (email) => `Sign in as ${email || 'another user'}?`, answer: 'Sign in' },
     password: { question: (email) => `Change the password of ${email}?`, answer: 'Change password' },
-    leavesWork: 'You’re using another account, and its work is still open. It will be closed, and unsaved work may be lost.',
+    leavesWork:
+      'You’re using another account, and its work is still open. It will be closed, and unsaved work may be lost.',
     warning: 'This link wasn’t requested on this computer. If this isn’t your account, cancel.',
   },
   uploads: {
@@ -71,6 +72,7 @@ export const english: typeof korean = {
     detail: 'Anything saved in those windows after the app closes is not uploaded and stays only in this folder.',
     filters: { document: 'Word and Hangul documents', sheet: 'Excel, CSV and ODS files', slides: 'PowerPoint files' },
   },
+  downloads: { chooseOther: 'Couldn’t save the file there. Choose another name or folder.' },
   sketchUpPlugin: {
     save: 'Save the tarvexbrd SketchUp plugin',
     missing: (path) => `The plugin file is missing: ${path}`,

@@ -38,7 +38,8 @@ export const korean = {
   signInLink: {
     signIn: { question: (email: string) => `${email || '다른'} 계정으로 로그인할까요?`, answer: '로그인' },
     password: { question: (email: string) => `${email} 계정의 비밀번호를 바꿀까요?`, answer: '비밀번호 바꾸기' },
-    leavesWork: '지금 쓰던 계정과 다른 계정이에요. 열려 있는 작업이 닫히고, 아직 저장되지 않은 작업은 사라질 수 있어요.',
+    leavesWork:
+      '지금 쓰던 계정과 다른 계정이에요. 열려 있는 작업이 닫히고, 아직 저장되지 않은 작업은 사라질 수 있어요.',
     warning: '이 컴퓨터에서 요청하지 않은 링크예요. 내 계정이 아니면 취소해 주세요.',
   },
   uploads: {
@@ -65,6 +66,7 @@ export const korean = {
     detail: '앱을 닫은 뒤 문서 창에서 저장한 내용은 올라가지 않고 이 폴더에만 남습니다.',
     filters: { document: '한글·Word 문서', sheet: '엑셀·CSV·ODS 파일', slides: 'PowerPoint 파일' },
   },
+  downloads: { chooseOther: '그 위치에 저장하지 못했습니다. 다른 이름이나 폴더를 선택해 주세요.' },
   sketchUpPlugin: {
     save: 'tarvexbrd SketchUp 플러그인 저장',
     missing: (path: string) => `플러그인 파일을 찾을 수 없습니다: ${path}`,

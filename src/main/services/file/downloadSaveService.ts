@@ -10,6 +10,7 @@ import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
+import { mainTexts } from '../../locales/index.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { bytesOf, decodeBase64 } from '../../utils/byteSlices.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
@@ -28,13 +29,14 @@ import { saveAtomically } from './saveAtomically.ts';
 import { downloadToFile } from './webDownload.ts';
 
 export type DialogHost = Pick<Desktop, 'dialogs' | 'windows'>;
+type SaveHost = DialogHost & Pick<Desktop, 'application'>;
 
 type FolderCall = Calls['export:save-downloads-to-folder'];
 
 const DATA_URL_HEAD = /^data:[^;,]*(;base64)?,$/;
 const ALL_FILES: FileFilter = { name: 'All Files', extensions: ['*'] };
 
-export function registerDownloadHandlers(channels: AppChannels, host: DialogHost): void {
+export function registerDownloadHandlers(channels: AppChannels, host: SaveHost): void {
   channels.handle(IPC_CHANNELS.EXPORT.SAVE_DOWNLOAD_INTERACTIVE, (request, event) =>
     saveDownloadInteractive(request, event, host),
   );
@@ -96,7 +98,7 @@ async function prepareDownload({ source, defaultName, mimeType }: DownloadReques
 export async function saveDownloadInteractive(
   request: DownloadRequest | DownloadSource,
   { sender }: Pick<ChannelEvent, 'sender'>,
-  { dialogs, windows }: DialogHost,
+  { application, dialogs, windows }: SaveHost,
 ): Promise<DownloadAnswer> {
   // The request may also be a plain source with a name and a type.
   const { defaultName, mimeType, ...given } = request as Partial<DownloadRequest>;
@@ -106,9 +108,22 @@ export async function saveDownloadInteractive(
   try {
     const { resolved, name } = await prepareDownload({ source, defaultName, mimeType }, temporary);
     const window = windows.fromPage(sender);
-    const target = await dialogs.save({ window, defaultPath: name, filters: filtersFor(name, mimeType) });
+    const options = { window, defaultPath: name, filters: filtersFor(name, mimeType) };
+    let target = await dialogs.save(options);
     if (!target) return { success: false, canceled: true };
-    await saveAtomically(target, resolved ?? (await resolveSource(source, temporary)));
+    const content = resolved ?? (await resolveSource(source, temporary));
+    for (let isSaved = false; !isSaved; ) {
+      try {
+        await saveAtomically(target, content);
+        isSaved = true;
+      } catch (error) {
+        // The temporary PDF is deleted at the end, and a large one took minutes. The chosen file may be open elsewhere.
+        if (!isTemporaryPdf(source.localPath)) throw error;
+        console.warn('[downloadSaveService] a PDF needs another place:', messageOf(error));
+        target = await dialogs.save({ ...options, title: mainTexts(application.locale).downloads.chooseOther });
+        if (!target) throw error;
+      }
+    }
     rememberChosenFiles(target);
     const size = await files.stat(target).then(
       (status) => status.size,

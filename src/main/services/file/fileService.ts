@@ -17,7 +17,10 @@ import { rememberChosenFiles } from './localFileAccess.ts';
 import { createLocalFirstUploads, type LocalFirstUploads } from './localFirst/localFirstUploads.ts';
 import { registerDocumentImportHandlers } from './presentations/index.ts';
 
-export type FileServiceHost = Pick<Desktop, 'dialogs' | 'windows' | 'shell' | 'clipboard' | 'render' | 'schemes'>;
+export type FileServiceHost = Pick<
+  Desktop,
+  'application' | 'dialogs' | 'windows' | 'shell' | 'clipboard' | 'render' | 'schemes'
+>;
 
 export function createFileService(host: FileServiceHost, getMainWindow: () => AppWindow | null) {
   let uploads: LocalFirstUploads | null = null;

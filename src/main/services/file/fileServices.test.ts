@@ -22,7 +22,7 @@ let folder: string;
 const at = (...names: string[]) => path.join(folder, ...names);
 const save = vi.fn();
 const open = vi.fn();
-const host = { dialogs: { save, open }, windows: { fromPage: () => null } } as never;
+const host = { application: { locale: 'en' }, dialogs: { save, open }, windows: { fromPage: () => null } } as never;
 
 beforeEach(() => {
   folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tarvexbrd-file-services-')));
@@ -111,6 +111,17 @@ describe('saving a file', () => {
   ])('decodes %j to %j', async (dataUrl, text) => {
     const { success } = await download({ source: { dataUrl }, defaultName: 'a.txt' });
     expect(success && fs.readFileSync(at('a.txt'), 'utf8')).toBe(text ?? false);
+  });
+
+  it('asks for another place if a temporary PDF can’t be written to the first one', async () => {
+    const render = { print: async () => ({ pdf: Buffer.from('%PDF-1.7'), readiness: {} }) } as never;
+    const printed = await printHtmlToPdf({ html: '<p>Plan</p>', defaultName: 'plan.pdf', toFile: true }, render);
+    const localPath = ('localPath' in printed && printed.localPath) || '';
+    fs.mkdirSync(at('open elsewhere'));
+    save.mockResolvedValueOnce(at('open elsewhere')).mockResolvedValueOnce(at('plan 2.pdf'));
+    const answer = await download({ source: { localPath }, defaultName: 'plan.pdf', mimeType: 'application/pdf' });
+    expect(answer).toMatchObject({ success: true, fileName: 'plan 2.pdf' });
+    expect(fs.existsSync(localPath)).toBe(false);
   });
 
   it('keeps the old file if writing the new one fails', async () => {
