@@ -60,14 +60,16 @@ export function createCardPictures({
   async function fetchBoard(scope: SignedInScope, boardId: ProjectId, ids: readonly string[]): Promise<void> {
     for (let start = 0; start < ids.length; start += SIGN_BATCH) {
       const batch = ids.slice(start, start + SIGN_BATCH);
-      const targets = await downloads.previewTargets(scope, boardId, batch).catch(() => []);
+      const targets = await downloads.previewTargets(scope, boardId, batch).catch(() => null);
+      if (!targets) continue;
       const urls = new Map(targets.map(({ id, url }) => [id, url]));
       await Promise.all(
         batch.map(async (id) => {
           const url = urls.get(id);
-          const picture = url ? await fetches.run(() => fetchPicture(url)).catch(() => null) : null;
-          const isKept = picture !== null && (await keep(scope, id, picture).catch(() => false));
-          if (!isKept && server.isCurrent(scope)) known.set(keyOf(scope, id), false);
+          const picture = url && (await fetches.run(() => fetchPicture(url)).catch(() => null));
+          if (picture) await keep(scope, id, picture).catch(() => false);
+          // Don't note failed requests: the next list asks again.
+          else if (!url && server.isCurrent(scope)) known.set(keyOf(scope, id), false);
         }),
       );
     }
