@@ -50,6 +50,9 @@ export async function openStoredPages(canvas: BoardCanvasCore, node: BoardNode):
   return openConverted(pdf);
 }
 
+/** PowerPoint is missing, or the computer doesn't allow scripts. LibreOffice can still convert a copy of the file. */
+const NO_POWERPOINT = ['board_document_powerpoint_pipeline_unavailable', 'board_document_powerpoint_process_failed'];
+
 /**
  * If PowerPoint is available, the main process converts the stored file directly. Returns null if it needs a copy of
  * the file instead.
@@ -64,7 +67,7 @@ async function convertStored(
     if (pdf?.hasMissingLinks) void showMissingLinks(fileName);
     return pdf ? new Blob([pdf.buffer]) : null;
   } catch (error) {
-    if (messageOf(error) === 'board_document_powerpoint_pipeline_unavailable') return null;
+    if (NO_POWERPOINT.includes(messageOf(error))) return null;
     throw error;
   }
 }

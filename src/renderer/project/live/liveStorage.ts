@@ -6,7 +6,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import type { TeamAssetAuthorityKind } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { accountAssets, createAccountAssets, type StoredAssets } from '../pictures/accountAssets.ts';
+import { accountAssets, createAccountAssets, createBoardAssets, type StoredAssets } from '../pictures/accountAssets.ts';
 import { isReadableOnBoard } from '../pictures/isReadableOnBoard.ts';
 import { createRecentPictures, type RecentPictures } from '../pictures/recentPictures.ts';
 import { createTeamUploadClient } from '../pictures/team/teamUploads.ts';
@@ -104,7 +104,8 @@ function picturesOf(
     },
     isArriving: recent.has,
     readFile: (assetId) => accountAssets.readFile(assetId).catch(() => others.readFile(assetId)),
-    convertPresentation: others.convertPresentation,
+    // The account's own files can be converted without a connection.
+    convertPresentation: createBoardAssets(boardId, accountAssets, others).convertPresentation,
     mediaAddress: others.mediaAddress,
     discardPreview(assetId) {
       accountAssets.discardPreview?.(assetId);
