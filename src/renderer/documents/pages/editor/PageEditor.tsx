@@ -176,7 +176,7 @@ function officeLinksOf(boardId: ProjectId): () => readonly PageOfficeLinkProps[]
     if (links === null) {
       links = [];
       void loadBoardNodesForPage(boardId, { team: isOnTeamPage() }).then((nodes) => {
-        links = collectOfficeLinkCandidates(nodes);
+        links = nodes && collectOfficeLinkCandidates(nodes);
       });
     }
     return links;

@@ -20,6 +20,7 @@ import {
 } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { fetchServerBoard } from '../../../../project/records/serverBoard.ts';
+import { canvasLists } from '../../../../project/state/canvasLists.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
 const MAX_CANDIDATES = 50;
@@ -51,14 +52,19 @@ export function collectOfficeLinkCandidates(nodes: readonly BoardNode[]): PageOf
   return [...candidates.values()].sort((a, b) => compare(a.name, b.name)).slice(0, MAX_CANDIDATES);
 }
 
-/** Returns no nodes if the board cannot be read, or if the account has changed meanwhile. */
+/** Returns the nodes of all boards of the project, or null if none can be read or the account has changed meanwhile. */
 export async function loadBoardNodesForPage(
   boardId: ProjectId,
   { team, invoke }: { team: boolean; invoke?: InvokeMain },
-): Promise<readonly BoardNode[]> {
+): Promise<readonly BoardNode[] | null> {
   if (!boardId || !hasDesktopBridge()) return [];
   const scope = captureAccountScope();
   const access = { allowShared: true, ...(team && { allowTeam: true }) };
-  const answer = await fetchServerBoard(boardId, { access, ...(invoke && { invoke }) }, scope);
-  return answer.ok && isAccountScopeCurrent(scope) ? toBoardContent(answer.board).nodes : [];
+  const canvasIds = canvasLists.getState()[boardId]?.map(({ id }) => id) ?? [null];
+  const answers = await Promise.all(
+    canvasIds.map((canvasId) => fetchServerBoard(boardId, { access, ...(invoke && { invoke }) }, scope, canvasId)),
+  );
+  const boards = answers.flatMap((answer) => (answer.ok ? [answer.board] : []));
+  if (boards.length === 0 || !isAccountScopeCurrent(scope)) return null;
+  return boards.flatMap((board) => toBoardContent(board).nodes);
 }
