@@ -33,3 +33,15 @@ it('loads the names of more people on a team board than one request may name', a
   await learn(Array.from({ length: 150 }, (_, index) => `user-${index}`));
   expect([requests, profiles.getState().size]).toEqual([[64, 64, 22], 150]);
 });
+
+it('asks again for people whose names could not be loaded before', async () => {
+  vi.useFakeTimers();
+  let isOnline = false;
+  const invoke = (async () => (isOnline ? listing('mina') : { success: false })) as unknown as InvokeMain;
+  const { learn, profiles } = createBoardProfiles({ userId: 'me', boardId: 'b' }, invoke);
+  await learn(['mina']);
+  await vi.runAllTimersAsync();
+  isOnline = true;
+  await learn(['mina']);
+  expect([...profiles.getState().keys()]).toEqual(['mina']);
+});

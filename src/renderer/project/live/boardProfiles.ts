@@ -18,7 +18,7 @@ export function createBoardProfiles(
   invoke: InvokeMain,
 ) {
   const profiles: BoardProfiles = createStore(() => new Map());
-  /** Users whose profiles were requested, successfully or not. */
+  /** Users whose profiles are loaded or being loaded. */
   const asked = new Set<string>();
 
   return {
@@ -55,6 +55,9 @@ export function createBoardProfiles(
         profiles.setState(new Map([...profiles.getState(), ...known.filter(([, { name }]) => name)]), true);
         first.resolve();
       },
+      onFailed() {
+        for (const userId of userIds) asked.delete(userId);
+      },
     });
     return first.promise;
   }
@@ -64,6 +67,8 @@ export interface ProfileReading<Profile> {
   read: () => Promise<{ status: 'ready'; profiles: readonly Profile[] } | { status: 'unavailable' }>;
   publish: (profiles: readonly Profile[]) => void;
   expectedUserIds?: readonly string[];
+  /** Called if the last read has failed, too. */
+  onFailed?: () => void;
 }
 
 /** Retries, because new members can open the board before the server lists them. Returns the function that stops it. */
@@ -71,6 +76,7 @@ export function publishProfilesWithRetry<Profile extends { userId: string }>({
   read,
   publish,
   expectedUserIds = [],
+  onFailed,
 }: ProfileReading<Profile>): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isStopped = false;
@@ -81,6 +87,7 @@ export function publishProfilesWithRetry<Profile extends { userId: string }>({
     if (answer?.status === 'ready') publish(answer.profiles);
     const known = answer?.status === 'ready' ? answer.profiles.map(({ userId }) => userId) : [];
     const isDone = known.length > 0 && expectedUserIds.every((userId) => known.includes(userId));
+    if (count === MOST_READS && answer?.status !== 'ready') onFailed?.();
     if (!isDone && count < MOST_READS) timer = setTimeout(() => void readOnce(count + 1), count * READ_STEP_MS);
   }
 
