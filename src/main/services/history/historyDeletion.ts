@@ -11,7 +11,7 @@ import { type HistoryParts, isReadDenied } from './historyParts.ts';
 
 type Outcome = Omit<HistoryDeleteAnswer, 'assetReferences'>;
 
-export function createHistoryDeletion(parts: HistoryParts, outbox: Pick<HistoryOutbox, 'remove'>) {
+export function createHistoryDeletion(parts: HistoryParts, outbox: Pick<HistoryOutbox, 'remove' | 'deleteLater'>) {
   const { local, reads, writes, runWrite, currentUserId, isDurableRemoteRequired } = parts;
 
   /** A key is the id of an entry, or the id of a board node, which stands for all its entries. */
@@ -39,6 +39,7 @@ export function createHistoryDeletion(parts: HistoryParts, outbox: Pick<HistoryO
           return { success: false, changes: 0, source: 'remote', reason: 'rls-denied' };
         }
         console.warn(`[${operation}] Supabase delete failed; using SQLite fallback:`, messageOf(error));
+        outbox.deleteLater(unsentIds, { userId, purge });
       }
     }
     const changes = await local.applyLocalHistoryDeleteByKeys(keys, purge);

@@ -1,6 +1,6 @@
 /**
- * Entries that the server has not received yet. They are sent again until it has them. Unlike the local copy of the
- * history, they survive a sign-out, because they exist nowhere else.
+ * Entries and deletions that the server has not received yet. They are sent again until it has them. Unlike the local
+ * copy of the history, they survive a sign-out, because they exist nowhere else.
  */
 import { createRetries } from '../../../shared/async/retries.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -49,6 +49,22 @@ export function createHistoryOutbox(
     if (!isSending && !retries.hasFailed) retries.later();
   }
 
+  /**
+   * Call it when the user has deleted unsent entries offline. The server may have received one of them although its
+   * answer was lost, and the entry would come back. The caller must save the database.
+   */
+  function deleteLater(ids: readonly string[], { userId, purge }: { userId: string; purge: boolean }): void {
+    const created_at = new Date().toISOString();
+    const rows = ids.map((id) => ({
+      id,
+      user_id: userId,
+      entry: JSON.stringify({ id, isDeleted: true, purge }),
+      created_at,
+    }));
+    insertMissingRows(openDb(), TABLE, rows);
+    if (rows.length > 0 && !isSending && !retries.hasFailed) retries.later();
+  }
+
   /** Sends the entries of the signed-in account. Stops at the first failure and tries again later. */
   async function sendAll(): Promise<void> {
     if (isSending) return;
@@ -57,12 +73,12 @@ export function createHistoryOutbox(
     const userId = currentUserId() ?? '';
     let sent = 0;
     try {
-      for (const row of waitingRows(userId)) {
-        const { id, entry } = row;
+      for (const { id } of waitingRows(userId)) {
         // The user may have deleted it since the pass began.
-        if (countRows(openDb(), TABLE, 'id = ?', [id]) === 0) continue;
+        const [row] = openDb().query<OutboxRow>(`SELECT id, entry FROM ${TABLE} WHERE id = ?`, [id]);
+        if (!row) continue;
         failed.delete(id);
-        const sending = send(recordOf(parsedJson(entry)) as unknown as HistoryEntryDraft, userId);
+        const sending = send(row, userId);
         current = { row, sent: sending.catch(() => {}) };
         await sending.catch((error) => {
           failed.add(id);
@@ -93,19 +109,25 @@ export function createHistoryOutbox(
     return rows.sort((one, other) => order.indexOf(one.id) - order.indexOf(other.id));
   }
 
-  /** Throws if the entry must be sent again later. */
-  async function send(entry: HistoryEntryDraft, userId: string): Promise<void> {
+  /** Throws if the entry or deletion must be sent again later. */
+  async function send({ id, entry: json }: OutboxRow, userId: string): Promise<void> {
+    const entry = recordOf(parsedJson(json));
+    const write = async () => {
+      if (entry.isDeleted === true) await writes.deleteHistoryByIds([id], userId, entry.purge === true);
+      else await writes.insertHistoryEntry(entry as unknown as HistoryEntryDraft, userId);
+    };
     try {
-      await runWrite({ userId, write: () => writes.insertHistoryEntry(entry, userId) });
+      await runWrite({ userId, write });
     } catch (error) {
       const { status } = recordOf(error);
       if (!REFUSED_STATUSES.includes(status) && !REFUSED_CODES.includes(codeOf(error))) throw error;
-      console.warn('[history] the server refuses an entry:', entry.id, codeOf(error) ?? messageOf(error));
+      console.warn('[history] the server refuses an entry:', id, codeOf(error) ?? messageOf(error));
     }
   }
 
   return Object.freeze({
     add,
+    deleteLater,
     sendAll,
     /**
      * Call it when the user deletes entries. A key is the id of an entry or of its node. An entry that is being sent

@@ -271,6 +271,28 @@ describe('deletion', () => {
     expect(await remove(first.id)).toMatchObject({ success: true, localChanges: 1 });
     expect(await remove(second.id, desktopId(3))).toMatchObject({ success: false, localChanges: 2 });
   });
+
+  it('offline also deletes an entry that the server had received without its answer arriving', async () => {
+    const stored = new Set<string>();
+    test.state.failure = ({ body: { history } }) => {
+      if (history) stored.add(history.id);
+      return unreachable();
+    };
+    test.state.rows = () => {
+      throw unreachable();
+    };
+    const { id } = await test.history.insertHistoryEntry(entry(1));
+    expect(await test.history.deleteByKey({ nodeId: id, purge: true })).toMatchObject({ success: true });
+    test.state.failure = ({ body: { historyIds = [] } }) => {
+      for (const deleted of historyIds) stored.delete(deleted);
+      return null;
+    };
+    await test.history.sendUnsentEntries();
+    expect([...stored]).toEqual([]);
+    const sent = test.mutations.length;
+    await test.history.sendUnsentEntries();
+    expect(test.mutations).toHaveLength(sent);
+  });
 });
 
 it('renames textures with the old name on both sides', async () => {
