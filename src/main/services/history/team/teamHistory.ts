@@ -60,7 +60,7 @@ export function createTeamHistory({
 
   async function open(): Promise<{ repository: TeamHistoryRepository; userId: string; requireCurrent: () => void }> {
     const context = await openUser();
-    if (context.error) throw codedError('auth_required');
+    if (context.error) throw codedError(context.error);
     const { client, userId, expectedAccountScope } = context;
     const requireCurrent = () => {
       if (!session.isAccountScopeCurrent(expectedAccountScope)) throw codedError('auth_required');
