@@ -43,7 +43,7 @@ export type BudgetEnforcementResult =
       deletionErrors: readonly { code: string; entryDir: string; error: string }[];
       /** True if the caches are still too large, for example because all entries are in use. */
       needsRetry: boolean;
-      /** Doesn't include types without a limit. */
+      /** These sizes don't include types without a limit. */
       remainingBytes: number;
       remainingByType: Readonly<Record<CacheType, number>>;
       scannedEntries: number;
@@ -136,8 +136,7 @@ export function createCacheBudget({
     const sizes = { 'auto-analysis': 0, 'moge2-geometry': 0, 'mask-draft': 0 };
     for (const { cacheType, sizeBytes } of scan.entries) sizes[cacheType] += sizeBytes;
     const limitOf = (type: CacheType) => typeLimits[type] ?? TYPE_CONFIGS[type].limitBytes;
-    // Types without a limit don't count, or large mask drafts would displace all other entries.
-    const types = Object.values(CACHE_TYPES).filter((type) => Number.isFinite(limitOf(type)));
+    const types = Object.values(CACHE_TYPES);
     const totalSize = () => types.reduce((sum, type) => sum + sizes[type], 0);
 
     async function shrink(candidates: readonly ScannedEntry[], limit: number, size: () => number): Promise<void> {
@@ -156,9 +155,9 @@ export function createCacheBudget({
       }
     }
 
-    const oldestFirst = scan.entries
-      .filter(({ cacheType }) => types.includes(cacheType))
-      .sort((one, other) => one.lastUsedAt - other.lastUsedAt || one.entryDir.localeCompare(other.entryDir));
+    const oldestFirst = scan.entries.sort(
+      (one, other) => one.lastUsedAt - other.lastUsedAt || one.entryDir.localeCompare(other.entryDir),
+    );
     for (const type of types) {
       const candidates = oldestFirst.filter(({ cacheType }) => cacheType === type);
       await shrink(candidates, limitOf(type), () => sizes[type]);

@@ -1,4 +1,4 @@
-/** Finds and measures the entries of the image caches. Read-only. */
+/** Finds and measures the entries of the image caches that have a disk limit. Read-only. */
 import { createHash } from 'node:crypto';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { localFileStorageService } from '../../storage/localFileStorageService.ts';
@@ -14,7 +14,7 @@ export type CacheType = (typeof CACHE_TYPES)[keyof typeof CACHE_TYPES];
 const MIB = 1024 * 1024;
 const ENTRY_NAME = /^[A-Za-z0-9_-]{1,96}-[a-f0-9]{16}$/;
 
-/** Entries of a type with an infinite limit are never removed. `levels` are the names of the folders down to an entry, including the entry itself. */
+/** Entries of a type with an infinite limit are neither measured nor removed. `levels` are the names of the folders down to an entry, including the entry itself. */
 export const TYPE_CONFIGS: Readonly<
   Record<CacheType, { rootName: string; limitBytes: number; levels: readonly RegExp[] }>
 > = {
@@ -114,7 +114,9 @@ export async function scanCacheEntries(
   }
 
   for (const cacheType of Object.values(CACHE_TYPES)) {
-    const { rootName, levels } = TYPE_CONFIGS[cacheType];
+    const { rootName, levels, limitBytes } = TYPE_CONFIGS[cacheType];
+    // These are never removed, so with enough of them, the scan would always stop at its own limit.
+    if (!Number.isFinite(limitBytes)) continue;
     const typeRoot = files.join(cacheRoot, rootName);
     let folders = [typeRoot];
     try {

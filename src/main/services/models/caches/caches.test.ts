@@ -2,6 +2,8 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, utimes, writeFile } fro
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { bindAppPaths } from '../../../utils/appPaths.ts';
 import { clearAnalysis, loadAnalysis, readMaskFileBytes, saveAnalysis } from './analysisCache.ts';
 import { type BudgetOptions, createCacheBudget } from './cacheBudget.ts';
 import { createGenerationStore } from './generationStore.ts';
@@ -119,9 +121,12 @@ describe('disk limits', () => {
 
   it('never removes selections, and removes no other entries because of them', async () => {
     await fill('auto-analysis', { a: { size: 4, age: 20 } });
-    await fill('mask-drafts/v1/account-0123456789abcdef01234567', { draft: { size: 20, age: 90 } });
-    const result = await budgetOf({ globalLimitBytes: 8 * KIB }).enforceBudget();
-    expect(result).toMatchObject({ deleted: [], needsRetry: false, remainingByType: { 'mask-draft': 20 * KIB } });
+    const drafts = 'mask-drafts/v1/account-0123456789abcdef01234567';
+    await fill(drafts, { first: { size: 20, age: 90 }, second: { size: 20, age: 90 } });
+    const bounds = { maxEntries: 1, maxFiles: 100, maxDepth: 8 };
+    const result = await budgetOf({ globalLimitBytes: 8 * KIB, bounds }).enforceBudget();
+    expect(result).toMatchObject({ deleted: [], needsRetry: false, remainingBytes: 4 * KIB });
+    expect(await readdir(join(root, drafts))).toHaveLength(2);
   });
 
   it('leaves entries with links alone, and everything if there are too many entries', async () => {
@@ -174,6 +179,16 @@ describe('selections', () => {
     });
     expect(await clearMaskDraft(draft, options)).toMatchObject({ cleared: true });
     expect(await loadMaskDraft(draft, options)).toMatchObject({ cacheHit: false, reason: 'missing' });
+  });
+
+  it('finds the selections of a user whose session has expired', async () => {
+    bindAppPaths({ userDataFolder: root, packaged: false, platform: 'linux' });
+    authSessionProvider.markReauthRequired({ user: { id: 'one' } });
+    await saveMaskDraft(draft);
+    authSessionProvider.markReauthRequired({ user: { id: 'two' } });
+    expect(await loadMaskDraft(draft)).toMatchObject({ cacheHit: false });
+    authSessionProvider.clearCurrentSession();
+    expect(await loadMaskDraft(draft, { userId: 'one' })).toMatchObject({ cacheHit: true });
   });
 
   it('keeps a newer draft when an older one is copied into the cache', async () => {

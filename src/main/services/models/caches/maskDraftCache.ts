@@ -2,7 +2,7 @@
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { CacheCleared, CacheMiss, MaskDraftHit, MaskDraftSaved } from '../../../../shared/vision/caches.ts';
-import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { authSessionProvider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { type CacheEntry, type CacheFolderOptions, openEntry, typeRootOf } from './cacheEntry.ts';
 import { GENERATIONS_DIR_NAME } from './generationFormat.ts';
@@ -43,9 +43,15 @@ interface Entry extends CacheEntry {
  * Determines the account once, so that an account change during an operation can't move the entry to another folder.
  */
 function entryOf(payload: LooseRecord, { userId, ...options }: MaskDraftOptions): Entry {
-  const accountId = userId?.trim() || authSessionProvider.getCurrentSession()?.user?.id?.trim() || 'anonymous';
+  const accountId = userId?.trim() || currentAccountId();
   const entry = openEntry('mask-draft', payload, { ...options, area: AREA, folders: foldersOf(accountId) });
   return { ...entry, queueKey: `${accountId}:${entry.assetKey}` };
+}
+
+/** Includes a user whose session has expired. Their selections would otherwise be missing after they sign in again. */
+function currentAccountId(): string {
+  const { getCurrentSession, getReauthState } = authSessionProvider;
+  return userIdOf(getCurrentSession()) ?? getReauthState()?.userId ?? 'anonymous';
 }
 
 function foldersOf(accountId: string): string[] {
