@@ -184,6 +184,17 @@ it.each([
   expect(await list()).toEqual(titles);
 });
 
+it('lists the edits of a deleted team tour once if the user has copied them', async () => {
+  const { project } = await run(() => tours.create({ title: 'Loft', organizationId: 'org_studio' }));
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  server.sources.clear();
+  const flush = () => run(() => tours.teamSource({ action: 'flush', projectId: project.id }));
+  await expect(flush()).rejects.toThrow('vr_team_source_not_found');
+  await run(() => tours.duplicate({ projectId: project.id, title: 'Copy' }));
+  await run(() => tours.onWindowClosed());
+  expect((await run(() => tours.list({}))).projects).toMatchObject([{ title: 'Copy' }]);
+});
+
 it.each([undefined, 'org_studio'])(
   'saves an open tour to the cloud after the same user has signed in again (organization: %s)',
   async (organizationId) => {

@@ -23,7 +23,7 @@ import {
   type VrSourceFamilyRules,
 } from './sources/vrSourceFamilies.ts';
 import { createVrSourceThumbnails } from './sources/vrSourceThumbnails.ts';
-import { createVrStrandedCopies } from './sources/vrStrandedCopies.ts';
+import { createVrStrandedCopies, UNREACHABLE_CODES } from './sources/vrStrandedCopies.ts';
 import type { VrListedSource } from './sources/vrTeamSourceClient.ts';
 import { createVrActiveProjects } from './vrActiveProjects.ts';
 import { createVrExportWorkflow } from './vrExportWorkflow.ts';
@@ -185,6 +185,17 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     return readOnly && (dirty || error === 'vr_team_source_not_found');
   }
 
+  async function duplicateStranded(id: string, title?: string): Promise<Opened> {
+    const copy = await local.duplicateProject(id, title);
+    // Otherwise, the same edits would become a second tour of the user.
+    if (UNREACHABLE_CODES.includes(team.status(id).error ?? '')) await deleteLocalCopy(id);
+    return copy;
+  }
+
+  async function deleteLocalCopy(id: string): Promise<void> {
+    await local.deleteProject(id).catch((error) => console.warn('[vr] a copy was not deleted:', error));
+  }
+
   async function ensureWritable(tourId: TourId): Promise<void> {
     await sessionsOf(tourId)?.ensureWritable(tourId);
   }
@@ -243,7 +254,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       await team.remove(target);
       active.forget(localProjectId);
       // Edits that were not sent yet would otherwise come back as a tour of the user.
-      await local.deleteProject(localProjectId).catch((error) => console.warn('[vr] a copy was not deleted:', error));
+      await deleteLocalCopy(localProjectId);
       return { projectId: target.projectId, deleted: true, localProjectId };
     },
 
@@ -251,7 +262,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       active.switchTo<Opened>(async () => {
         const target = await teamTargetOf(sent);
         if (target && !isStranded(teamSources.localProjectId(target))) return duplicateTeam(target, sent.title);
-        if (target) return local.duplicateProject(teamSources.localProjectId(target), sent.title);
+        if (target) return duplicateStranded(teamSources.localProjectId(target), sent.title);
         await downloadLatest(sent.projectId);
         return local.duplicateProject(sent.projectId, sent.title);
       }),

@@ -11,7 +11,8 @@ import { readStoredProject } from '../projects/vrProjectFile.ts';
 import { contentHash } from './vrSourceContent.ts';
 import { type SourceTarget, teamSources } from './vrSourceFamilies.ts';
 
-const UNREACHABLE_CODES = ['vr_team_source_not_found', 'vr_team_source_forbidden'];
+/** With these codes, the user can't open the tour of the team any more. */
+export const UNREACHABLE_CODES: readonly string[] = ['vr_team_source_not_found', 'vr_team_source_forbidden'];
 
 export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (localId: string) => boolean) {
   /** Otherwise, two lists that are loaded at the same time would each create a tour. */
