@@ -75,6 +75,13 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
     }
   }
 
+  /** Otherwise, each start would ask what to do with the edits of a board that the user has deleted. */
+  async function markTrashed({ userId, boardId, canvasId }: BodyKey): Promise<void> {
+    const copies = await localBodies.list(userId);
+    const copy = copies.find((kept) => kept.boardId === boardId && kept.canvasId === canvasId);
+    if (copy) await localBodies.update({ ...copy, isTrashed: true });
+  }
+
   return {
     /** Returns the first image of each board. The images are optional, so a failure returns none. */
     async readBoardPictures(boardId: ProjectId): Promise<Map<string, string>> {
@@ -146,11 +153,11 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
         if (codeOf(error) !== 'board_canvas_stale') throw error;
         return trash();
       });
-      // Without these edits, restoring the board would bring back an older version.
-      if (!isSynced) return;
-      await localBodies
-        .remove({ userId, boardId, canvasId })
-        .catch((error) => console.warn('[boards] the copy of a deleted board stays:', messageOf(error)));
+      // Without unsynced edits, restoring the board would bring back an older version.
+      const settled = isSynced
+        ? localBodies.remove({ userId, boardId, canvasId })
+        : markTrashed({ userId, boardId, canvasId });
+      await settled.catch((error) => console.warn('[boards] the copy of a deleted board stays:', messageOf(error)));
     },
   };
 }

@@ -28,6 +28,8 @@ export interface LocalBodyInfo extends BodyKey {
   ancestors: readonly BodyFingerprint[];
   /** It has edits that the server doesn't have yet. */
   unsaved: boolean;
+  /** The user has deleted the board here. The edits are kept in case it is restored. */
+  isTrashed?: boolean;
   keptAt: number;
 }
 

@@ -158,6 +158,14 @@ it('reports a conflict of a closed board and keeps its edits', async () => {
     { canvasId, name: 'House', status: 'newer-elsewhere' },
   ]);
   expect(await openBoards.unsynced('u')).toHaveLength(2);
+
+  // The user has deleted the board here, so there is nothing to decide.
+  onConflict.mockClear();
+  const [bath] = await openBoards.unsynced('u');
+  if (bath) await localBodies.update({ ...bath, isTrashed: true });
+  const results = await Promise.all((await openBoards.unsynced('u')).map(openBoards.saveUnsynced));
+  expect(results.map(({ status }) => status)).toEqual(['unchanged-confirmed', 'pending']);
+  expect(onConflict.mock.calls.flat()).toMatchObject([{ canvasId }]);
 });
 
 it.each([

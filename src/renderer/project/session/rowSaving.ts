@@ -91,7 +91,7 @@ export function createRowSaving({ projects, rows, localBodies, client, invoke, .
         projects.patchBoard({ id: boardId, revision, updatedAt, nodeCount: content.nodes.length });
       },
       onConflict(status, revision) {
-        if (!isAccountScopeCurrent(scope)) return;
+        if (!isAccountScopeCurrent(scope) || (copy?.isTrashed && status === 'deleted-elsewhere')) return;
         const { name } = rowNow();
         ports.onConflict({ boardId, canvasId, name, status, revision, isOpen: () => ports.isOpen(place) });
       },

@@ -57,6 +57,8 @@ export function createUnsyncedBoards(options: UnsyncedBoardsOptions) {
       await body.save();
       const state = body.state.getState();
       if (state.status === 'saved') return { status: 'saved', retryable: false, reason: null };
+      const isTrashed = unsynced.copy.isTrashed && state.status === 'deleted-elsewhere';
+      if (isTrashed) return { status: 'unchanged-confirmed', retryable: false, reason: null };
       const reason = state.status === 'waiting' ? state.reason : state.status;
       return { status: 'pending', retryable: state.status === 'waiting', reason };
     } finally {
