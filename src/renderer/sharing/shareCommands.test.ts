@@ -23,4 +23,6 @@ it.each([
   const share = vi.spyOn(boardSharing, 'share').mockReset().mockResolvedValue(true);
   expect(await startSharing('b')).toBe(shared);
   expect([vi.mocked(confirm).mock.calls.length, share.mock.calls.length]).toEqual([asked, Number(shared)]);
+  // The dialog shows a failure with "Retry".
+  expect(boardSharing.works.getState().b?.status).toBe(members ? undefined : 'failed');
 });

@@ -52,18 +52,22 @@ export async function removePerson(target: ShareTarget, person: SharePerson): Pr
  */
 export async function startSharing(boardId: ProjectId): Promise<boolean> {
   const place = findBoard(projects.store.getState().projects, boardId);
-  let isAgreed = false;
-  await attempt(async () => {
-    const people = place ? await folderPeople(place.project.id, invokeMain).readPeople() : [];
-    const names = people.filter(({ standing }) => standing === 'member').map(({ name }) => name);
-    isAgreed =
-      !names.length ||
-      (await confirm({
-        title: i18n.t('share:start.question'),
-        message: i18n.t('common:boardList.moveAdds', { names: names.join(', ') }),
-        confirmLabel: i18n.t('share:start.confirm'),
-      }));
-  }, i18n.t('share:failed.shared'));
+  let people: readonly SharePerson[];
+  try {
+    people = place ? await folderPeople(place.project.id, invokeMain).readPeople() : [];
+  } catch (error) {
+    console.warn('[share] the people of a folder could not be read:', messageOf(error));
+    boardSharing.showFailure(boardId, error);
+    return false;
+  }
+  const names = people.filter(({ standing }) => standing === 'member').map(({ name }) => name);
+  const isAgreed =
+    !names.length ||
+    (await confirm({
+      title: i18n.t('share:start.question'),
+      message: i18n.t('common:boardList.moveAdds', { names: names.join(', ') }),
+      confirmLabel: i18n.t('share:start.confirm'),
+    }));
   return isAgreed && boardSharing.share(boardId);
 }
 

@@ -176,6 +176,10 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
 
   return {
     works,
+    /** Shows that sharing could not start, so that the user can retry. */
+    showFailure(boardId: ProjectId, error: unknown): void {
+      show(boardId, { wish: 'shared', status: 'failed', code: codeOf(error) ?? 'board_share_failed' });
+    },
     share: (boardId: ProjectId) => change(boardId, 'shared'),
     unshare: (boardId: ProjectId) => change(boardId, 'private'),
     /** Dismisses a failure. If sharing could not be started, the board becomes private again. */
