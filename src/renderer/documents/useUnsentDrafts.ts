@@ -17,7 +17,14 @@ registerDraftSenders({
     async readDraft(pageId) {
       const { pages } = await import('./pages/state/index.ts');
       const unsent = await pages.detail.readUnsent(pageId);
-      return unsent && { ...unsent, copyTo: (id) => pages.lists.createPage(id, unsent.title, unsent.content) };
+      if (!unsent) return null;
+      return {
+        ...unsent,
+        async copyTo(id) {
+          const { copyImagesOfOthers } = await import('./pages/copyImagesOfOthers.ts');
+          return pages.lists.createPage(id, unsent.title, await copyImagesOfOthers(unsent.content, null));
+        },
+      };
     },
   }),
   sheet: async () => ({

@@ -16,8 +16,10 @@ import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
+import { copyImagesOfOthers } from './copyImagesOfOthers.ts';
 import type { PageDocument } from './export/pageDocument.ts';
 import { pages } from './state/index.ts';
+import type { PageContent } from './state/pageKind.ts';
 
 const { lists, detail, store } = pages;
 
@@ -94,7 +96,11 @@ export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', pa
     // The project would refuse the copy, too.
     const isForbidden = store.getState().contentSaveError === 'page_edit_forbidden';
     const boardId = choice === 'copy' && page && isForbidden ? await createProjectForCopy(page) : undefined;
-    const copy = await detail.resolveConflict(choice, { title, ...(boardId && { boardId }) });
+    const elsewhere = boardId && {
+      boardId,
+      prepare: (content: PageContent) => copyImagesOfOthers(content, page?.boardId ?? null),
+    };
+    const copy = await detail.resolveConflict(choice, { title, ...elsewhere });
     if (copy) openPage('pages', { id: copy.boardId, page: copy.id });
   });
 }

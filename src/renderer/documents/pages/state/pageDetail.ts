@@ -96,10 +96,19 @@ export function createPageDetail({
     /** Resolves a conflict. "copy" keeps both versions and returns the new page with the changes from this computer. */
     async resolveConflict(
       choice: 'mine' | 'theirs' | 'copy',
-      { title = '', boardId = store.getState().activeBoardId ?? '' }: { title?: string; boardId?: ProjectId } = {},
+      {
+        title = '',
+        boardId = store.getState().activeBoardId ?? '',
+        prepare = async (content) => content,
+      }: {
+        title?: string;
+        boardId?: ProjectId;
+        /** Changes the content of the new page, for example if another project can't read its images. */
+        prepare?: (content: PageContent) => Promise<PageContent>;
+      } = {},
     ): Promise<PageRecord | null> {
       const content = session.content() ?? [];
-      const copy = choice === 'copy' ? await lists.createPage(boardId, title, content) : null;
+      const copy = choice === 'copy' ? await lists.createPage(boardId, title, await prepare(content)) : null;
       await session.resolveConflict(choice === 'mine' ? 'mine' : 'theirs');
       return copy;
     },
