@@ -5,7 +5,7 @@ import { setCurrentAccount } from '../../../../bridge/account.ts';
 import { pages } from '../../state/index.ts';
 import { waitForInserts } from '../../state/pictureInserts.ts';
 import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
-import { pasteWithPictures } from './incomingContent.ts';
+import { dropWithPictures, pasteWithPictures } from './incomingContent.ts';
 
 const copies = new Map([['https://shop.example/oak.jpg', 'oak']]);
 const copyImage = vi.fn(async (channel: string, { url, base64Data }: { url: string; base64Data?: string }) => {
@@ -114,6 +114,26 @@ test.each([
   await waitForInserts();
   editor.insertInlineContent('!');
   expect(shown(editor)).toEqual(expected);
+});
+
+test('copies the images of blocks that are dragged from another project', async () => {
+  pages.store.setState({ activeBoardId: 'own' as never });
+  const initialContent = [{ id: 'first', type: 'paragraph' as const, content: 'first' }];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [dropWithPictures()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  vi.spyOn(editor.prosemirrorView, 'posAtCoords').mockReturnValue({ pos: 4, inside: -1 });
+  const block = '<div data-content-type="image" data-url="tarvexbrd-asset:oak"></div>';
+  const data: Record<string, string> = {
+    'blocknote/html': `<div data-node-type="blockGroup"><div data-node-type="blockOuter"><div data-node-type="blockContainer">${block}</div></div></div>`,
+    'text/html': `<img data-asset-id="oak" src="${EMBEDDED}">`,
+    'tarvexbrd/page-project': 'team',
+  };
+  const dataTransfer = { types: Object.keys(data), getData: (type: string) => data[type] ?? '', files: [] };
+  const drop = Object.assign(new Event('drop', { bubbles: true, cancelable: true }), { dataTransfer });
+  editor.domElement?.dispatchEvent(drop);
+  expect(drop.defaultPrevented).toBe(true);
+  await waitForInserts();
+  expect(shown(editor as unknown as PageEditorCore).filter(Boolean)).toEqual(['first', 'tarvexbrd-asset:saved-png']);
 });
 
 test('pastes text from Word without its images, which are local files', async () => {

@@ -29,15 +29,17 @@ export const OWN_CONTENT = 'blocknote/html';
 /** Returns false if the editor can handle the paste itself. */
 export function pasteWithPictures({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
   if (!clipboardData) return false;
-  if (clipboardData.types.includes(OWN_CONTENT)) return pasteFromOtherProject(clipboardData, editor);
+  if (clipboardData.types.includes(OWN_CONTENT))
+    return takeFromOtherProject(clipboardData, () => ownContentTarget(editor));
   const { from, to } = editor.prosemirrorState.selection;
   return takeContent(clipboardData, editor, { from, to });
 }
 
-function pasteFromOtherProject(data: DataTransfer, editor: PageEditorCore): boolean {
+/** Returns false for blocks of the same project. `rememberPlace` returns the function that inserts the copied blocks. */
+function takeFromOtherProject(data: DataTransfer, rememberPlace: () => (html: string) => void): boolean {
   const copyBlocks = readBlocksOfOtherProject(data, data.getData(OWN_CONTENT));
   if (!copyBlocks) return false;
-  const paste = ownContentTarget(editor);
+  const paste = rememberPlace();
   showProgress('copying', {});
   const pasted = copyBlocks().then(({ html, failedCount }) => {
     paste(html);
@@ -79,11 +81,14 @@ export const dropWithPictures = createExtension(({ editor }) => ({
     };
     const onDrop = (event: DragEvent) => {
       const { dataTransfer, clientX: left, clientY: top } = event;
-      if (!dataTransfer || !isOnPage(event) || dataTransfer.types.includes(OWN_CONTENT)) return;
+      if (!dataTransfer || !isOnPage(event)) return;
       // Files that were dropped while the page was opening can lie below its text.
       const end = Selection.atEnd(editor.prosemirrorState.doc).from;
       const pos = editor.prosemirrorView?.posAtCoords({ left, top })?.pos ?? end;
-      const isTaken = takeContent(dataTransfer, editor, { from: pos, to: pos });
+      const range = { from: pos, to: pos };
+      const isTaken = dataTransfer.types.includes(OWN_CONTENT)
+        ? takeFromOtherProject(dataTransfer, () => pasteTargetAt(editor, range).pasteHTML)
+        : takeContent(dataTransfer, editor, range);
       if (!isTaken) return;
       event.preventDefault();
       event.stopPropagation();
