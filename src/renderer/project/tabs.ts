@@ -12,6 +12,7 @@ import { projectRightsOf } from './access/editRights.ts';
 import { renameProject } from './commands/projectCommands.ts';
 import { teamNameOf } from './folderNames.ts';
 import { openBoards, projectActions, projects } from './index.ts';
+import { lostEditsOf } from './live/lostEdits.ts';
 import { isOwnRemoval } from './ownRemovals.ts';
 import { stampLastOpened } from './state/projectChanges.ts';
 import { findBoard, type PlacedBoard, type ProjectsState } from './state/projectsState.ts';
@@ -101,12 +102,15 @@ async function closeLostBoard(place: PlacedBoard, now: Pick<ProjectsState, 'proj
   const { id } = place.board;
   const { route, params } = placeOf(location.hash);
   const isOnScreen = route === 'board' && params.id === id;
-  if (isOnScreen && (!isTeamProjectAccess(place.project) || openBoards.get(id)?.unsyncedEdits())) {
+  const session = openBoards.get(id);
+  // The home screen can't list edits that only deleted something.
+  const hasLostEdits = session !== null && lostEditsOf(session) !== null;
+  if (isOnScreen && (!isTeamProjectAccess(place.project) || hasLostEdits)) {
     // Without a tab, `leaveBoard` closes it, and it can't come back as the next tab.
     removeTab(id);
     return;
   }
-  showLostAccessNotice(place, now, Boolean(openBoards.get(id)?.unsyncedEdits()));
+  showLostAccessNotice(place, now, hasLostEdits);
   await closeBoardTab(id);
   if (placeOf(location.hash).params.id === id) openPage('home');
 }
