@@ -40,6 +40,14 @@ test.each<[string, object[], (Box | null)[]]>([
     ],
   ],
   [
+    'shrinks a rug whose position is not in a pin',
+    [floor(600, 0, 1000, 1000), { ...rug(null, 610, 20, 990, 980), x: 100, y: 800 }],
+    [
+      [600, 0, 1000, 1000],
+      [700, 0, 900, 350],
+    ],
+  ],
+  [
     'keeps a rug without a pin',
     [floor(600, 0, 1000, 1000), rug(null, 610, 20, 990, 980)],
     [

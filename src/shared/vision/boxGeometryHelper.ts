@@ -110,7 +110,9 @@ function correctOversizedRugs(elements: readonly Corrected[]): void {
   const floors = boxesOf('floor').flatMap(({ samBox_2d }) => (samBox_2d ? [samBox_2d] : []));
   if (floors.length === 0) return;
   for (const rug of boxesOf('rug')) {
-    const pin = recordOf(recordOf(rug).pin_position);
+    const { pin_position, ...element } = recordOf(rug);
+    // The items of a scene analysis contain the position directly.
+    const pin = recordOf(pin_position ?? element);
     const [x, y] = [finiteNumberOf(pin.x), finiteNumberOf(pin.y)];
     const floor = getLargestOverlappingFloor(rug.samBox_2d, floors);
     if (x === null || y === null || !floor || !rug.samBox_2d || !isOversized(rug.samBox_2d, floor)) continue;
