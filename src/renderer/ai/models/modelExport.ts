@@ -58,6 +58,8 @@ const MESSAGES: Readonly<Record<string, TextKey>> = {
   threed_convert_source_expired: 'aiTools:model.convertSourceExpired',
   provider_source_expired: 'aiTools:model.convertSourceExpired',
   tripo_task_not_found: 'aiTools:model.convertSourceExpired',
+  // The server only converts the account's own jobs, but everybody on a shared board sees the model.
+  job_not_found: 'aiTools:model.convertNotOwn',
 };
 
 function conversionMessage(code: string | null): TextKey {

@@ -93,6 +93,8 @@ const aiTools: English<typeof korean> = {
     converting: 'Converting the model',
     convertServerMissing: 'The model can’t be converted without a connection to the server.',
     convertServerJobRequired: 'This model is too old to be converted. Download it in its own format.',
+    convertNotOwn:
+      'Only the person who created this model can convert it, on the board where it was created. Download it in its own format.',
     convertSourceExpired: 'The server no longer has this model. Create it again to convert it.',
     views: 'Other sides',
     viewsDetail: 'Photos of other sides make the model more accurate.',

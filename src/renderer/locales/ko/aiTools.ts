@@ -89,6 +89,7 @@ const aiTools = {
     converting: '모델을 변환하는 중이에요',
     convertServerMissing: '서버에 연결되어야 모델을 변환할 수 있어요.',
     convertServerJobRequired: '오래된 모델이라 변환할 수 없어요. 원래 형식으로 다운로드해 주세요.',
+    convertNotOwn: '모델을 만든 사람만, 모델을 만든 보드에서 변환할 수 있어요. 원래 형식으로 다운로드해 주세요.',
     convertSourceExpired: '서버에 이 모델이 더 이상 없어요. 다시 만든 다음 변환해 주세요.',
     views: '다른 면',
     viewsDetail: '다른 면의 사진이 있으면 모델이 더 정확해져요.',
