@@ -30,13 +30,18 @@ export interface RecoveryCopy {
 const projectIds = new Map<string, ProjectId>();
 const created = new Set<ProjectId>();
 
-export async function createRecoveryCopy({ boardId, projectName: name, content }: Edits): Promise<RecoveryCopy> {
-  const hasAllImages = await keepImages({ boardId, content });
+export async function createRecoveryCopy(edits: Edits): Promise<RecoveryCopy> {
+  const hasAllImages = await keepImages(edits);
+  const id = await createProjectOnce(edits);
   if (!hasAllImages) addToast({ type: 'warning', message: i18n.t('project:conflict.imagesMissing'), duration: 0 });
+  return { id, hasAllImages };
+}
+
+async function createProjectOnce({ boardId, projectName: name, content }: Edits): Promise<ProjectId> {
   const key = JSON.stringify([boardId, fingerprintOf(boardId, content)]);
   const isListed = (id: ProjectId) => findBoard(projects.store.getState().projects, id) !== null;
   const earlier = projectIds.get(key);
-  if (earlier && created.has(earlier) && isListed(earlier)) return { id: earlier, hasAllImages };
+  if (earlier && created.has(earlier) && isListed(earlier)) return earlier;
 
   // If the answer to an earlier attempt was lost, the same id prevents a second project.
   const id = earlier && !created.has(earlier) ? earlier : createBoardId();
@@ -57,7 +62,7 @@ export async function createRecoveryCopy({ boardId, projectName: name, content }
   });
   if (count > 0)
     addToast({ type: 'warning', message: i18n.t('project:conflict.documentsMissing', { count }), duration: 0 });
-  return { id, hasAllImages };
+  return id;
 }
 
 /** Returns false if images could not be copied that another attempt may still copy. */
