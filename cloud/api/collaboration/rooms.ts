@@ -21,6 +21,7 @@ import type { Cloud } from '../../contract.ts';
 import { headersOf } from '../../http/request.ts';
 import { mayGuestSend, socketForGuest } from './guestMessages.ts';
 import { createGuestSeats, isGuestsOwnState, type SeatedGuest } from './guestSeats.ts';
+import { keepPlaceholders } from './placeholders.ts';
 import {
   type Access,
   CLOSE_REASONS,
@@ -201,7 +202,7 @@ export function openRooms(cloud: Cloud) {
         cardDocumentsOf.get(document) ?? new Set(readCardDocuments(documentTypes(document)).keys());
       cardDocumentsOf.set(document, shownDocuments);
       const outcome = trial.check(update, { boardId: place.boardId });
-      const { changed, repair, changesPlanning, imageDocuments, cardDocuments } = outcome;
+      const { changed, repair, changesPlanning, imageDocuments, cardDocuments, removedNodeIds } = outcome;
       if (!changed) return;
       if (!hasPlainContent(update)) throw new Error('The edit contains values that no program writes.');
       const named = picturesIn(update);
@@ -213,7 +214,9 @@ export function openRooms(cloud: Cloud) {
         throw new Error('A guest may not change this.');
       }
       closeReason = CLOSE_REASONS.reconnect;
-      const repaired = repair ? Y.mergeUpdates([update, repair]) : update;
+      const merged = repair ? Y.mergeUpdates([update, repair]) : update;
+      const deletion = { place, userId, update: merged, removedNodeIds };
+      const repaired = await keepPlaceholders(database, document, deletion);
       // Updates may also name pictures that are already on the board. Only new ones were added by this user.
       const newPictures = [...named.difference(known)];
       await logUpdate(database, place, { update: repaired, userId, newPictures, imageDocuments });

@@ -227,15 +227,21 @@ language sql stable security definer set search_path = public as $$
   where p.id = any (p_user_ids[1:64]) and internal.board_role(p_board_id, auth.uid()) is not null
 $$;
 
+create function internal.is_awaited_by_others(p_board_id text, p_job_id text, p_account uuid) returns boolean
+language sql stable security definer set search_path = public as $$
+  select exists (select from jobs
+    where id = p_job_id and board_id = p_board_id and user_id is distinct from p_account and terminal_at is null)
+$$;
+
 -- Whoever may edit a team's board can delete everything on it, except the placeholders of AI results that others are waiting
--- for: the results would be paid for, but never appear on the board.
+-- for: the results would be paid for, but never appear on the board. The collaboration server puts those back that programs
+-- delete without asking.
 create function team_board_nodes_delete_allowed(p_board_id text, p_node_ids text[]) returns boolean
 language sql stable security definer set search_path = public as $$
   select exists (select from boards where id = p_board_id and deleted_at is null)
     and internal.may_edit_board(p_board_id, auth.uid())
     and not exists (
       select from board_canvases c, json_array_elements(c.nodes_json) as node
-      join jobs j on j.id = node -> 'data' ->> 'jobId'
       where c.board_id = p_board_id and node ->> 'id' = any (p_node_ids) and node -> 'data' ->> 'isGhost' = 'true'
-        and j.board_id = p_board_id and j.user_id <> auth.uid() and j.terminal_at is null)
+        and internal.is_awaited_by_others(p_board_id, node -> 'data' ->> 'jobId', auth.uid()))
 $$;

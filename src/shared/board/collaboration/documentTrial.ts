@@ -36,6 +36,7 @@ export interface TrialOutcome extends Pick<CollaborationUpdatePreview, 'changed'
   imageDocuments: readonly AddedImageDocument[];
   /** The ids of the pages, sheets, slides and files that the update adds to cards. */
   cardDocuments: readonly string[];
+  removedNodeIds: readonly string[];
 }
 
 export interface AddedImageDocument {
@@ -89,8 +90,9 @@ export function createDocumentTrial(document: Y.Doc): DocumentTrial {
       const nodeIds = [...after.collections.nodes.records.keys()];
       const imageDocuments = addedImageDocuments(before, after, nodeIds);
       const cardDocuments = addedCardDocuments(before, after, nodeIds);
+      const removedNodeIds = removedNodes(before, after, before.collections.nodes.records.keys());
       preview.document.destroy();
-      return { ...preview, changesPlanning, imageDocuments, cardDocuments };
+      return { ...preview, changesPlanning, imageDocuments, cardDocuments, removedNodeIds };
     },
   };
 }
@@ -125,8 +127,7 @@ function tryUpdate(
     const news = Y.diffUpdate(update, Y.encodeStateVector(document));
     const written = record(copy, () => Y.applyUpdate(document, update), selection.stop);
     if (document.share.size !== topLevelCount) return null;
-    if (!written)
-      return { changed: false, repair: null, changesPlanning: false, imageDocuments: [], cardDocuments: [] };
+    if (!written) return UNCHANGED;
 
     const isTied = written.fields.some((field) => TIES.has(field)) || written.types.some((type) => !type._item);
     const mended = isTied ? record(copy, () => document.transact(() => repairMergedDocument(types))) : null;
@@ -140,13 +141,29 @@ function tryUpdate(
     const before = documentTypes(current);
     const imageDocuments = addedImageDocuments(before, types, changes.records.nodes);
     const cardDocuments = addedCardDocuments(before, types, changes.records.nodes);
-    return { changed: true, repair: mended?.update ?? null, changesPlanning, imageDocuments, cardDocuments };
+    const removedNodeIds = removedNodes(before, types, changes.records.nodes);
+    const repair = mended?.update ?? null;
+    return { changed: true, repair, changesPlanning, imageDocuments, cardDocuments, removedNodeIds };
   } catch {
     // The full preview finds out which rule was broken.
     return null;
   } finally {
     changes.stop();
   }
+}
+
+const UNCHANGED: TrialOutcome = {
+  changed: false,
+  repair: null,
+  changesPlanning: false,
+  imageDocuments: [],
+  cardDocuments: [],
+  removedNodeIds: [],
+};
+
+function removedNodes(before: DocumentTypes, after: DocumentTypes, nodeIds: Iterable<string>): string[] {
+  const [old, current] = [before, after].map(({ collections }) => collections.nodes.records);
+  return [...nodeIds].filter((id) => old?.has(id) && !current?.has(id));
 }
 
 function addedImageDocuments(
