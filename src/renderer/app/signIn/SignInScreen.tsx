@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ReauthRequired, SessionUser } from '../../../shared/channels/auth.ts';
@@ -8,6 +8,7 @@ import { BrandMark } from '../frame/BrandMark.tsx';
 import { RoomDrawing } from '../frame/RoomDrawing.tsx';
 import { AuthViews } from './AuthViews.tsx';
 import type { AuthViewModel } from './authViewModel.ts';
+import { ExpiredSessionDialog } from './ExpiredSessionDialog.tsx';
 import { LocalOutboxNotice } from './LocalOutboxNotice.tsx';
 import styles from './SignInScreen.module.css';
 import { signIn } from './signInLinks.ts';
@@ -32,33 +33,14 @@ export function SignInScreen({ reauth }: { reauth: ReauthRequired | null }) {
   );
 }
 
-/**
- * Asks the user to sign in again when the session has expired. The open work stays behind the dialog. A native modal
- * dialog is always on top, so no other dialog can cover it.
- */
+/** Asks the user to sign in again when the session has expired. */
 export function SignInAgain({ user }: { user: SessionUser }) {
   const { t } = useTranslation('auth');
-  const card = useRef<HTMLDialogElement>(null);
-  useLayoutEffect(() => {
-    const dialog = card.current;
-    dialog?.showModal();
-    dialog?.querySelector<HTMLInputElement>('input[type=password]')?.focus();
-    // Closing the dialog returns the focus to the page; removing it would not.
-    return () => dialog?.close();
-  }, []);
   return (
-    <dialog
-      ref={card}
-      className={styles.card}
-      closedby="none"
-      aria-label={t('again.title')}
-      // The page behind handles these events in the whole window. Backspace would delete its selected objects.
-      onKeyDown={(event) => event.stopPropagation()}
-      onPaste={(event) => event.stopPropagation()}
-    >
+    <ExpiredSessionDialog>
       <SignInArea account={user.email ?? ''} occasion={t('again.kept')} />
       <LeaveWork />
-    </dialog>
+    </ExpiredSessionDialog>
   );
 }
 
