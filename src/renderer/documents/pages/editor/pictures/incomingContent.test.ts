@@ -121,7 +121,7 @@ test('copies the images of blocks that are dragged from another project', async 
   const initialContent = [{ id: 'first', type: 'paragraph' as const, content: 'first' }];
   const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [dropWithPictures()] });
   editor.mount(document.body.appendChild(document.createElement('div')));
-  vi.spyOn(editor.prosemirrorView, 'posAtCoords').mockReturnValue({ pos: 4, inside: -1 });
+  vi.spyOn(editor.prosemirrorView, 'posAtCoords').mockReturnValue({ pos: 4, inside: -1, affinity: 1 });
   const block = '<div data-content-type="image" data-url="tarvexbrd-asset:oak"></div>';
   const data: Record<string, string> = {
     'blocknote/html': `<div data-node-type="blockGroup"><div data-node-type="blockOuter"><div data-node-type="blockContainer">${block}</div></div></div>`,
