@@ -188,25 +188,39 @@ test('stores the edits of all boards that can be stored if one is damaged', asyn
   await stop();
 });
 
-test('rejects edits that hide the id of a picture in parts of a text', async () => {
+const PICTURE = 'a'.repeat(64);
+/** Data of nodes in which the server would not find an id, although the stored board contains it. */
+const HIDDEN_IDS: Record<string, () => [field: string, value: unknown][]> = {
+  'in parts of a text'() {
+    const id = new Y.Text(PICTURE.slice(32));
+    id.insert(0, PICTURE.slice(0, 32));
+    return [['assetId', id]];
+  },
+  'with a null character': () => [['assetId', `a\0${PICTURE.slice(1)}`]],
+  'in a field with a null character': () => [['imageDoc\0Ref', { docId: 'doc', saveId: 's' }]],
+  'in an inner field with a null character': () => [['imageDocRef', { 'doc\0Id': 'doc', saveId: 's' }]],
+};
+
+test('rejects edits that hide the id of a picture or document', async () => {
   const { cloud, signUp, stop } = await startTestCloud();
   const { id: token } = await signUp('owner@example.com');
   await addProject(cloud.database, token);
   await cloud.database.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
   const { connect, close } = await openServer(cloud);
-  const { provider } = connect('cv_lobby', token);
-  await vi.waitFor(() => expect(provider.isSynced).toBe(true), 10_000);
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const { nodes } = documentTypes(provider.document).collections;
-  const node = { id: 'a', type: 'mediaNode', position: { x: 0, y: 0 }, data: {} };
-  provider.document.transact(() => {
-    writeChangeSet(nodes, { upsert: [node], patches: [], deleteIds: [] });
-    const hidden = new Y.Text('a'.repeat(32));
-    nodes.records.get('a')?.set('data', new Y.Map([['assetId', hidden]]));
-    hidden.insert(0, 'b'.repeat(32));
-  });
-  await vi.waitFor(() => expect(provider.isSynced).toBe(false), 10_000);
-  expect(await cloud.database.sql('select from api.collaboration_updates')).toEqual([]);
+  for (const [name, fields] of Object.entries(HIDDEN_IDS)) {
+    const { provider, socket } = connect('cv_lobby', token);
+    await vi.waitFor(() => expect(provider.isSynced).toBe(true), 10_000);
+    const { nodes } = documentTypes(provider.document).collections;
+    const node = { id: 'a', type: 'mediaNode', position: { x: 0, y: 0 }, data: {} };
+    provider.document.transact(() => {
+      writeChangeSet(nodes, { upsert: [node], patches: [], deleteIds: [] });
+      nodes.records.get('a')?.set('data', new Y.Map(fields()));
+    });
+    await vi.waitFor(() => expect(provider.isSynced, name).toBe(false), 10_000);
+    expect(await cloud.database.sql('select from api.collaboration_updates'), name).toEqual([]);
+    socket.destroy();
+  }
   warned.mockRestore();
   await close();
   await stop();
@@ -228,7 +242,7 @@ async function openServer(cloud: Cloud, sql = cloud.database.sql) {
       const [onSynced, onAuthenticationFailed] = [vi.fn(), vi.fn()];
       const provider = new HocuspocusProvider({ name, token, websocketProvider, onSynced, onAuthenticationFailed });
       provider.attach();
-      return { provider, onSynced, onAuthenticationFailed };
+      return { provider, socket: websocketProvider, onSynced, onAuthenticationFailed };
     },
     async close(): Promise<void> {
       for (const socket of sockets) socket.destroy();

@@ -11,7 +11,7 @@ import { createBoardCollaborationDocument } from '../../../src/shared/board/coll
 import { bindToBoard } from '../../../src/shared/board/content/boardBinding.ts';
 import { toBoardContent } from '../../../src/shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../src/shared/board/model.ts';
-import { cleanJsonText } from '../../../src/shared/records/cleanText.ts';
+import { cleanJson, cleanJsonText, cleanText } from '../../../src/shared/records/cleanText.ts';
 import type { Database } from '../../contract.ts';
 import { documentNameOf, type Place } from './places.ts';
 
@@ -71,14 +71,18 @@ export function picturesIn(bytes: Uint8Array): Set<string> {
 }
 
 /**
- * Returns whether an update contains only the kinds of content that programs write. In texts, for example, an id could be
- * split into several parts, and `picturesIn` would not find it.
+ * Returns whether an update contains only values that programs write. Others could hide an id from the checks of an edit:
+ * `picturesIn` doesn't find the id of a picture in parts of a text, nor with a null character, which is removed when the
+ * board is stored.
  */
 export function hasPlainContent(update: Uint8Array): boolean {
-  const kinds = [Y.ContentAny, Y.ContentType, Y.ContentDeleted];
-  return Y.decodeUpdate(update).structs.every(
-    (struct) => !(struct instanceof Y.Item) || kinds.some((Kind) => struct.content instanceof Kind),
-  );
+  return Y.decodeUpdate(update).structs.every((struct) => {
+    if (!(struct instanceof Y.Item)) return true;
+    const { content, parentSub } = struct;
+    if (parentSub !== null && cleanText(parentSub) !== parentSub) return false;
+    if (content instanceof Y.ContentAny) return cleanJson(content.arr) === content.arr;
+    return content instanceof Y.ContentType || content instanceof Y.ContentDeleted;
+  });
 }
 
 /** Returns the names of the documents with logged edits that are not in the row yet. */
