@@ -9,12 +9,13 @@ import { findOnBoard } from '../api/assets/boards.ts';
 import { logUpdate, seedDocuments } from '../api/collaboration/storedDocuments.ts';
 import { family as imageDocuments } from '../api/imageDocuments/index.ts';
 import { startTestCloud, type TestUser } from '../api/testCloud.ts';
+import { family as waitingItems } from '../api/waitingItems/index.ts';
 
 let server: Awaited<ReturnType<typeof startTestCloud>>;
 let worlds = 0;
 
 beforeAll(async () => {
-  server = await startTestCloud(imageDocuments);
+  server = await startTestCloud(imageDocuments, waitingItems);
 });
 afterAll(() => server.stop());
 
@@ -273,20 +274,39 @@ test("copying a member's image document doesn't replace a private one with the s
   expect(kept).toEqual([{ save_id: 's' }]);
 });
 
-test('editing a page keeps a private picture closed if a member has hidden its id in the page', async () => {
-  const { owner, thief, shared, picture } = await makeWorld();
-  const pageId = `page_hidden-${worlds}`;
-  const session = randomUUID();
-  // The program of the owner reads this as the id of the picture, and saves it without the escape.
-  const hidden = `\\u00${picture.charCodeAt(0).toString(16)}${picture.slice(1)}`;
-  const content = `[{"type": "image", "props": {"url": "tarvexbrd-asset:${hidden}"}}]`;
-  const { lease } = await call(thief, 'rpc_page_create_with_lease', pageId, shared, 'Notes', content, session);
-  const { leaseToken } = lease as { leaseToken: string };
-  await call(thief, 'rpc_page_edit_release', pageId, session, leaseToken);
-  const taken = await call(owner, 'rpc_page_edit_acquire', pageId, session);
-  const saved = JSON.stringify(JSON.parse(content));
-  expect(saved).toContain(picture);
-  const change = [pageId, session, taken.leaseToken, 'content', saved, 0];
-  expect(await call(owner, 'rpc_page_mutate_locked', ...change)).toMatchObject({ success: true });
-  expect(await findOnBoard(server.cloud, thief, shared, picture)).toBeUndefined();
-});
+/** Each creates a page on the shared project and returns its id. */
+const PAGES_WITH_PICTURE: Record<string, (world: World) => Promise<string>> = {
+  async 'with escapes'({ thief, shared, picture }) {
+    const pageId = `page_hidden-${worlds}`;
+    const session = randomUUID();
+    // The program of the owner reads this as the id of the picture, and saves it without the escape.
+    const hidden = `\\u00${picture.charCodeAt(0).toString(16)}${picture.slice(1)}`;
+    const content = `[{"type": "image", "props": {"url": "tarvexbrd-asset:${hidden}"}}]`;
+    const { lease } = await call(thief, 'rpc_page_create_with_lease', pageId, shared, 'Notes', content, session);
+    await call(thief, 'rpc_page_edit_release', pageId, session, (lease as { leaseToken: string }).leaseToken);
+    return pageId;
+  },
+  async 'in a note from an AI program'({ thief, shared, picture }) {
+    const { body } = await thief.post('/api/board-items/waiting', {
+      ...{ kind: 'note', boardId: shared, title: 'Notes', text: `tarvexbrd-asset:${picture}` },
+    });
+    return String(body.id);
+  },
+};
+
+test.each(Object.keys(PAGES_WITH_PICTURE))(
+  'editing a page keeps a private picture closed if a member has hidden its id %s',
+  async (way) => {
+    const world = await makeWorld();
+    const { owner, thief, shared, picture } = world;
+    const pageId = (await PAGES_WITH_PICTURE[way]?.(world)) ?? '';
+    const session = randomUUID();
+    const taken = await call(owner, 'rpc_page_edit_acquire', pageId, session);
+    const [page] = await sql<{ content: object[]; revision: number }>('select * from pages where id = $1', [pageId]);
+    const saved = JSON.stringify(page?.content);
+    expect(saved).toContain(picture);
+    const change = [pageId, session, taken.leaseToken, 'content', saved, page?.revision];
+    expect(await call(owner, 'rpc_page_mutate_locked', ...change)).toMatchObject({ success: true });
+    expect(await findOnBoard(server.cloud, thief, shared, picture)).toBeUndefined();
+  },
+);

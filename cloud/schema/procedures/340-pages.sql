@@ -245,6 +245,8 @@ begin
   insert into pages (id, board_id, user_id, title, content, sort_order)
   select v_id, id, user_id, p_title, p_content, internal.next_page_place(id) from boards where id = p_board_id;
   insert into api.waiting_notes (page_id) values (v_id);
+  -- A text can be the id of a picture. Without this, the next person who edits the page would seem to have added the picture.
+  perform internal.put_pictures_of_content(p_board_id, p_account, array(select internal.asset_ids_in(p_content)));
   return jsonb_build_object('success', true, 'id', v_id);
 end $$;
 
