@@ -154,6 +154,14 @@ test('scales the strokes on frames with them', () => {
   expect(marksOf(canvas)).toEqual([[360, 75]]);
 });
 
+test('makes a group smaller although it contains a thin line', () => {
+  const canvas = open();
+  addNode(canvas, node('line', 'shapeNode', [100, 752, 200, 8]));
+  canvas.select({ nodes: ['outside', 'line'] });
+  pull({ x: 1, y: 1 }, { x: -100, y: -80 })(canvas);
+  expect(placeOf(canvas, 'line')).toEqual([100, 676, 100, 4, undefined]);
+});
+
 test('puts a new node above one that was brought to the front', () => {
   const canvas = open('outside');
   addNode(canvas, node('first', 'shapeNode', [100, 600, 50, 50]));

@@ -40,11 +40,7 @@ function beginScale(canvas: BoardCanvasCore, held: readonly SceneItem[], start: 
   const bounds = unionOf(held) ?? (held[0] as SceneItem);
   const { scene, selection } = canvas.state.getState();
   const items = itemsWithContent(scene, held);
-  const limits = items.map((item) => {
-    const { width: minWidth, height: minHeight } = smallestOf(item);
-    return resizeScaleLimits({ bounds: item, resizeLimits: { minWidth, minHeight } }, SMALLEST_SCALE, SMALLEST_SIDE);
-  });
-  const smallest = Math.min(1, Math.max(...limits.map(({ minScale }) => minScale)));
+  const smallest = Math.min(1, Math.max(...items.map(smallestScaleOf)));
   const minSize = { width: bounds.width * smallest, height: bounds.height * smallest };
   let next: Rect = bounds;
   const scaleOf = () => next.width / bounds.width;
@@ -64,6 +60,14 @@ function beginScale(canvas: BoardCanvasCore, held: readonly SceneItem[], start: 
       set: { points: strokePoints(stroke).map(scaled) },
     })),
   );
+}
+
+/** Compares the longer sides. Otherwise a thin line or a single line of text would keep the whole group from shrinking. */
+function smallestScaleOf(item: SceneItem): number {
+  const longerSide = ({ width, height }: Size) => ({ width: Math.max(width, height), height: Math.max(width, height) });
+  const { width: minWidth } = longerSide(smallestOf(item));
+  return resizeScaleLimits({ bounds: longerSide(item), resizeLimits: { minWidth } }, SMALLEST_SCALE, SMALLEST_SIDE)
+    .minScale;
 }
 
 /** Dragging a side of several nodes rearranges them into rows of the new width. */
@@ -141,7 +145,10 @@ function sizeAfter(canvas: BoardCanvasCore, item: SceneItem, { width, height }: 
   const needed =
     resizingOf(node).followsContent &&
     (isWidthAlone ? heightForText(node) : measureRenderedNodeHeight(id, canvas.viewport.get()));
-  return { width: Math.round(width), height: needed ? Math.ceil(needed) : Math.round(height) };
+  return {
+    width: Math.max(1, Math.round(width)),
+    height: Math.max(1, needed ? Math.ceil(needed) : Math.round(height)),
+  };
 }
 
 /** The font size is scaled if the node keeps its proportions. */
