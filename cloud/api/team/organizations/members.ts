@@ -111,12 +111,14 @@ export async function invite(
       [organizationId, email],
     );
     if (known) throw refusal('team_member_exists');
-    // A second invitation to the same address renews the first one with the new role.
+    // A second invitation to the same address renews the first one with the new role. It sends another email only if the
+    // first one had expired. The subquery still sees the row as it was before this statement.
     const [sent] = await database.sql<{ name: string; is_new: boolean }>(
       `insert into organization_invites as i (organization_id, email, role, invited_by) values ($1, $2, $3, $4)
        on conflict (organization_id, email) where status = 'pending' do update set role = excluded.role,
          invited_by = excluded.invited_by, expires_at = excluded.expires_at, updated_at = now()
-       returning (select name from organizations where id = $1), i.created_at = i.updated_at as is_new`,
+       returning (select name from organizations where id = $1), not exists (select from organization_invites earlier
+         where earlier.id = i.id and internal.invite_state(earlier.status, earlier.expires_at) = 'pending') as is_new`,
       [organizationId, email, role, user.id],
     );
     if (sent?.is_new && writeMail) mail = writeMail(email, sent.name);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { TeamMembership } from '../../../../src/shared/channels/teamOrganization.ts';
 import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../../src/shared/constants/accountSelfDelete.ts';
 import { family as accountDeletion, deleteAccounts } from '../../accountDeletion/index.ts';
@@ -133,6 +133,20 @@ test('invites people, changes their roles, lets them leave, and transfers the ow
   expect(
     (await changePeople(owner, 'revoke', { organizationId, targetUserId: owner.id })).membership.organizations,
   ).toEqual([]);
+});
+
+test('sends another email when an expired invitation is repeated, but not while it is valid', async () => {
+  const { owner, organizationId } = await createTeam();
+  const sendMail = vi.spyOn(server.cloud, 'sendMail');
+  const invite = () => changePeople(owner, 'invite', { organizationId, email: 'late@example.com', role: 'editor' });
+  await invite();
+  await invite();
+  expect(sendMail).toHaveBeenCalledTimes(1);
+  await sql(`update organization_invites set expires_at = now() - interval '1 day' where organization_id = $1`, [
+    organizationId,
+  ]);
+  await invite();
+  expect(sendMail).toHaveBeenCalledTimes(2);
 });
 
 test('changes folders and projects once per request, and reports conflicts with newer changes', async () => {
