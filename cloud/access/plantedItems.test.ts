@@ -5,6 +5,8 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AddedImageDocument } from '../../src/shared/board/collaboration/documentTrial.ts';
+import type { PageBlock } from '../../src/shared/pages/pageBlocks.ts';
+import { sanitizePageContent } from '../../src/shared/pages/pageContentSanitizer.ts';
 import { findOnBoard } from '../api/assets/boards.ts';
 import { logUpdate, seedDocuments } from '../api/collaboration/storedDocuments.ts';
 import { family as imageDocuments } from '../api/imageDocuments/index.ts';
@@ -276,16 +278,9 @@ test("copying a member's image document doesn't replace a private one with the s
 
 /** Each creates a page on the shared project and returns its id. */
 const PAGES_WITH_PICTURE: Record<string, (world: World) => Promise<string>> = {
-  async 'with escapes'({ thief, shared, picture }) {
-    const pageId = `page_hidden-${worlds}`;
-    const session = randomUUID();
-    // The program of the owner reads this as the id of the picture, and saves it without the escape.
-    const hidden = `\\u00${picture.charCodeAt(0).toString(16)}${picture.slice(1)}`;
-    const content = `[{"type": "image", "props": {"url": "tarvexbrd-asset:${hidden}"}}]`;
-    const { lease } = await call(thief, 'rpc_page_create_with_lease', pageId, shared, 'Notes', content, session);
-    await call(thief, 'rpc_page_edit_release', pageId, session, (lease as { leaseToken: string }).leaseToken);
-    return pageId;
-  },
+  'with escapes': (world) =>
+    createPage(world, `tarvexbrd-asset:\\u00${world.picture.charCodeAt(0).toString(16)}${world.picture.slice(1)}`),
+  'between spaces': (world) => createPage(world, `\\u000btarvexbrd-asset:\\u000b${world.picture}\u00a0`),
   async 'in a note from an AI program'({ thief, shared, picture }) {
     const { body } = await thief.post('/api/board-items/waiting', {
       ...{ kind: 'note', boardId: shared, title: 'Notes', text: `tarvexbrd-asset:${picture}` },
@@ -294,19 +289,40 @@ const PAGES_WITH_PICTURE: Record<string, (world: World) => Promise<string>> = {
   },
 };
 
+async function createPage({ thief, shared }: World, url: string): Promise<string> {
+  const pageId = `page_hidden-${worlds}`;
+  const session = randomUUID();
+  const content = `[{"type": "image", "props": {"url": "${url}"}}]`;
+  const { lease } = await call(thief, 'rpc_page_create_with_lease', pageId, shared, 'Notes', content, session);
+  await call(thief, 'rpc_page_edit_release', pageId, session, (lease as { leaseToken: string }).leaseToken);
+  return pageId;
+}
+
+/** Saves the page as the program does after an edit: it writes the ids of pictures in their usual form. */
+async function savePage(user: TestUser, pageId: string, picture: string): Promise<void> {
+  const session = randomUUID();
+  const taken = await call(user, 'rpc_page_edit_acquire', pageId, session);
+  const [page] = await sql<{ content: PageBlock[]; revision: number }>('select * from pages where id = $1', [pageId]);
+  const saved = JSON.stringify(sanitizePageContent(page?.content).blocks);
+  expect(saved).toContain(`"tarvexbrd-asset:${picture}"`);
+  const change = [pageId, session, taken.leaseToken, 'content', saved, page?.revision];
+  expect(await call(user, 'rpc_page_mutate_locked', ...change)).toMatchObject({ success: true });
+}
+
 test.each(Object.keys(PAGES_WITH_PICTURE))(
-  'editing a page keeps a private picture closed if a member has hidden its id %s',
+  'editing a page or its copy keeps a private picture closed if a member has hidden its id %s',
   async (way) => {
     const world = await makeWorld();
-    const { owner, thief, shared, picture } = world;
+    const { owner, thief, shared, other, picture } = world;
     const pageId = (await PAGES_WITH_PICTURE[way]?.(world)) ?? '';
-    const session = randomUUID();
-    const taken = await call(owner, 'rpc_page_edit_acquire', pageId, session);
-    const [page] = await sql<{ content: object[]; revision: number }>('select * from pages where id = $1', [pageId]);
-    const saved = JSON.stringify(page?.content);
-    expect(saved).toContain(picture);
-    const change = [pageId, session, taken.leaseToken, 'content', saved, page?.revision];
-    expect(await call(owner, 'rpc_page_mutate_locked', ...change)).toMatchObject({ success: true });
-    expect(await findOnBoard(server.cloud, thief, shared, picture)).toBeUndefined();
+    const copied = await call(owner, 'rpc_board_documents_copy', [pageId], other, 'copy', shared);
+    const copyId = (copied.newIds as Record<string, string>)[pageId] ?? '';
+    for (const [id, board] of [
+      [pageId, shared],
+      [copyId, other],
+    ] as const) {
+      await savePage(owner, id, picture);
+      expect(await findOnBoard(server.cloud, thief, board, picture), board).toBeUndefined();
+    }
   },
 );

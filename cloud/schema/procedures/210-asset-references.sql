@@ -1,10 +1,20 @@
--- Returns all asset ids in a JSON value, including duplicates. Searches the text instead of using jsonb, which fails
--- for content with null characters. Programs never escape the characters of an id, but somebody could do so to hide the id
--- of a private picture until its owner saves the content again. Only jsonb resolves such escapes.
+-- Programs never escape the characters of an id, but somebody could do so to hide the id of a private picture until its
+-- owner saves the content again. Only jsonb resolves such escapes, and it fails for content with null characters.
+create function internal.text_with_plain_ids(value anyelement) returns text language sql stable as $$
+  select case when value::text ~ '\\u00[2-7]' then value::text::jsonb::text else value::text end
+$$;
+
+-- Returns all asset ids in a JSON value, including duplicates.
 create function internal.asset_ids_in(value anyelement) returns setof text language sql stable as $$
-  select found[1] from regexp_matches(
-    case when value::text ~ '\\u00[2-7]' then value::text::jsonb::text else value::text end,
-    '"(?:tarvexbrd-asset:)?([0-9a-f]{64})"', 'g') as found
+  select found[1] from regexp_matches(internal.text_with_plain_ids(value), '"(?:tarvexbrd-asset:)?([0-9a-f]{64})"', 'g') as found
+$$;
+
+-- Also returns ids that are only part of a text, for example between spaces, which programs remove when they save the content
+-- again.
+create function internal.asset_ids_within(value anyelement) returns setof text language sql stable as $$
+  select distinct found[1] from regexp_matches(
+    regexp_replace(internal.text_with_plain_ids(value), '\\u[0-9a-f]{4}', ' ', 'gi'), '[0-9a-f]{64,}', 'g') as found
+  where length(found[1]) = 64
 $$;
 
 -- Updates the asset references of a project from its saved content. Each save marks them as outdated; copies need
@@ -63,6 +73,15 @@ create function internal.put_pictures_of_content(p_board_id text, p_account uuid
 language sql set search_path = public as $$
   select internal.put_pictures_on_board(p_board_id, p_account, array(
     select unnest(p_asset_ids) except select internal.closed_pictures(p_board_id, p_asset_ids)))
+$$;
+
+-- Keeps pictures closed whose ids the account has written without having them. Otherwise, the next person who saves the
+-- content would seem to have added them.
+create function internal.note_ids_of_others(p_board_id text, p_account uuid, p_content json) returns void
+language sql set search_path = public as $$
+  select internal.put_pictures_on_board(p_board_id, p_account, array(select internal.asset_ids_within(p_content)
+    except select asset_id from api.board_pictures where board_id = p_board_id
+    except select asset_id from api.asset_objects where owner_user_id = p_account))
 $$;
 
 -- The pictures that were added to a private project belong to its owner. Register them before other people get access.

@@ -58,6 +58,7 @@ create function internal.note_page_pictures(p_page pages) returns void language 
   select internal.put_pictures_of_content(p_page.board_id, auth.uid(), array(
     select internal.asset_ids_in(p_page.content)
     except select asset_id from api.asset_references where ref_type = 'page_image' and starts_with(ref_id, 'page:' || p_page.id || ':')));
+  select internal.note_ids_of_others(p_page.board_id, auth.uid(), p_page.content);
   delete from api.asset_references where ref_type = 'page_image' and starts_with(ref_id, 'page:' || p_page.id || ':');
   insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id, uses)
   select 'page_image', format('page:%s:image:%s', p_page.id, found[1]), found[1], p_page.user_id, p_page.board_id, count(*)
@@ -141,6 +142,7 @@ declare
   v_page pages;
 begin
   perform internal.bring_pictures(array(select internal.asset_ids_in(p_source.content)), p_source.board_id, p_target);
+  perform internal.keep_pictures_of_copy(array(select internal.asset_ids_within(p_source.content)), p_source.board_id, p_target.id);
   insert into pages (id, board_id, user_id, title, icon, content, sort_order)
   values (p_new_id, p_target.id, p_target.user_id, p_title, p_source.icon, p_source.content, internal.next_page_place(p_target.id))
   returning * into v_page;
@@ -245,8 +247,7 @@ begin
   insert into pages (id, board_id, user_id, title, content, sort_order)
   select v_id, id, user_id, p_title, p_content, internal.next_page_place(id) from boards where id = p_board_id;
   insert into api.waiting_notes (page_id) values (v_id);
-  -- A text can be the id of a picture. Without this, the next person who edits the page would seem to have added the picture.
-  perform internal.put_pictures_of_content(p_board_id, p_account, array(select internal.asset_ids_in(p_content)));
+  perform internal.note_ids_of_others(p_board_id, p_account, p_content);
   return jsonb_build_object('success', true, 'id', v_id);
 end $$;
 
