@@ -8,6 +8,7 @@ it.each<[unknown, ChangeFailure]>([
   [codedError('project_not_saved_online'), 'offline'],
   [codedError('board_canvas_offline'), 'offline'],
   [codedError('account_write_lease_acquire_failed'), 'offline'],
+  [codedError('account_write_lease_release_uncertain'), 'offline'],
   [new TypeError('fetch failed'), 'offline'],
   [codedError('board_trash_stale'), 'changedMeanwhile'],
   [codedError('board_read_only'), 'notAllowed'],

@@ -92,6 +92,8 @@ export const FAILURES: Readonly<Record<string, ChangeFailure>> = {
   account_write_lease_acquire_uncertain: 'offline',
   account_write_lease_recovery_failed: 'offline',
   account_write_lease_recovery_pending: 'offline',
+  // An earlier change left a lease that could not be released yet.
+  account_write_lease_release_uncertain: 'offline',
   auth_session_unavailable: 'offline',
   auth_unavailable: 'offline',
   board_canvas_offline: 'offline',
