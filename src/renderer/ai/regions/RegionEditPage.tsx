@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
+import { cloneBoardRecord, isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { addToast, Button, TextArea } from '../../ui/index.ts';
@@ -66,8 +66,8 @@ export default function RegionEditPage({ params }: PageProps) {
   const isMarked = !isLayer && (areas.selections.length > 0 || areas.sketch.length > 0);
   useCurrentSource(session, {
     changedLayerId: changedLayer?.layerId ?? null,
-    // If somebody rotates the photo, the areas only fit the picture without that rotation.
-    canReplace: ({ photo }) => !isMarked || !source?.photo || photo?.turns === source.photo.turns,
+    // If somebody crops, replaces or rotates the photo, the areas only fit the previous picture.
+    canReplace: ({ photo }) => !isMarked || !source?.photo || isSameValue(photo, source.photo),
   });
   const removeDraft = useAreasDraft(session, isLayer ? NO_AREAS : areas, image, settings);
 
@@ -78,7 +78,10 @@ export default function RegionEditPage({ params }: PageProps) {
       const edit = { ...settings, ...usableQuality(settings, size), areas: list, sketch, domain, pictureSize: size };
       const started = await session.whileStarting(() => startRegionEdit(board, source, edit));
       if (!started) return;
-      const edited = { ...source, nodeId: started.nodeId, boardId: board.boardId };
+      const { nodeId } = started;
+      // Another node shows the picture as it was sent, without the crop and rotation of the photo that it came from.
+      const { photo: _, ...withoutPhoto } = source;
+      const edited = { ...(nodeId === source.nodeId ? source : withoutPhoto), nodeId, boardId: board.boardId };
       const editedKey = areasKey({ source: edited, version: session.versions?.[pictureKey(edited)] });
       markSent(areas, started.jobId, { from: key, to: editedKey });
       if (editedKey !== key) removeDraft();

@@ -15,7 +15,7 @@ import { placeUnseen } from '../board/places.ts';
 import { alphaOf, hardenEdges, isMaskEmpty, joinedMaskFile, type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
 import { sizeText } from '../kit/sizeText.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
-import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { photoOfNode, type SourcePicture } from '../kit/source/sourcePicture.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
@@ -144,13 +144,16 @@ export function isRotatedSince(node: BoardNode, { nodeId, photo }: SourcePicture
 
 /**
  * Finds the node that shows the picture, or that showed it before layers were added. Image documents are left out,
- * because they can't have layers. Their picture is copied to the board instead.
+ * because they can't have layers, and so are photos that were cropped or replaced since, because the areas don't fit
+ * them. Their picture is copied to the board instead.
  */
-export function findSourceNode({ board }: BoardSession, { nodeId, assetId }: SourcePicture): BoardNode | null {
+export function findSourceNode({ board }: BoardSession, { nodeId, assetId, photo }: SourcePicture): BoardNode | null {
   const nodes = board.store.getState().content.nodes.filter((node) => !isImageDocument(node));
   const shows = (node: BoardNode) =>
     pictureOf(node).assetId === assetId || layersOf(node)?.base.sourceAssetId === assetId;
-  return nodes.find(({ id }) => id === nodeId) ?? nodes.find(shows) ?? null;
+  const isSource = (node: BoardNode) =>
+    node.id === nodeId && (!photo || photoOfNode(node).assetId === photo.assetId || shows(node));
+  return nodes.find(isSource) ?? nodes.find(shows) ?? null;
 }
 
 /** Finds the layer that a run has added to its picture. */
