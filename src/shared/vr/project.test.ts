@@ -198,7 +198,7 @@ it('creates new tours in normalized form and sets their version', () => {
   expect(touched).toEqual({ ...project, updatedAt: expect.stringMatching(/^\d{4}-.*\.\d{3}Z$/) });
 });
 
-it('starts in the first type, whichever type is open in the builder', () => {
+it('starts in the first type that has scenes, whichever type is open in the builder', () => {
   const scenes = { s1: { typeId: 'b' }, s2: { typeId: 'a' }, s3: { typeId: 'a' } };
   const project = {
     types: [{ id: 'a', startSceneId: 's1' }, { id: 'b' }],
@@ -208,6 +208,7 @@ it('starts in the first type, whichever type is open in the builder', () => {
   };
   expect(resolveVrProjectStartSceneId(project)).toBe('s3');
   expect(resolveVrProjectStartSceneId({ ...project, types: [{ id: 'a', startSceneId: 's2' }] })).toBe('s2');
+  expect(resolveVrProjectStartSceneId({ ...project, types: [{ id: 'empty' }, { id: 'b' }, { id: 'a' }] })).toBe('s1');
   expect(resolveVrProjectStartSceneId({ scenes })).toBe('s1');
   expect(resolveVrProjectStartSceneId(null)).toBeNull();
   expect([getActiveTypeId(project), getDefaultTypeId({ types: [{ id: 'a' }] }), getDefaultTypeId(null)]).toEqual([

@@ -151,18 +151,18 @@ export function getDefaultTypeId(project: unknown): string | null {
 }
 
 /**
- * Returns the scene that visitors see first. This depends on the first type, not on the one that is open in the
- * builder.
+ * Returns the scene that visitors see first. This depends on the order of the types, not on the one that is open in the
+ * builder. Types without scenes are skipped: a tour that consists of merged tours still has its own empty first type.
  */
 export function resolveVrProjectStartSceneId(project: unknown): string | null {
   const { types, scenes } = objectOf(project);
   const entries = getProjectSceneEntries(project);
-  const firstType = listOf(types)
-    .map(objectOf)
-    .find(({ id }) => id);
-  if (!firstType) return entries[0]?.[0] ?? null;
-  const own = normalizeVrTypeStartSceneId(firstType.id, firstType.startSceneId, scenes);
-  return own ?? entries.find(([, scene]) => scene.typeId === firstType.id)?.[0] ?? null;
+  for (const { id, startSceneId } of listOf(types).map(objectOf)) {
+    const own = normalizeVrTypeStartSceneId(id, startSceneId, scenes);
+    const start = own ?? (id ? entries.find(([, scene]) => scene.typeId === id)?.[0] : null);
+    if (start) return start;
+  }
+  return entries[0]?.[0] ?? null;
 }
 
 function isStoredProject(value: unknown): value is StoredVrProject {
