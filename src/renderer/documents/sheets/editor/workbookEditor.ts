@@ -21,6 +21,7 @@ import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapsho
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
+import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { asText, hasLeadingZeros, keepLeadingZeros } from './leadingZeros.ts';
 import { readPrintedSheets } from './printedSheets.ts';
@@ -163,7 +164,10 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       const shown = structuredClone(withinSheetLimits(workbook));
       api.createWorkbook({ ...shown, id: UNIT } as unknown as Partial<IWorkbookData>);
       // The editor creates its services with the first workbook.
-      if (!hasWorkbook) keepLeadingZeros(univer.__getInjector());
+      if (!hasWorkbook) {
+        keepLeadingZeros(univer.__getInjector());
+        refuseOutdatedSuggestions(univer.__getInjector());
+      }
       hasWorkbook = true;
       units.focusUnit(UNIT);
       if (place) returnTo(place, api.getActiveWorkbook());
