@@ -40,12 +40,13 @@ import { savePicture } from './pictures/insertPictures.ts';
 import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pagePictures.ts';
 import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { showBlocks } from './showBlocks.ts';
-import { slashMenuItems } from './slashMenu.tsx';
+import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
 import { pasteCorrected } from './typing/foreignClipboard.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 import { redoShortcut } from './typing/redoShortcut.ts';
+import { typedDates } from './typing/typedDates.ts';
 import { rememberUnknownProps, toEditorBlocks, toStoredBlocks } from './unsupported/unsupportedBlocks.ts';
 
 export interface PageEditorProps {
@@ -103,6 +104,7 @@ export default function PageEditor(props: PageEditorProps) {
         quickTyping(),
         keepForeignText(),
         redoShortcut(),
+        typedDates(),
         keepCursor(),
       ],
       // Pages have no blocks of this kind, but the extension would read the whole table on every key press.
@@ -160,6 +162,7 @@ export default function PageEditor(props: PageEditorProps) {
           <PageSideMenuController />
           <SuggestionMenuController
             triggerCharacter="/"
+            shouldOpen={isAtWordStart}
             getItems={(query) => slashMenuItems(editor as unknown as PageEditorCore, query, readOfficeLinks())}
           />
           {ribbon && editable ? <PageRibbon place={ribbon} /> : <FloatingTools />}

@@ -5,6 +5,7 @@
 import { filterSuggestionItems, insertOrUpdateBlockForSlashMenu } from '@blocknote/core';
 import { type DefaultReactSuggestionItem, getDefaultReactSlashMenuItems } from '@blocknote/react';
 import { ImagePlus, type LucideIcon, MessageSquareText, ReceiptText, SeparatorHorizontal } from 'lucide-react';
+import type { Transaction } from 'prosemirror-state';
 import type { PageOfficeLinkProps } from '../../../../shared/pages/pageOfficeLinkContract.ts';
 import { i18n } from '../../../locales/index.ts';
 import { buildOfficeLinkSlashItems } from './officeLink/officeLinkItems.tsx';
@@ -12,6 +13,15 @@ import type { PageEditorCore, PagePartialBlock } from './pageSchema.tsx';
 import { chooseInlinePicture, choosePictureFor } from './pictures/insertPictures.ts';
 
 type Item = DefaultReactSuggestionItem & { key?: string };
+
+/**
+ * Opens the menu only at the beginning of a word. Otherwise, Enter after a date such as "1/3" would choose "Heading 3",
+ * and the "/3" would be lost.
+ */
+export function isAtWordStart({ selection: { $from } }: Pick<Transaction, 'selection'>): boolean {
+  const textBefore = $from.parent.textBetween(0, $from.parentOffset, undefined, '\n');
+  return /(?:^|\s)$/.test(textBefore);
+}
 
 /** `officeLinks` are the Hangul documents of the board. */
 export async function slashMenuItems(

@@ -1,0 +1,47 @@
+/**
+ * Keeps the numbers of typed dates such as "2027. 1. 5." and "12. 3." as text. The editor would turn them into list
+ * items. Below a list, these continue its numbers, so that the date would become "4. 1. 5.".
+ */
+import { createExtension } from '@blocknote/core';
+import type { ResolvedPos } from 'prosemirror-model';
+import { Plugin } from 'prosemirror-state';
+
+const FIRST_YEAR = 1_000;
+
+export const typedDates = createExtension(() => ({
+  key: 'typedDates',
+  runsBefore: ['numbered-list-item-shortcuts'],
+  prosemirrorPlugins: [
+    new Plugin({
+      props: {
+        handleTextInput({ state, dispatch }, from, to, text) {
+          const { $from } = state.selection;
+          const [, digits] = /^\s?(\d+)\.$/.exec($from.parent.textContent.slice(0, $from.parentOffset)) ?? [];
+          if (text !== ' ' || !digits || startsListItem(Number(digits), $from)) return false;
+          dispatch(state.tr.insertText(text, from, to));
+          return true;
+        },
+      },
+    }),
+  ],
+}));
+
+function startsListItem(number: number, place: ResolvedPos): boolean {
+  if (number >= FIRST_YEAR) return false;
+  const next = numberAfterListAbove(place);
+  return next === null || number === next || number === 1;
+}
+
+/** Returns null if there is no numbered list directly above. */
+function numberAfterListAbove(place: ResolvedPos): number | null {
+  const siblings = place.node(-2);
+  let next: number | null = null;
+  let items = 0;
+  for (let index = place.index(-2) - 1; index >= 0; index--) {
+    const item = siblings.child(index).firstChild;
+    if (item?.type.name !== 'numberedListItem') break;
+    items += 1;
+    next = Number(item.attrs.start ?? 1) + items;
+  }
+  return next;
+}
