@@ -14,6 +14,7 @@ const PICTURE_REASONS = {
   arriving: 'saving',
   uploading: 'pictures-uploading',
   waiting: 'offline',
+  teamFull: 'pictures-team-full',
   failed: 'pictures-failed',
 } as const;
 
@@ -48,6 +49,7 @@ export function SaveState({ session }: { session: BoardSession }) {
     'storage-full': TriangleAlert,
     'no-room': TriangleAlert,
     'pictures-uploading': null,
+    'pictures-team-full': TriangleAlert,
     'pictures-failed': TriangleAlert,
     'documents-uploading': null,
     'documents-failed': TriangleAlert,

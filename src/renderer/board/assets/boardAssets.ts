@@ -47,8 +47,11 @@ export interface PictureNodePlace extends Rect {
   id: string;
 }
 
-/** A "waiting" upload is retried automatically, a "failed" one only when the user asks for it. */
-export type PictureUploadState = 'uploading' | 'waiting' | 'failed';
+/**
+ * A "waiting" upload is retried automatically, the last two only when the user asks for it: "teamFull" means that the
+ * team's storage has no space for the image.
+ */
+export type PictureUploadState = 'uploading' | 'waiting' | 'teamFull' | 'failed';
 
 export interface PictureUploads {
   /** Images that are not uploaded yet, by asset id. */

@@ -182,6 +182,7 @@ const canvas: English<typeof korean> = {
     arriving: 'Uploading image',
     uploading: 'Uploading',
     waiting: 'Waiting for a connection. The image is saved on this computer.',
+    teamFull: 'Your team’s storage is full. Free up space and try again.',
     failed: 'Not uploaded',
     retry: 'Try again',
   },

@@ -70,6 +70,7 @@ const project: English<typeof korean> = {
       'storage-full': 'Storage full',
       'no-room': 'Not saved',
       'pictures-uploading': 'Uploading images',
+      'pictures-team-full': 'Team storage full',
       'pictures-failed': 'Images not uploaded',
       'documents-uploading': 'Uploading documents',
       'documents-failed': 'Documents not uploaded',
@@ -86,6 +87,8 @@ const project: English<typeof korean> = {
         'The project owner’s storage is full. Your changes are on this computer and will be saved once there’s space.',
       'no-room': 'This computer is out of space. Free some up, or keep this window open until you’re online.',
       'pictures-uploading': 'Your changes are saved. Some images are still uploading.',
+      'pictures-team-full':
+        'Your team’s storage is full, so some images are only on this computer. Free up space, then click “Try again” on them.',
       'pictures-failed': 'Some images are only on this computer. Click “Try again” on them.',
       'documents-uploading': 'Your changes are saved. Some documents are still uploading.',
       'documents-failed': 'Some documents are only on this computer. Click “Try again” on them.',

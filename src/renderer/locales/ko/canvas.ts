@@ -179,6 +179,7 @@ const canvas = {
     arriving: '이미지 업로드 중',
     uploading: '업로드 중',
     waiting: '연결되면 업로드해요. 이미지는 이 컴퓨터에 저장되어 있어요.',
+    teamFull: '팀의 저장 공간이 가득 찼어요. 공간을 비운 뒤 다시 시도해 주세요.',
     failed: '업로드되지 않음',
     retry: '다시 시도',
   },

@@ -66,6 +66,7 @@ const project = {
       'storage-full': '저장 공간 부족',
       'no-room': '저장 안 됨',
       'pictures-uploading': '이미지 업로드 중',
+      'pictures-team-full': '팀 저장 공간 부족',
       'pictures-failed': '이미지 업로드 안 됨',
       'documents-uploading': '문서 업로드 중',
       'documents-failed': '문서 업로드 안 됨',
@@ -81,6 +82,8 @@ const project = {
         '프로젝트 소유자의 저장 공간이 가득 찼어요. 변경 내용은 이 컴퓨터에 있으며, 공간이 생기면 저장돼요.',
       'no-room': '이 컴퓨터에 저장 공간이 없어요. 공간을 비우거나 연결될 때까지 이 창을 열어 두세요.',
       'pictures-uploading': '변경 내용은 저장됐어요. 이미지를 업로드하고 있어요.',
+      'pictures-team-full':
+        '팀의 저장 공간이 가득 차서 일부 이미지가 이 컴퓨터에만 있어요. 공간을 비운 뒤 이미지에서 ‘다시 시도’를 눌러 주세요.',
       'pictures-failed': '일부 이미지가 이 컴퓨터에만 있어요. 이미지에서 ‘다시 시도’를 눌러 주세요.',
       'documents-uploading': '변경 내용은 저장됐어요. 문서를 업로드하고 있어요.',
       'documents-failed': '일부 문서가 이 컴퓨터에만 있어요. 문서에서 ‘다시 시도’를 눌러 주세요.',

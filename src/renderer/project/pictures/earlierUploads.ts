@@ -100,7 +100,7 @@ export function createEarlierUploads(options: EarlierUploadsOptions) {
    */
   async function removeDeletedImage(record: UploadRecord): Promise<void> {
     const { state, errorCode, operationId } = record;
-    const isEnded = state === 'succeeded_unacked' || (state === 'failed' && failureState(errorCode) === 'failed');
+    const isEnded = state === 'succeeded_unacked' || (state === 'failed' && failureState(errorCode) !== 'waiting');
     if (!isEnded && !calls.removesUnfinished) return;
     try {
       await calls.remove(record);

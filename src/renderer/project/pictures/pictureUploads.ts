@@ -41,7 +41,7 @@ export type PictureUploadList = ReturnType<typeof createPictureUploads>;
 const CHECKS_AT_ONCE = 4;
 const RETRY_DELAYS_MS = [10_000, 30_000, 120_000] as const;
 const NEW_UPLOAD = { state: 'uploading', isPlaced: false, isAwaited: true, isCancelled: false } as const;
-export const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
+export const STATES_BY_WEIGHT = ['uploading', 'waiting', 'teamFull', 'failed'] as const;
 
 export function createPictureUploads({ calls, onChange, onStored }: PictureUploadsOptions) {
   const uploads = new Map<string, Upload>();
@@ -122,8 +122,7 @@ export function createPictureUploads({ calls, onChange, onStored }: PictureUploa
     show();
     // The same image was added twice. The second upload was rejected while the first was running, so retry it now.
     for (const twin of uploads.values()) {
-      if (twin.assetId === assetId && twin.state === 'failed' && !twin.isCancelled)
-        void continueUpload(twin, calls.retry);
+      if (twin.assetId === assetId && isRefused(twin) && !twin.isCancelled) void continueUpload(twin, calls.retry);
     }
     onStored();
   }
@@ -160,7 +159,7 @@ export function createPictureUploads({ calls, onChange, onStored }: PictureUploa
     /** Returns the failed uploads of other boards, which only the caller can retry. */
     retry(assetId: string): readonly UploadName[] {
       for (const upload of uploads.values()) {
-        if (upload.assetId === assetId && !upload.isCancelled && ['waiting', 'failed'].includes(upload.state)) {
+        if (upload.assetId === assetId && !upload.isCancelled && (upload.state === 'waiting' || isRefused(upload))) {
           void continueUpload(upload, calls.retry);
         }
       }
@@ -181,7 +180,12 @@ function stateOf({ state, errorCode }: Pick<UploadRecord, 'state' | 'errorCode'>
   return state === 'failed' ? failureState(errorCode) : 'uploading';
 }
 
+function isRefused({ state }: Pick<Upload, 'state'>): boolean {
+  return state === 'failed' || state === 'teamFull';
+}
+
 /** Without a connection, the main process retries by itself. */
-export function failureState(code: string | null): 'waiting' | 'failed' {
+export function failureState(code: string | null): Exclude<PictureUploadState, 'uploading'> {
+  if (code === 'team_storage_quota_exceeded') return 'teamFull';
   return code === 'asset_local_first_remote_uncertain' ? 'waiting' : 'failed';
 }

@@ -5,7 +5,7 @@ import type { PictureUploads } from '../../assets/boardAssets.ts';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
 import styles from './UploadMark.module.css';
 
-const ICONS = { uploading: CloudUpload, waiting: CloudOff, failed: CloudAlert };
+const ICONS = { uploading: CloudUpload, waiting: CloudOff, teamFull: CloudAlert, failed: CloudAlert };
 
 /** Shows that an image is not uploaded yet, so that other computers can't see it. */
 export function UploadMark({ assetId }: { assetId: string }) {
@@ -22,7 +22,7 @@ function Mark({ assetId, uploads }: { assetId: string; uploads: PictureUploads }
   return (
     <span className={styles.mark} data-state={state} role="status" title={words} aria-label={words}>
       <Icon size={14} strokeWidth={1.8} aria-hidden />
-      {state === 'failed' && (
+      {(state === 'failed' || state === 'teamFull') && (
         <button
           type="button"
           className="nodrag nopan"
