@@ -15,16 +15,17 @@ const documentId = 'board_collab_0b9c6d9e-6f1c-4c58-9c1c-0b9c6d9e6f1c';
 test('puts back only the placeholders that others are waiting for, and keeps the rest of the edit', async () => {
   const node = (id: string, data = {}) => ({ id, type: 'mediaNode', position: { x: 0, y: 0 }, data });
   const nodes = [
-    node('awaited', { isGhost: true, jobId: 'job_awaited' }),
+    { ...node('awaited', { isGhost: true, jobId: 'job_awaited' }), parentId: 'frame' },
     node('finished', { isGhost: true, jobId: 'job_finished' }),
     node('picture', { jobId: 'job_awaited' }),
+    { ...node('frame'), type: 'frameNode', position: { x: 300, y: 200 } },
     node('last'),
   ];
   const document = createBoardCollaborationDocument({ boardId, documentId, content: toBoardContent({ nodes }) });
   const sent = new Y.Doc();
   Y.applyUpdate(sent, Y.encodeStateAsUpdate(document));
   const before = Y.encodeStateVector(sent);
-  const deleteIds = ['awaited', 'finished', 'picture'];
+  const deleteIds = ['frame', 'awaited', 'finished', 'picture'];
   sent.transact(() => writeChangeSet(documentTypes(sent).collections.nodes, { upsert: [], patches: [], deleteIds }));
   const update = Y.encodeStateAsUpdate(sent, before);
 
@@ -37,6 +38,7 @@ test('puts back only the placeholders that others are waiting for, and keeps the
     Y.applyUpdate(board, kept);
     const { records, order } = documentTypes(board).collections.nodes;
     expect(order.toArray()).toEqual(['awaited', 'last']);
-    expect(records.get('awaited')?.toJSON()).toMatchObject({ data: { isGhost: true, jobId: 'job_awaited' } });
+    const data = { isGhost: true, jobId: 'job_awaited' };
+    expect(records.get('awaited')?.toJSON()).toEqual({ ...node('awaited', data), position: { x: 300, y: 200 } });
   }
 });

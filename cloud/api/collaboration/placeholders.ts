@@ -4,7 +4,11 @@
  */
 import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
-import { repairMergedDocument } from '../../../src/shared/board/collaboration/documentRepair.ts';
+import { readBoardDocument } from '../../../src/shared/board/collaboration/documentReading.ts';
+import {
+  keepPlacesOfFreedNodes,
+  repairMergedDocument,
+} from '../../../src/shared/board/collaboration/documentRepair.ts';
 import { writeChangeSet } from '../../../src/shared/board/collaboration/documentWriting.ts';
 import type { BoardNode } from '../../../src/shared/board/model.ts';
 import { recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
@@ -47,6 +51,7 @@ export async function keepPlaceholders(
     writeChangeSet(types.collections.nodes, { upsert: kept, patches: [], deleteIds: [], placeAfter });
     // The frame around a placeholder may have been deleted with it.
     repairMergedDocument(types);
+    keepPlacesOfFreedNodes(types, new Set(removedNodeIds), readBoardDocument(documentTypes(document)));
   });
   const restored = Y.encodeStateAsUpdate(copy, edited);
   copy.destroy();

@@ -18,6 +18,7 @@ import {
 } from './collaborationCommits.ts';
 import { documentTypes } from './documentLayout.ts';
 import { readBoardDocument } from './documentReading.ts';
+import { repairMergedDocument } from './documentRepair.ts';
 import { validateBoardCollaborationDocument } from './documentValidation.ts';
 import { createBoardCollaborationDocument } from './documentWriting.ts';
 
@@ -89,6 +90,25 @@ it('keeps the changes of two people to the same node', () => {
   expect(mine.binding.snapshot.nodes[0]?.data).toEqual({ label: 'x', color: 'red' });
   expect(redoCollaborationStep(mine.binding)?.content.nodes[0]?.data).toEqual({ label: 'mine', color: 'red' });
 });
+
+it.each(['window', 'server'])(
+  'keeps the place of a node added to a frame that was deleted (repaired by the %s)',
+  (by) => {
+    const [outer, inner] = ['outer', 'inner'].map((id) => node(id, { type: 'frameNode', position: { x: 100, y: 10 } }));
+    const state = stateOf(board({ nodes: [outer!, { ...inner!, parentId: 'outer' }] }));
+    const [mine, theirs] = [openWindow(state), openWindow(state)];
+    const lamp = node('lamp', { position: { x: 5, y: 5 }, parentId: 'inner' });
+    commit(mine.binding, { commandId: 'add', type: 'nodes.add', nodes: [lamp] });
+    commit(theirs.binding, { commandId: 'remove', type: 'nodes.remove', ids: ['outer', 'inner'] });
+    const server = new Y.Doc();
+    for (const update of [state, ...theirs.outbox, ...mine.outbox]) Y.applyUpdate(server, update);
+    if (by === 'server') server.transact(() => repairMergedDocument(documentTypes(server)));
+    applyRemoteUpdate(mine.binding, Y.encodeStateAsUpdate(server), { isReconnected: true });
+    for (const update of mine.outbox) applyRemoteUpdate(theirs.binding, update);
+    const placed = [node('lamp', { position: { x: 205, y: 25 } })];
+    expect([mine.binding.snapshot.nodes, theirs.binding.snapshot.nodes]).toEqual([placed, placed]);
+  },
+);
 
 it('keeps every letter when three people type in the same text', async () => {
   const action = fc.record({ window: fc.nat(2), what: fc.constantFrom('type', 'type', 'send', 'receive') });

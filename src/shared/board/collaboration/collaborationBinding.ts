@@ -19,7 +19,7 @@ import {
   normalizeBoardCollaborationDocumentId,
 } from './documentLayout.ts';
 import { RECORD_NORMALIZERS, readBoardDocument, rereadBoardDocument, watchDocument } from './documentReading.ts';
-import { repairMergedDocument } from './documentRepair.ts';
+import { keepPlacesOfFreedNodes, repairMergedDocument } from './documentRepair.ts';
 import { growMergedTables } from './mergedTableSizes.ts';
 import { joinReplacedLists, type PlanningLists, readPlanningLists, writePlanningLists } from './planningDocument.ts';
 
@@ -112,6 +112,7 @@ export function applyRemoteUpdate(
     assertCollaborationDocumentIdentity({ ...binding, types: validationTypes });
     validationDoc.transact(() => {
       repairMergedDocument(validationTypes);
+      keepPlacesOfFreedNodes(validationTypes, changes.records.nodes, binding.snapshot);
       binding.texts.writeMerges(validationTypes, merges);
       growMergedTables(validationTypes, merges, binding.snapshot);
       writePlanningLists(validationTypes.planning, planning);

@@ -4,9 +4,11 @@
  * be repaired first. All clients repair it in the same way, so separate repairs can be merged again.
  */
 import * as Y from 'yjs';
-import { repairParents } from '../nodes/nodeTree.ts';
+import { isSameValue } from '../content/plainValues.ts';
+import type { BoardContent } from '../model.ts';
+import { boardPositionOf, repairParents } from '../nodes/nodeTree.ts';
 import { COLLECTIONS, type CollectionTypes, type DocumentTypes } from './documentLayout.ts';
-import { deleteFromOrder } from './documentWriting.ts';
+import { deleteFromOrder, writeChangeSet } from './documentWriting.ts';
 
 /**
  * Repairs the document and returns the ids whose position in the order has changed. Must be called inside a
@@ -17,6 +19,30 @@ export function repairMergedDocument({ collections }: DocumentTypes): ReadonlySe
   const mendedIds = new Set(COLLECTIONS.flatMap(({ key }) => mendOrder(collections[key])));
   detachLostNodes(collections.nodes);
   return mendedIds;
+}
+
+/**
+ * Keeps nodes where this window shows them if somebody else has deleted their frame. Positions are relative to the frame,
+ * so without this, a node that was added to the frame meanwhile would jump to another part of the board. The merged
+ * document no longer contains the frame, but `own`, the content of this window before the merge, does. Must be called
+ * inside a transaction, after `repairMergedDocument`.
+ */
+export function keepPlacesOfFreedNodes(
+  { collections }: DocumentTypes,
+  changedIds: ReadonlySet<string>,
+  own: BoardContent,
+): void {
+  const { records } = collections.nodes;
+  const deletedIds = new Set([...changedIds].filter((id) => !records.has(id)));
+  if (!deletedIds.size) return;
+  const ownNodes = new Map(own.nodes.map((node) => [node.id, node]));
+  const patches = own.nodes.flatMap((node) => {
+    const record = node.parentId && deletedIds.has(node.parentId) ? records.get(node.id) : undefined;
+    // Whoever deleted the frame has already moved the nodes that were in it at that time.
+    const isFreed = record && !record.has('parentId') && isSameValue(record.toJSON().position, node.position);
+    return isFreed ? [{ id: node.id, patch: { position: { ...boardPositionOf(node, ownNodes) } } }] : [];
+  });
+  writeChangeSet(collections.nodes, { upsert: [], patches, deleteIds: [] });
 }
 
 function removeOrphanEdges(edges: CollectionTypes, nodes: CollectionTypes): void {
