@@ -8,7 +8,7 @@ import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { QualityChoice } from '../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
-import { pictureKey } from '../kit/page/toolState.ts';
+import { pictureKey, showToolResult } from '../kit/page/toolState.ts';
 import { useTool } from '../kit/page/useTool.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
@@ -85,7 +85,11 @@ export default function RegionEditPage({ params }: PageProps) {
       const editedKey = areasKey({ source: edited, version: session.versions?.[pictureKey(edited)] });
       markSent(areas, started.jobId, { from: key, to: editedKey });
       if (editedKey !== key) removeDraft();
-      session.change({ source: edited, shown: { kind: 'run', jobId: started.jobId, boardId: board.boardId, source } });
+      showToolResult(REGION_TOOL, session, {
+        settings: session.settings,
+        source: edited,
+        shown: { kind: 'run', jobId: started.jobId, boardId: board.boardId, source },
+      });
     } catch (error) {
       console.warn('[ai] a region edit could not be started:', messageOf(error));
       addToast({ type: 'error', message: startFailureText(error) });

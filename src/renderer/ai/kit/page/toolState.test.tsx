@@ -3,7 +3,14 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, it } from 'vitest';
 import { type AiTool, registerAiTools } from '../../tools/registry.ts';
-import { changeToolState, fillToolState, openToolState, type ToolState, useToolState } from './toolState.ts';
+import {
+  changeToolState,
+  fillToolState,
+  openToolState,
+  showToolResult,
+  type ToolState,
+  useToolState,
+} from './toolState.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -45,4 +52,22 @@ it.each(['in the same session', 'after a restart'])('removes the other sides of 
   });
   expect(state()).toMatchObject({ source: sofa, settings: { quadMesh: true } });
   expect(state().settings).not.toHaveProperty('views');
+});
+
+// While a run starts, the user can already continue with another picture.
+it.each([
+  ['the same picture', first, { ...first, nodeId: 'added' }],
+  ['another picture', { ...first, nodeId: 'other' }, { ...first, nodeId: 'other' }],
+])('shows a new run, and keeps %s that is open by then', async (tool, open, expected) => {
+  const state = await showState(tool);
+  const shown = { kind: 'run', jobId: 'job', boardId: 'board', source: first } as const;
+  await act(async () => {
+    changeToolState(tool, { source: open });
+    showToolResult(
+      tool,
+      { source: first, settings: {} },
+      { settings: {}, shown, source: { ...first, nodeId: 'added' } },
+    );
+  });
+  expect(state()).toMatchObject({ shown, source: expected });
 });

@@ -125,14 +125,18 @@ export function pictureKey(source: SourcePicture | null): string {
 
 /**
  * Shows a result with the settings that it was made with. If the user has changed the settings or the picture since
- * `before`, the newer ones are kept.
+ * `before`, the newer ones are kept. `source` is the same picture in the place where the run has put it.
  */
 export function showToolResult(
   tool: string,
   before: Pick<ToolState, 'settings' | 'source'>,
-  { settings, shown }: Pick<ToolState, 'settings' | 'shown'>,
+  { settings, shown, source }: Pick<ToolState, 'settings' | 'shown'> & { source?: SourcePicture },
 ): void {
   const now = states.getState()[tool] ?? EMPTY;
-  const isChanged = now.settings !== before.settings || pictureKey(now.source) !== pictureKey(before.source);
-  changeToolState(tool, isChanged ? { shown } : { settings, shown });
+  const isSamePicture = pictureKey(now.source) === pictureKey(before.source);
+  changeToolState(tool, {
+    shown,
+    ...(isSamePicture && now.settings === before.settings && { settings }),
+    ...(isSamePicture && source && { source }),
+  });
 }
