@@ -112,3 +112,14 @@ test('keeps a comment on its item when that is cut and pasted', async () => {
   await button(jun, '보드로 이동').click();
   await textOnBoard(jun, 'wall').waitFor();
 });
+
+test('keeps a reply as a new comment when somebody deletes the thread meanwhile', async () => {
+  await jun.getByRole('textbox', { name: '답글을 적어 주세요' }).fill('Walnut');
+  await button(mina, '미나 님의 댓글: Oak or walnut?').click();
+  await button(mina, '댓글 메뉴').click();
+  await mina.getByRole('menuitem', { name: '대화 삭제' }).click();
+  await button(mina, '대화 삭제').last().click();
+  await jun.getByText('그사이 삭제된 댓글이에요.').waitFor();
+  await button(jun, '보내기').click();
+  await button(mina, '박준 님의 댓글: Walnut').waitFor();
+});

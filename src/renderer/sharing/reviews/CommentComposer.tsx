@@ -42,6 +42,22 @@ const NOTHING: Draft = { words: '', photos: [], ids: { threadId: '', commentId: 
 /** Drafts outlive the composer. Otherwise, closing it would lose photos, and reopening it could send a text twice. */
 const drafts = createStore<Readonly<Record<string, Draft>>>(() => ({}));
 const newIds = () => ({ threadId: crypto.randomUUID(), commentId: crypto.randomUUID() });
+// The key contains the account, so that the next user doesn't see the draft.
+const draftKey = (userId: string, name: string) => `${userId} ${name}`;
+
+/** Adds an unsent draft to the one with another name. Returns false if there is nothing to move. */
+export function moveDraft(userId: string, from: string, to: string): boolean {
+  const { [draftKey(userId, from)]: moved = NOTHING, [draftKey(userId, to)]: kept = NOTHING } = drafts.getState();
+  if (moved.words.trim() === '' && moved.photos.length === 0) return false;
+  const words = [kept.words, moved.words].filter((text) => text.trim() !== '').join('\n\n');
+  // Photos that are still uploading would never be complete under the new name.
+  const photos = [...kept.photos, ...moved.photos.filter(({ assetId }) => assetId)].slice(0, MOST_PHOTOS);
+  drafts.setState({
+    [draftKey(userId, from)]: NOTHING,
+    [draftKey(userId, to)]: { words, photos, ids: newIds(), isSending: false },
+  });
+  return true;
+}
 
 export function CommentComposer({
   userId,
@@ -53,8 +69,7 @@ export function CommentComposer({
   onSend,
 }: CommentComposerProps) {
   const { t } = useTranslation('tools');
-  // The key contains the account, so that the next user doesn't see the draft.
-  const key = `${userId} ${name}`;
+  const key = draftKey(userId, name);
   const { words, photos, ids, isSending } = useStore(drafts, (all) => all[key]) ?? NOTHING;
   const files = useRef<HTMLInputElement>(null);
   const body = words.trim();

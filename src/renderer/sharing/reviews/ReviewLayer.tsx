@@ -1,6 +1,6 @@
 /** The comments on the board: pins, the open thread beside its pin, and the draft of a new thread. */
 import { Check } from 'lucide-react';
-import { memo, type ReactNode, useEffect, useMemo, useSyncExternalStore } from 'react';
+import { memo, type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
@@ -9,10 +9,10 @@ import { useBoardSession } from '../../project/session/BoardSessionContext.ts';
 import { useEscape, useIsPhone } from '../../ui/index.ts';
 import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
-import { CommentComposer } from './CommentComposer.tsx';
+import { CommentComposer, moveDraft } from './CommentComposer.tsx';
 import styles from './ReviewLayer.module.css';
 import { cardPlace, pinLeft, pinsOf, type Spot, spotOf } from './reviewPins.ts';
-import { checkReviewChange } from './reviewTexts.ts';
+import { checkReviewChange, showReviewFailure } from './reviewTexts.ts';
 import { openRequestedThread, openThread, resetReviewUi, reviewUi } from './reviewUi.ts';
 import { ThreadCard } from './ThreadCard.tsx';
 
@@ -36,6 +36,11 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
   const opened = threads.find(({ id }) => id === threadId);
   const draftSpot = draft && spotOf({ anchor: draft, canvasId }, { scene, canvasId });
   const openedPin = pins.find(({ thread }) => thread.id === threadId);
+  const lastOpened = useRef<{ thread: BoardReviewThread; isHere: boolean }>(null);
+  useEffect(() => {
+    if (opened) lastOpened.current = { thread: opened, isHere: openedPin !== undefined };
+    else if (canWrite && lastOpened.current?.thread.id === threadId) keepReply(review, lastOpened.current);
+  }, [review, canWrite, threadId, opened, openedPin]);
 
   return (
     <>
@@ -86,6 +91,16 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
       )}
     </>
   );
+}
+
+/** If somebody deletes the open thread while the user writes a reply, the reply becomes a new comment in the same place. */
+function keepReply(
+  { userId, boardId }: BoardReview,
+  { thread, isHere }: { thread: BoardReviewThread; isHere: boolean },
+): void {
+  if (!moveDraft(userId, thread.id, boardId)) return;
+  showReviewFailure('gone');
+  reviewUi.setState({ threadId: null, draft: isHere ? thread.anchor : null });
 }
 
 /** The vertical distance between pins at the same node, in window pixels. */

@@ -11,7 +11,7 @@ import { CommentComposer } from './CommentComposer.tsx';
 import { ReviewPhotoStrip } from './ReviewPhotoStrip.tsx';
 import { checkReviewChange } from './reviewTexts.ts';
 import { reviewTimeLabel } from './reviewTimeLabel.ts';
-import { openThread, openThreadOnBoard, reviewUi } from './reviewUi.ts';
+import { openThread, openThreadOnBoard } from './reviewUi.ts';
 import styles from './ThreadCard.module.css';
 import { useOtherBoard } from './useOtherBoard.ts';
 
@@ -63,8 +63,10 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
       confirmLabel: t('project.review.deleteThread'),
       danger: true,
     });
-    if (!isSure || !(await checkReviewChange(review.deleteThread(thread)))) return;
-    if (reviewUi.getState().threadId === thread.id) openThread(null);
+    if (!isSure) return;
+    // Close the thread first. Otherwise, an unsent reply would be kept as a new comment, as if somebody else had deleted it.
+    openThread(null);
+    await checkReviewChange(review.deleteThread(thread));
   }
 
   async function deleteComment({ id }: BoardReviewComment): Promise<void> {

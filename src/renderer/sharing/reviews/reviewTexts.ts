@@ -17,6 +17,10 @@ const TEXTS = {
 /** Returns true if the change succeeded. Otherwise, shows the reason and returns false. */
 export async function checkReviewChange(change: Promise<ReviewFailure | null>): Promise<boolean> {
   const failure = await change;
-  if (failure) addToast({ type: 'warning', replaceKey: 'board-review', message: textOf(TEXTS[failure]) });
+  if (failure) showReviewFailure(failure);
   return failure === null;
+}
+
+export function showReviewFailure(failure: ReviewFailure): void {
+  addToast({ type: 'warning', replaceKey: 'board-review', message: textOf(TEXTS[failure]) });
 }
