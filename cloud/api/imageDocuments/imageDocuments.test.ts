@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { deleteAccounts } from '../accountDeletion/index.ts';
 import { findOnBoard } from '../assets/boards.ts';
@@ -105,6 +105,12 @@ const remove = (boardId: string, member: TestUser) =>
     boardId,
     member.id,
   ]);
+
+/** Copies the document to the account, like a program does before it cuts the node. */
+const keepFiles = (user: TestUser, boardId: string) =>
+  server.cloud.database.asUser(user.id, (database) =>
+    database.sql('select rpc_board_files_keep($1, $2, $3)', [boardId, [], [DOC]]),
+  );
 
 /** Adds the document to the board, like an edit of the user does. */
 const place = (boardId: string, user: TestUser) =>
@@ -381,6 +387,31 @@ test('opens no pictures of other people whose ids a member only knows', async ()
   expect((await ask(member, 'save', save('second', { baseSaveId: 'first' }))).status).toBe(200);
   expect(await findOnBoard(server.cloud, member, 'board_pictures', TILE)).toMatchObject({ owner_user_id: owner.id });
   expect(await findOnBoard(server.cloud, member, 'board_pictures', secret)).toBeUndefined();
+});
+
+test.each<[string, (board: string, people: { author: TestUser; colleague: TestUser }) => Promise<unknown>]>([
+  ['copies the document', (board, { colleague }) => keepFiles(colleague, board)],
+  ['removes its author', (board, { author }) => remove(board, author)],
+])('opens no picture whose id is only in a text layer when a colleague %s', async (name, act) => {
+  const [author, colleague] = [await signUp(), await signUp()];
+  const secret = createHash('sha256').update(name).digest('hex');
+  await store({ user: author.id }, secret);
+  const board = `board_text_${people}`;
+  await createBoard(colleague, board);
+  await share(board, author);
+  await sql('delete from api.placed_image_documents where board_id = $1', [board]);
+  await place(board, author);
+  await ask(author, 'create', save('first'));
+  const doc = docOf(DOC);
+  const look = { size: 12, leading: 120, align: 'left', color: '#000000', font: 'Arial', matrix: [1, 0, 0, 1, 0, 0] };
+  const style = { bold: false, italic: false, underline: false, strike: false };
+  const { pixels: _pixels, width: _width, height: _height, ...layer } = doc.layers[0] ?? {};
+  const text = { ...layer, ...look, ...style, id: 'text', type: 'text', text: secret };
+  const written = save('second', { baseSaveId: 'first', doc: { ...doc, layers: [...doc.layers, text] } });
+  expect(await ask(colleague, 'save', written)).toMatchObject({ status: 200 });
+  await act(board, { author, colleague });
+  expect(await findOnBoard(server.cloud, colleague, board, TILE)).toBeDefined();
+  expect(await findOnBoard(server.cloud, colleague, board, secret)).toBeUndefined();
 });
 
 test('keeps the documents and pictures of a deleted account on the boards of other people', async () => {

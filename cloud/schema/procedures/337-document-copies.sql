@@ -249,7 +249,7 @@ begin
       and (not exists (select from api.image_documents own where own.user_id = v_account and own.id = d.id)
         or exists (select from api.placed_image_documents p where p.board_id = p_board_id and p.doc_id = d.id and p.user_id = v_account))
   loop
-    v_pictures := array(select internal.asset_ids_in(json_build_array(v_document.doc, v_document.preview)));
+    v_pictures := internal.pictures_of_image_document(v_document);
     perform internal.show_document_pictures(p_board_id, v_document.id, v_document.user_id, v_pictures);
     v_asset_ids := v_asset_ids || v_pictures;
     insert into api.image_documents (id, user_id, save_id, doc, preview, updated_at)

@@ -100,6 +100,14 @@ language sql stable security definer set search_path = public as $$
         and not internal.may_edit_board(m.board_id, p_account))
 $$;
 
+-- Returns the pictures of which a document consists. Its texts can also contain ids: a colleague could write that of a private
+-- picture of the author into a text layer.
+create function internal.pictures_of_image_document(p_document api.image_documents) returns text[]
+language sql immutable as $$
+  select array(select distinct found[1] from regexp_matches(json_build_array(p_document.doc, p_document.preview)::text,
+    '"assetId"\s*:\s*"([0-9a-f]{64})"', 'g') as found)
+$$;
+
 -- Gives everybody who can open the document through the project access to its pictures. They are read from the storage of
 -- this account, which must be the author of the document or of the save that added them.
 create function internal.show_document_pictures(p_board_id text, p_doc_id text, p_account uuid, p_asset_ids text[]) returns void
@@ -135,8 +143,8 @@ begin
       and (not exists (select from api.image_documents own where own.user_id = b.user_id and own.id = p.doc_id)
         or exists (select from api.placed_image_documents own where own.board_id = b.id and own.doc_id = p.doc_id and own.user_id = b.user_id))
   loop
-    perform internal.show_document_pictures(v_document.board_id, id, p_account, array(select internal.asset_ids_in(json_build_array(doc, preview))))
-    from api.image_documents where user_id = p_account and id = v_document.id;
+    perform internal.show_document_pictures(v_document.board_id, d.id, p_account, internal.pictures_of_image_document(d))
+    from api.image_documents d where user_id = p_account and id = v_document.id;
     -- The copy must be newer than the original. If the account returns, everybody then edits the copy.
     insert into api.image_documents (id, user_id, revision, save_id, doc, preview, updated_at)
     select id, v_document.heir, revision, save_id, doc, preview, updated_at + interval '1 microsecond'
