@@ -182,7 +182,9 @@ function useSlugProblem(tourId: TourId, slug: string | null): SlugProblem {
 }
 
 function slugFrom(title: string): string | null {
-  const slug = normalizeSlug(title).slice(0, VR_PUBLISH_SLUG_MAX_LENGTH).replace(/-$/, '');
+  // "Café" becomes "cafe" instead of "caf".
+  const plain = title.normalize('NFD').replace(/\p{M}/gu, '');
+  const slug = normalizeSlug(plain).slice(0, VR_PUBLISH_SLUG_MAX_LENGTH).replace(/-$/, '');
   return slug.length >= VR_PUBLISH_SLUG_MIN_LENGTH && validateSlug(slug).ok ? slug : null;
 }
 
