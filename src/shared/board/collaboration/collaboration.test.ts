@@ -110,6 +110,20 @@ it.each(['window', 'server'])(
   },
 );
 
+it('keeps the place of a node that was dragged sideways while its frame was deleted', () => {
+  const frame = node('frame', { type: 'frameNode', position: { x: 100, y: 10 } });
+  const lamp = node('lamp', { position: { x: 1, y: 1 }, parentId: 'frame' });
+  const state = stateOf(board({ nodes: [frame, lamp] }));
+  const [mine, theirs] = [openWindow(state), openWindow(state)];
+  // Yjs keeps the value of the larger client id.
+  mine.binding.doc.clientID = 2;
+  theirs.binding.doc.clientID = 1;
+  commit(mine.binding, patch('lamp', { position: { x: 50 } }));
+  commit(theirs.binding, { commandId: 'remove', type: 'nodes.remove', ids: ['frame'] });
+  for (const update of theirs.outbox) applyRemoteUpdate(mine.binding, update);
+  expect(mine.binding.snapshot.nodes).toEqual([node('lamp', { position: { x: 150, y: 11 } })]);
+});
+
 it('keeps every letter when three people type in the same text', async () => {
   const action = fc.record({ window: fc.nat(2), what: fc.constantFrom('type', 'type', 'send', 'receive') });
   await fc.assert(

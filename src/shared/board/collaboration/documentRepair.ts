@@ -4,7 +4,6 @@
  * be repaired first. All clients repair it in the same way, so separate repairs can be merged again.
  */
 import * as Y from 'yjs';
-import { isSameValue } from '../content/plainValues.ts';
 import type { BoardContent } from '../model.ts';
 import { boardPositionOf, repairParents } from '../nodes/nodeTree.ts';
 import { COLLECTIONS, type CollectionTypes, type DocumentTypes } from './documentLayout.ts';
@@ -38,9 +37,12 @@ export function keepPlacesOfFreedNodes(
   const ownNodes = new Map(own.nodes.map((node) => [node.id, node]));
   const patches = own.nodes.flatMap((node) => {
     const record = node.parentId && deletedIds.has(node.parentId) ? records.get(node.id) : undefined;
-    // Whoever deleted the frame has already moved the nodes that were in it at that time.
-    const isFreed = record && !record.has('parentId') && isSameValue(record.toJSON().position, node.position);
-    return isFreed ? [{ id: node.id, patch: { position: { ...boardPositionOf(node, ownNodes) } } }] : [];
+    if (!record || record.has('parentId')) return [];
+    const [merged, place] = [record.toJSON().position, boardPositionOf(node, ownNodes)];
+    // Whoever deleted the frame has already moved the nodes that were in it. A simultaneous drag in one direction replaces
+    // only one of the two coordinates.
+    const relative = (['x', 'y'] as const).filter((axis) => merged[axis] === node.position[axis]);
+    return [{ id: node.id, patch: { position: Object.fromEntries(relative.map((axis) => [axis, place[axis]])) } }];
   });
   writeChangeSet(collections.nodes, { upsert: [], patches, deleteIds: [] });
 }
