@@ -43,6 +43,8 @@ it('names cards after their files', () => {
   const dataOf = (fileName?: string) =>
     plan([], [photo(0, fileName === undefined ? {} : { fileName })]).creates[1]?.data;
   expect(dataOf('hall.jpeg')).toMatchObject({ label: 'hall', fileName: 'hall.jpeg' });
+  // Everybody on the board could read an image whose id another program adds to it.
+  expect(dataOf(`${'b'.repeat(64)}.jpeg`)?.label).toBe(`${'b'.repeat(63)} b`);
   expect(dataOf('')).toEqual({
     label: 'Photo',
     assetId: 'a'.repeat(64),

@@ -3,6 +3,7 @@
  * The ids of frames and cards are derived from the day and the upload, so no photo is added twice.
  */
 import { cutText } from '../../records/texts.ts';
+import { splitAssetIds } from '../assets/splitAssetIds.ts';
 import type { BoardNode, Point, Size } from '../model.ts';
 
 export const PHOTO_DROP_LAYOUT = Object.freeze({ cell: 320, gap: 24, padding: 40, columns: 4, frameGap: 160 });
@@ -106,7 +107,8 @@ export function validPhoto({ itemId, assetId, mimeType }: Photo): boolean {
 
 export function buildPhotoCard(photo: Photo, position: Point, dateKey: string): BoardNode {
   const { itemId, assetId, mimeType, width, height } = photo;
-  const fileName = typeof photo.fileName === 'string' ? cutText(photo.fileName, MAX_FILE_NAME_LENGTH) : '';
+  const fileName =
+    typeof photo.fileName === 'string' ? cutText(splitAssetIds(photo.fileName), MAX_FILE_NAME_LENGTH) : '';
   const label = fileName.replace(/\.[^.]{1,8}$/, '') || 'Photo';
   return {
     id: PHOTO_CARD_ID_PREFIX + itemId,

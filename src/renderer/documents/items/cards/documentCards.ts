@@ -1,5 +1,6 @@
 /** Cards on boards that represent pages and sheets. */
 
+import { splitAssetIds } from '../../../../shared/board/assets/splitAssetIds.ts';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { buildNodeId } from '../../../../shared/board/nodes/nodeFactories.ts';
@@ -45,14 +46,6 @@ export function createDocumentCards(kind: { type: 'noteNode' | 'sheetNode'; idFi
   });
 }
 
-/**
- * Other people choose the titles, and this program adds them to the board by itself. A title with the id of a private picture
- * of this account would open the picture to everybody on the board, so a space is added to such an id.
- */
-export function titleForCard(title: string): string {
-  return title.replace(/[0-9a-f]{63}(?=[0-9a-f])/g, '$& ');
-}
-
 /** For cards that store other data than an id and a title. */
 export function createCards<Document extends CardDocument>(
   type: BoardNodeType,
@@ -66,7 +59,7 @@ export function createCards<Document extends CardDocument>(
   function place(canvas: BoardCanvasCore, document: Document, about?: Point): Rect {
     const { size } = BOARD_NODE_KINDS[type];
     const position = findFreePlace(canvas, size, about);
-    const shown = { ...document, title: titleForCard(document.title) };
+    const shown = { ...document, title: splitAssetIds(document.title) };
     const node = create(shown, { position, boardId: document.boardId ?? canvas.board.boardId });
     if (node) addNode(canvas, node);
     return { ...position, ...size };

@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
+import { splitAssetIds } from '../../../../shared/board/assets/splitAssetIds.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { onDocumentsRestored } from '../../../board/clipboard/cutDocuments.ts';
 import { useBoardSession } from '../../../project/session/BoardSessionContext.ts';
-import { titleForCard } from './documentCards.ts';
 
 export interface CardTitles {
   type: 'noteNode' | 'sheetNode' | 'slideDocumentNode';
@@ -33,7 +33,7 @@ export function useCardTitles(titles: CardTitles): void {
     function findOutdated() {
       // Only shared boards have guests. A private one would look edited although its owner has only opened it.
       if (isOver || !session.people || !canvas.isEditable()) return [];
-      const known = new Map(titles.documentsOf(boardId)?.map(({ id, title }) => [id, titleForCard(title)]));
+      const known = new Map(titles.documentsOf(boardId)?.map(({ id, title }) => [id, splitAssetIds(title)]));
       return canvas.content().nodes.flatMap(({ id, type, data }) => {
         const title = type === titles.type && known.get(textOf(data[titles.idField]));
         return title && title !== textOf(data.title) && title !== sent.get(id) ? [{ id, title }] : [];
