@@ -107,6 +107,29 @@ test('offers a way to continue after a damaged file', async () => {
   await button(page, '다른 문서 열기').click();
 });
 
+test('crops the document itself if its card is cropped on the board', async () => {
+  await openFile('부엌.psd', livingRoom());
+  await page.locator('[data-image-editor]').waitFor(SOON);
+  const save = async () => {
+    await button(page, '저장').click();
+    await page.locator('[data-save-state=saved]').waitFor(SOON);
+  };
+  await save();
+  await page.getByRole('link', { name: '보드로 돌아가기' }).click();
+  await page.locator('.react-flow__node').click({ force: true });
+  await button(page, '자르기').click();
+  await page.locator('[data-image-editor]').waitFor(SOON);
+  await drag([0, 0], [0.5, 0.5]);
+  await page.keyboard.press('Enter');
+  await save();
+  const [canvas] = await cloud.sql<{ nodes_json: { data: object }[] }>(
+    'select nodes_json from board_canvases where board_id = $1',
+    [BOARD],
+  );
+  expect(canvas?.nodes_json).toMatchObject([{ type: 'imageDocNode', data: { width: 300, height: 200 } }]);
+  await page.evaluate(() => location.assign('#/imageEditor'));
+});
+
 /** Returns everything that undo restores: the layer names, the image, and the outline of the selection. */
 async function undoableState(): Promise<string> {
   const picture = await page.locator('[data-image-canvas]').evaluate(async (room) => {

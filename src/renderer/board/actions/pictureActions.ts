@@ -31,7 +31,12 @@ export const PICTURE_ACTIONS: readonly BoardAction[] = [
     group: 'arrange',
     icon: Crop,
     label: 'canvas:picture.crop',
-    visible: (context) => context.editable && !context.locked && onlyPicture(context) !== null,
+    // Documents of the image editor are cropped there: their next save replaces the picture on the board.
+    visible: (context) =>
+      context.editable &&
+      !context.locked &&
+      onlyPicture(context) !== null &&
+      context.items[0]?.node.type !== 'imageDocNode',
     run: ({ canvas, items: [item] }) => item && requestCrop(canvas, item.id),
   },
 ];

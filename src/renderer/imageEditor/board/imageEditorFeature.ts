@@ -1,5 +1,5 @@
 /** Connects the image editor to the board: the commands that open it, and the nodes that show its documents. */
-import { Layers2 } from 'lucide-react';
+import { Crop, Layers2 } from 'lucide-react';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { textOf as labelIn } from '../../../shared/records/looseValues.ts';
 import { isImageToolSourceNode } from '../../ai/board/generateDock.ts';
@@ -23,12 +23,12 @@ import { psdDrops } from './psdDrops.ts';
 
 const placeOf = ({ board, viewId }: BoardCanvasCore) => ({ boardId: board.boardId, canvasId: viewId ?? null });
 
-async function openNode(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
+async function openNode(canvas: BoardCanvasCore, node: BoardNode, tool?: 'crop'): Promise<void> {
   const saved = imageDocRefOf(node);
   if (!saved) return openPicture(canvas, node);
   const outcome = await copyDocument(canvas.board.boardId, node);
   if (outcome === 'copied')
-    openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label) });
+    openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label), tool });
   else {
     const text = outcome === 'offline' ? 'imageEditor:notices.notCopied' : 'imageEditor:notices.originalGone';
     addToast({ type: 'error', message: textOf(text) });
@@ -50,6 +50,11 @@ function editableNode({ items: [item, ...others] }: ActionContext): BoardNode | 
   return isImageToolSourceNode(node) && !isStoredModel(node) ? node : null;
 }
 
+function documentNode(context: ActionContext): BoardNode | null {
+  const node = editableNode(context);
+  return node && imageDocRefOf(node) ? node : null;
+}
+
 export const imageEditorFeature: BoardFeature = {
   id: 'image-editor',
   texts: ['imageEditor', 'focusExtend'],
@@ -65,6 +70,17 @@ export const imageEditorFeature: BoardFeature = {
       run(context) {
         const node = editableNode(context);
         if (node) void openNode(context.canvas, node);
+      },
+    },
+    {
+      id: 'crop-document',
+      group: 'arrange',
+      icon: Crop,
+      label: 'canvas:picture.crop',
+      visible: (context) => context.editable && !context.locked && documentNode(context) !== null,
+      run(context) {
+        const node = documentNode(context);
+        if (node) void openNode(context.canvas, node, 'crop');
       },
     },
     ...pictureActions(IMAGE_EDITOR_TOOLS).filter(({ id }) => id === 'ai-focusExtend'),

@@ -38,6 +38,8 @@ export interface EditorWorkspaceProps {
   document: EditorDocument;
   /** The board that the document belongs to. Its team pays for AI runs. */
   boardId: ProjectId | null;
+  /** Starts with the crop tool. */
+  isCropping?: boolean;
   isReadOnly?: boolean;
   /** Shown before the menus: the back button and the file name. */
   start: ReactNode;
@@ -54,6 +56,7 @@ type PanelTab = 'layers' | 'ai';
 export function EditorWorkspace({
   document,
   boardId,
+  isCropping = false,
   isReadOnly = false,
   start,
   end,
@@ -87,6 +90,9 @@ export function EditorWorkspace({
     [editor, clipboard, onSave],
   );
   useShortcuts(parts, actions);
+  useEffect(() => {
+    if (isCropping && !isReadOnly) editor.chooseTool('crop');
+  }, [editor, isCropping, isReadOnly]);
   useEffect(loadEditorModulesInBackground, []);
   useEffect(() => {
     const files = takeEarlyFiles();

@@ -123,6 +123,7 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
         {...opening}
         isStoredPicture={opening.picture !== null}
         place={place}
+        isCropping={params.tool === 'crop'}
         isReadOnly={session?.viewOnly !== null && session !== null}
         back={linkBack({ boardId, canvasId })}
       />

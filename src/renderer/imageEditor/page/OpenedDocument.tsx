@@ -27,13 +27,15 @@ interface OpenedDocumentProps {
   left: NewContent['left'];
   isStoredPicture: boolean;
   place: EditorPlace;
+  /** Starts with the crop tool. */
+  isCropping: boolean;
   isReadOnly: boolean;
   /** The address that the back button leads to. */
   back: string;
 }
 
 export function OpenedDocument(props: OpenedDocumentProps) {
-  const { session, name, left, isStoredPicture, place, isReadOnly, back } = props;
+  const { session, name, left, isStoredPicture, place, isCropping, isReadOnly, back } = props;
   const { t } = useTranslation('imageEditor');
   const [isNew, setNew] = useState(false);
   const hasTypeface = useTypeface();
@@ -76,6 +78,7 @@ export function OpenedDocument(props: OpenedDocumentProps) {
       <EditorWorkspace
         document={session.editor}
         boardId={place.boardId}
+        isCropping={isCropping}
         isReadOnly={isReadOnly}
         start={
           <>

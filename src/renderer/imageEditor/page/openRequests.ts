@@ -31,9 +31,15 @@ export function openInEditor(request: OpenRequest, place: EditorPlace): void {
 /** Opens a document that is saved on the server or has a working copy on this computer. */
 export function openDocument(
   docId: string,
-  { node, name, ...place }: EditorPlace & { node?: string | null; name?: string },
+  { node, name, tool, ...place }: EditorPlace & { node?: string | null; name?: string; tool?: 'crop' | undefined },
 ): void {
-  openPage('imageEditor', { ...addressOf(place), document: docId, ...(node && { node }), ...(name && { name }) });
+  openPage('imageEditor', {
+    ...addressOf(place),
+    document: docId,
+    ...(node && { node }),
+    ...(name && { name }),
+    ...(tool && { tool }),
+  });
 }
 
 /**
