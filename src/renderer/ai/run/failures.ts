@@ -61,6 +61,7 @@ export const FAILURES: Readonly<Record<string, TextKey>> = {
   missing_prompt: 'activity:failures.prompt',
   board_read_only: 'activity:failures.readOnly',
   team_ai_access_denied: 'activity:failures.readOnly',
+  team_ai_job_unavailable: 'activity:failures.readOnly',
   team_asset_access_denied: 'activity:failures.readOnly',
   auth_session_expired: 'activity:failures.signInAgain',
   not_authenticated: 'activity:failures.signInAgain',
