@@ -2,6 +2,7 @@
  * Adds web addresses to the board. The card appears immediately; the title and the image of the page are loaded
  * afterwards.
  */
+import { splitAssetIds } from '../../../shared/board/assets/splitAssetIds.ts';
 import type { BoardNode, PlainRecord, Point } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
@@ -40,7 +41,11 @@ export async function fillLinkCard(canvas: BoardCanvasCore, id: string): Promise
   const answer = await invokeMain('link:fetch-preview', { url }).catch(() => null);
   if (!answer?.ok) return false;
   const { title, description, siteName, imageDataUrl } = answer.preview;
-  const words = { label: title || hostOf(url), description, siteName: siteName || hostOf(url) };
+  const words = {
+    label: splitAssetIds(title) || hostOf(url),
+    description: splitAssetIds(description),
+    siteName: splitAssetIds(siteName) || hostOf(url),
+  };
   const picture = imageDataUrl && (await savePicture(canvas, id, imageDataUrl));
   const card = canvas.state.getState().scene.byId.get(id);
   // The card may have been deleted in the meantime.
