@@ -47,6 +47,7 @@ import { keepCursor } from './typing/keepCursor.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 import { redoShortcut } from './typing/redoShortcut.ts';
 import { typedDates } from './typing/typedDates.ts';
+import { unwantedMenu } from './typing/unwantedMenu.ts';
 import { rememberUnknownProps, toEditorBlocks, toStoredBlocks } from './unsupported/unsupportedBlocks.ts';
 
 export interface PageEditorProps {
@@ -105,6 +106,7 @@ export default function PageEditor(props: PageEditorProps) {
         keepForeignText(),
         redoShortcut(),
         typedDates(),
+        unwantedMenu(),
         keepCursor(),
       ],
       // Pages have no blocks of this kind, but the extension would read the whole table on every key press.
