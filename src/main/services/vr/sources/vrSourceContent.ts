@@ -79,5 +79,12 @@ export function compareWithSource(
   // The program ended after its save had reached the cloud, but before the answer arrived.
   if (sourceHash === binding?.sentContentHash) return 'edited';
   if (hash === binding?.savedContentHash) return 'outdated';
-  return source.revision === binding?.revision ? 'edited' : 'conflict';
+  if (source.revision === binding?.revision) return 'edited';
+  return differsOnlyInOpenType(local, binding) ? 'outdated' : 'conflict';
+}
+
+/** A user who was offline and only looked at another type has no edits to lose, and need not choose a version. */
+function differsOnlyInOpenType(local: VrProject, binding: VrSourceBinding | null): boolean {
+  const versions = local.types.map(({ id }): VrProject => ({ ...local, activeTypeId: id }));
+  return versions.some((version) => contentHash(version) === binding?.savedContentHash);
 }
