@@ -138,12 +138,17 @@ function resizePatches(canvas: BoardCanvasCore, rects: ReadonlyMap<string, Rect>
   });
 }
 
-/** The height of a text node follows from its text at the new width. */
-function sizeAfter(canvas: BoardCanvasCore, item: SceneItem, { width, height }: Rect): Size {
+/**
+ * The height of a text node follows from its text at the new width. If the font size is scaled too, the height is scaled
+ * with it: the text is still rendered in the old size, which would need more lines.
+ */
+function sizeAfter(canvas: BoardCanvasCore, item: SceneItem, rect: Rect): Size {
   const { id, node } = item;
+  const { width, height } = rect;
   const isWidthAlone = height === item.height;
   const needed =
     resizingOf(node).followsContent &&
+    !scaledText(item, rect).data &&
     (isWidthAlone ? heightForText(node) : measureRenderedNodeHeight(id, canvas.viewport.get()));
   return {
     width: Math.max(1, Math.round(width)),
