@@ -91,6 +91,21 @@ test('keeps the proportions of an image at its corner, and moves a copy with Alt
   expect(await selected()).not.toContain('ellipse');
 });
 
+test('scales the box of a text with its font size', async () => {
+  board = await lab.open('empty');
+  const { page, click, drag, node, rectOf } = board;
+  await page.evaluate(() => {
+    const data = { textHtml: 'Oak floor in the living room and hall', textStyle: { fontSize: 16 } };
+    const text = { id: 'text', type: 'textNode', position: { x: 0, y: 0 }, style: { width: 240, height: 53 }, data };
+    globalThis.boardLab.board.edit([{ type: 'nodes.add', nodes: [text] }]);
+  });
+  await click('text');
+  const { x, y, width, height } = await rectOf('text');
+  await drag({ x: x + width, y: y + height }, { x: -width / 2, y: -height / 2 });
+  const { style } = await node('text');
+  expect(Number(style?.width) / Number(style?.height)).toBeCloseTo(240 / 53, 0);
+});
+
 test('draws an arrow in the direction of the drag, and lets clicks beside it reach other nodes', async () => {
   board = await lab.open('empty');
   const { page, content, drag, selected } = board;
