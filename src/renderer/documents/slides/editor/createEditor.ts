@@ -196,6 +196,9 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
   });
   const isPanning = (e: object) => isSpaceHeld || get().tool === 'hand' || ('button' in e && e.button === 1);
 
+  // The browser moves the focus after the click has changed the selection. By then, the text of an open field would be
+  // applied to the newly selected object.
+  canvas.upperCanvasEl.addEventListener('pointerdown', leaveTextField);
   canvas.on('mouse:down', (info) => {
     const { e, viewportPoint } = info;
     if (isPanning(e)) {

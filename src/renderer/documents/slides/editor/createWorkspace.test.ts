@@ -1,11 +1,14 @@
 // @vitest-environment jsdom
+import { type FabricObject, IText, Rect } from 'fabric';
 import { expect, test } from 'vitest';
 import { createStore } from 'zustand';
+import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
+import { createTableObject } from '../objects/table.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { CLOSED_SLIDES, type PageSource } from '../session/slideState.ts';
-import type { CopiedObjects } from './clipboard.ts';
+import { type CopiedObjects, copiedObjects } from './clipboard.ts';
 import { createWorkspace } from './createWorkspace.ts';
 
 test('restores deleted objects before the page is saved and closed', async () => {
@@ -29,6 +32,31 @@ test('gives review marks that are pasted at the same time different numbers and 
   expect(new Set(marks.map(({ left }) => left)).size).toBe(3);
 });
 
+test('writes the text of a cell only to this cell, also if another object is selected before the field closes', async () => {
+  const { surface, editor } = await openPage([{ type: 'rect', id: 'wall', width: 10, height: 10 }]);
+  surface.add(createTableObject(createTable(2, 2)));
+  const [wall, table] = surface.ownObjects();
+  editor.editText(table as FabricObject);
+  surface.select([wall as FabricObject]);
+  editor.store.getState().openText?.done('Oak');
+  expect(surface.ownObjects()[1]?.sornTable?.cells.map((cell) => cell?.text ?? '')).toEqual(['Oak', '', '', '']);
+});
+
+test('keeps a text open while pasted objects arrive, and pastes them again', async () => {
+  const { surface, editor, commands, source } = await openPage([]);
+  surface.add(new Rect({ width: 10, height: 10 }));
+  surface.select(surface.ownObjects());
+  commands.copy();
+  const copied = copiedObjects('') as CopiedObjects;
+  const text = new IText('Living room');
+  surface.add(text);
+  void commands.paste(copied);
+  editor.editText(text);
+  await source.waitForInserts();
+  expect(text.isEditing).toBe(true);
+  expect(copiedObjects('')?.objects).toHaveLength(1);
+});
+
 async function openPage(own: LooseRecord[]) {
   let source: PageSource | null = null;
   const session = {
@@ -38,13 +66,17 @@ async function openPage(own: LooseRecord[]) {
       source = next;
     },
   };
-  const { surface, commands } = createWorkspace(document.createElement('canvas'), session as unknown as SlideSession, {
-    words: () => ({}) as never,
-    stampLabel: () => '',
-    author: () => '',
-    choosePictures: async () => [],
-    onFailure() {},
-  });
+  const { surface, editor, commands } = createWorkspace(
+    document.createElement('canvas'),
+    session as unknown as SlideSession,
+    {
+      words: () => ({}) as never,
+      stampLabel: () => '',
+      author: () => '',
+      choosePictures: async () => [],
+      onFailure() {},
+    },
+  );
   await surface.show({
     width: 800,
     height: 600,
@@ -55,5 +87,5 @@ async function openPage(own: LooseRecord[]) {
     measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
     own,
   });
-  return { surface, commands, source: source as unknown as PageSource };
+  return { surface, editor, commands, source: source as unknown as PageSource };
 }

@@ -26,6 +26,7 @@ import { leaveTextField } from './leaveTextField.ts';
 import { createLinkOpening } from './linkOpening.ts';
 import { createObjectCommands } from './objectCommands.ts';
 import { createPageTrash } from './pageTrash.ts';
+import { selectAdded } from './selectAdded.ts';
 import { watchTyping } from './typingPause.ts';
 import { createWaitingInput } from './waitingInput.ts';
 
@@ -158,7 +159,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     const object = createText(text, { left: x - width / 2, top: y, width }, editor.store.getState().style);
     object.set({ top: y - object.height / 2 });
     surface.add(object);
-    surface.select([object]);
+    selectAdded(surface, [object]);
     surface.commit();
   }
 
@@ -208,7 +209,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     } finally {
       waitingImages -= left;
       if (added.length > 0) {
-        surface.select(added);
+        selectAdded(surface, added);
         surface.commit();
       }
     }

@@ -10,6 +10,7 @@ import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
 import { type CopiedObjects, moveCopied, setCopiedObjects } from './clipboard.ts';
+import { selectAdded } from './selectAdded.ts';
 import { canBeGrouped, redrawReview } from './selectionRecord.ts';
 
 export type StackDirection = 'front' | 'forward' | 'backward' | 'back';
@@ -42,9 +43,11 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     return { ...ports.source, objects, images };
   }
 
-  function storedSelection(): LooseRecord[] {
-    const ids = new Set(surface.selected().map(({ id }) => id));
-    return surface.storedObjects().filter(({ id }) => ids.has(id as string));
+  const storedSelection = () => storedObjectsOf(surface.selected());
+
+  function storedObjectsOf(objects: readonly FabricObject[]): LooseRecord[] {
+    const ids = new Set<unknown>(objects.map(({ id }) => id));
+    return surface.storedObjects().filter(({ id }) => ids.has(id));
   }
 
   /** Returns the visible part of the selected image in its original size. */
@@ -66,7 +69,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     commit();
   }
 
-  async function place({ objects, ...source }: CopiedObjects): Promise<void> {
+  /** Returns the new objects. */
+  async function place({ objects, ...source }: CopiedObjects): Promise<FabricObject[]> {
     const records: LooseRecord[] = [];
     let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
     const distance = distanceToCopies(objects);
@@ -89,8 +93,10 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     // The page that the measures were copied from can have another scale.
     for (const object of created) surface.redrawMeasure(object);
     const ids = new Set<unknown>(records.map(({ id }) => id));
-    select(surface.ownObjects().filter(({ id }) => ids.has(id)));
+    const placed = surface.ownObjects().filter(({ id }) => ids.has(id));
+    selectAdded(surface, placed);
     commit();
+    return placed;
   }
 
   /** Copies keep their place, such as a logo on several pages, unless they would cover the same objects. */
@@ -131,13 +137,14 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     paste: (copied: CopiedObjects): Promise<void> =>
       copies.run('', async () => {
         try {
-          await place(copied);
-          moveCopied(copied, copyOf(storedSelection()));
+          const placed = await place(copied);
+          moveCopied(copied, copyOf(storedObjectsOf(placed)));
         } catch (error) {
           ports.onFailure(error);
         }
       }),
-    duplicate: (): Promise<void> => copies.run('', () => place({ ...ports.source, objects: storedSelection() })),
+    duplicate: (): Promise<void> =>
+      copies.run('', async () => void (await place({ ...ports.source, objects: storedSelection() }))),
     selectAll: () => select(surface.ownObjects().filter((object) => !isLocked(object))),
     order(direction: StackDirection): void {
       const own = surface.ownObjects();

@@ -95,14 +95,16 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     const table = object.sornTable;
     if (!box || !table) return;
     const cell = table.cells[cellIndex(table, row, column)];
-    store.setState({ cells: { row, column, endRow: row, endColumn: column, mode: 'cell' } });
+    const opened: TableSelection = { row, column, endRow: row, endColumn: column, mode: 'cell' };
+    store.setState({ cells: opened });
     let current = object;
     open(object, box, {
       text: cell?.text ?? '',
       fontSize: cell?.fontSize ?? 14,
       align: cell?.textAlign ?? 'left',
       done(text) {
-        current = changeTable(object, { action: 'change-cells', payload: { text } }) ?? object;
+        // The selection may have changed since. Without a cell, the text would overwrite the whole table.
+        current = changeTable(object, { action: 'change-cells', payload: { text } }, opened) ?? object;
       },
       move(direction) {
         const target = moveTableSelection({ row, column }, current.sornTable ?? table, direction);
@@ -120,9 +122,8 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     store.setState({ openText: { ...field, ...place, fontSize: field.fontSize * scale } });
   }
 
-  function changeTable(object: Group, command: TableCommand): Group | null {
+  function changeTable(object: Group, command: TableCommand, cells = store.getState().cells): Group | null {
     const { sornTable: before, sornLinks, scaleX, scaleY, angle } = object;
-    const { cells } = store.getState();
     const state = applyTableCommand(before, cells ?? WHOLE_TABLE, command);
     if (!state || !before) return null;
     // New rows and columns get the average size of the existing ones.
@@ -134,7 +135,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     const { x: left, y: top } = object.getPositionByOrigin('left', 'top');
     next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle, ...(sornLinks && { sornLinks }) });
     surface.replace(object, next);
-    store.setState({ cells: cells && state.selection });
+    if (surface.selected().includes(next)) store.setState({ cells: cells && state.selection });
     surface.commit();
     return next;
   }
