@@ -271,7 +271,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     historyTypes: [AI_JOBS.video.historyType, 'VIDEO_GENERATION'],
     products: ['video'],
     restore: restoreVideo,
-    pictureSettings: ['endAssetId'],
+    pictureSettings: ['endAssetId', 'aspect'],
     page: () => import('./pages/VideoPage.tsx'),
     toolbar: { group: 'make', run: openPageOf('video') },
     dock: { order: 5, Panel: VideoDock },

@@ -26,11 +26,12 @@ import { VideoResult } from './video/VideoResult.tsx';
 export default function VideoPage({ params }: PageProps) {
   const { t } = useTranslation('video');
   const session = useTool('video', params);
-  const { source, boardId } = session;
+  const { source, boardId, picture } = session;
   const isTeam = boardId !== null && teamScopeOf(boardId) !== null;
-  const settings = readVideoSettings(session.settings, { isTeam });
+  const startFrame = picture instanceof HTMLImageElement ? picture : undefined;
+  const settings = readVideoSettings(session.settings, { isTeam, startFrame });
   const { tier, mode, endAssetId, referenceAssetIds, wishes } = settings;
-  const change = (changes: Partial<VideoSettings>) => session.change({ settings: { ...settings, ...changes } });
+  const change = (changes: Partial<VideoSettings>) => session.change({ settings: { ...session.settings, ...changes } });
   const takesReferences = !isTeam && supportsReferenceInputs(videoTier(tier).modelId);
 
   useKeptSource(session);

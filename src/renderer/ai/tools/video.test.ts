@@ -92,6 +92,19 @@ it('always sends valid requests, whatever was saved, and restores them from the 
   }
 });
 
+it.each([
+  ['cheap', 900, 1200, undefined, '9:16'],
+  ['cheap', 1200, 900, undefined, '16:9'],
+  ['cheap', 900, 1200, '16:9', '16:9'],
+  ['performance', 900, 1200, undefined, 'auto'],
+])(
+  'makes the video of %s for a photo of %i × %i with the chosen ratio %s as %s',
+  (tier, width, height, aspect, expected) => {
+    const saved = { tier, duration: '8', resolution: '1080p', ...(aspect && { aspect }) };
+    expect(readVideoSettings(saved, { startFrame: { width, height } }).aspect).toBe(expected);
+  },
+);
+
 it('summarizes wishes of several lines in one line, as the history of a team requires', async () => {
   const invoke = vi.fn(async () => ({ success: true }));
   await submitVideo({

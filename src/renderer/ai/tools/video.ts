@@ -5,7 +5,7 @@ import {
   referenceVideoLimits,
   supportsReferenceInputs,
 } from '../../../shared/ai/videoReferenceInputs.ts';
-import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import { finiteNumberOf, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { cutText, toSingleLine } from '../../../shared/records/texts.ts';
 import { type Restore, refusalOf, requireSource, type SubmitTool } from './tool.ts';
@@ -54,13 +54,19 @@ type ReferenceVideo = { assetId: string; name: string; seconds: number; sizeByte
 const LONGEST_SUMMARY = 180;
 const FIRST_BUTTONS: ButtonSelection = { ...NO_BUTTONS, cameraId: 'i-pushIn' };
 
-/** Returns a combination of options that the model accepts. */
-export function readVideoSettings(saved: PlainRecord, { isTeam = false } = {}): VideoSettings {
+/**
+ * Returns a combination of options that the model accepts. Until the user chooses an aspect ratio, it follows the start
+ * frame: a wide video would cut off most of a portrait photo.
+ */
+export function readVideoSettings(
+  saved: PlainRecord,
+  { isTeam = false, startFrame }: { isTeam?: boolean; startFrame?: Size | undefined } = {},
+): VideoSettings {
   const tier = videoTier(textOf(saved.tier));
   const domain = saved.domain === 'architecture' ? 'architecture' : 'interior';
   const duration = snapVideoDuration(videoDurations(tier), saved.duration);
   const aspects = videoAspects(tier);
-  const aspect = aspects.find((each) => each === saved.aspect) ?? aspects[0] ?? '';
+  const aspect = aspects.find((each) => each === saved.aspect) ?? usualAspect(aspects, startFrame);
   const resolutions = videoResolutionOptions(tier, { duration, isTeam, aspect: aspect || undefined });
   const resolution = resolutions.find((each) => each === saved.resolution) ?? usualOf(resolutions);
   const takesReferences = !isTeam && supportsReferenceInputs(tier.modelId);
@@ -95,6 +101,12 @@ export function readVideoSettings(saved: PlainRecord, { isTeam = false } = {}): 
       .slice(0, maxReferenceImages(tier.modelId, referenceVideo !== null) - 1),
     referenceVideo,
   };
+}
+
+function usualAspect(aspects: readonly string[], startFrame: Size | undefined): string {
+  const isPortrait = startFrame !== undefined && startFrame.height > startFrame.width;
+  const usual = aspects[0] ?? '';
+  return isPortrait && usual === '16:9' && aspects.includes('9:16') ? '9:16' : usual;
 }
 
 function usualOf(resolutions: readonly string[]): string {

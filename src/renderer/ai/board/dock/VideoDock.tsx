@@ -22,7 +22,7 @@ export function VideoDock(props: DockPanelProps) {
             size="sm"
             onClick={() => {
               const buttons = { ...NO_BUTTONS, cameraId: `i-${name}` };
-              runTool(canvas, item, 'video', readVideoSettings({ buttons }));
+              runTool(canvas, item, 'video', readVideoSettings({ buttons }, { startFrame: item }));
             }}
           >
             {t(`buttons.${name}`)}

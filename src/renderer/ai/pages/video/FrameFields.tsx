@@ -35,8 +35,9 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
     latestOnEnd.current = onEnd;
   });
   const { source, boardId } = session;
-  /** Keeps the end frame, which the user chooses in the same place. */
-  const pickStart = (picked: SourcePicture) => session.change({ source: picked, shown: null });
+  /** Keeps the end frame, which the user chooses in the same place. The aspect ratio follows the new picture. */
+  const pickStart = (picked: SourcePicture) =>
+    session.change({ source: picked, shown: null, settings: { ...session.settings, aspect: '' } });
   /** The end frame must belong to the account, and the start frame to the board. */
   const swap = async () => {
     if (!source || !endAssetId) return;
