@@ -35,6 +35,7 @@ import type { AlignEdge } from '../../../shared/board/geometry/arranging.ts';
 import { isLocked } from '../canvas/selection.ts';
 import { pasteFromMenu } from '../clipboard/boardClipboard.ts';
 import { duplicateSelection } from '../clipboard/copies.ts';
+import { cancelAddition } from '../clipboard/pendingAdditions.ts';
 import { addFrameAroundContent } from '../frames/frameForExport.ts';
 import { openNode } from '../nodes/openNode.ts';
 import type { ActionContext, BoardAction } from './boardAction.ts';
@@ -86,7 +87,8 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     shortcut: 'Mod+Z',
     enabled: ({ editable, canUndo }) => editable && canUndo,
     run({ canvas }) {
-      if (!canvas.features.list.some((feature) => feature.cancelChange?.(canvas))) canvas.board.undo();
+      const isCanceled = canvas.features.list.some((feature) => feature.cancelChange?.(canvas));
+      if (!isCanceled && !cancelAddition(canvas.board)) canvas.board.undo();
     },
   },
   {

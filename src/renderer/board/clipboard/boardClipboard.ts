@@ -43,6 +43,7 @@ import {
 import { addFiles } from './files.ts';
 import { showCutFailure, showPasteFailure, showWaiting } from './notices.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
+import { startAddition } from './pendingAdditions.ts';
 import { commitClipboardImage } from './pictures.ts';
 import {
   readClipboardItems,
@@ -302,6 +303,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
   const { boardId: targetBoardId } = canvas.board;
   const hideNotice = showWaiting('canvas:paste.waiting');
+  const addition = startAddition(canvas.board);
   try {
     // No `await` for a clip of the same project: another paste in between could use the same ids.
     const records =
@@ -314,11 +316,13 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     // The user may have undone an edit while the files were copied.
     const isInserted = insertRecords(canvas, records, { keepsRedo: true });
     if (!isInserted) throw codedError('board_read_only');
+    if (addition.isCanceled()) canvas.board.undo();
   } catch (error) {
     showPasteFailure(error);
     if (returnCutItems(clip)) showBoardNotice('canvas:paste.cutReturned', { type: 'info' });
     return;
   } finally {
+    addition.finish();
     hideNotice();
   }
   forgetCut();

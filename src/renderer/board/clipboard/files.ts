@@ -6,6 +6,8 @@ import { DECK_FILES } from '../../../shared/files/slideSources.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
+import type { BoardDocuments } from '../files/boardDocuments.ts';
+import { startAddition } from './pendingAdditions.ts';
 import { addPictures, PICTURE_FILES } from './pictures.ts';
 
 const CHOSEN_FILES = `${PICTURE_FILES},.pdf,${DECK_FILES},.dwg`;
@@ -25,8 +27,26 @@ export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], 
 export function addDocuments(canvas: BoardCanvasCore, files: readonly File[], at: Point): void {
   const accepted = files.filter(({ name }) => isDocumentForBoard(canvas.board.boardId, name));
   if (accepted.length < files.length) showBoardNotice('canvas:boardDocument.notForTeams', { type: 'warning' });
-  const notSent = canvas.assets.documents?.bring(accepted, at);
+  const notSent = bringDocuments(canvas, accepted, at);
   if (notSent) showBoardNotice('canvas:boardDocument.dropInstead', { type: 'warning' });
+}
+
+/** Starts the uploads. Undo cancels them as long as they are not finished. */
+export function bringDocuments(canvas: BoardCanvasCore, ...added: Parameters<BoardDocuments['bring']>): number {
+  const { documents } = canvas.assets;
+  if (!documents) return 0;
+  const idsOf = () => documents.arriving.getState().map(({ id }) => id);
+  const before = idsOf();
+  const notSent = documents.bring(...added);
+  const ids = new Set(idsOf()).difference(new Set(before));
+  const unfinished = () => idsOf().filter((id) => ids.has(id));
+  startAddition(canvas.board, {
+    isPending: () => unfinished().length > 0,
+    onCancel() {
+      for (const id of unfinished()) documents.giveUp(id);
+    },
+  });
+  return notSent;
 }
 
 export async function chooseAndAddFiles(canvas: BoardCanvasCore): Promise<void> {

@@ -3,13 +3,16 @@ import { expect, test, vi } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { createCanvas } from '../canvas/canvas.ts';
+import { coreFeature } from '../coreFeature.ts';
+import { handleBoardKey } from '../keyboard/boardKeys.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 import { addPictures } from './pictures.ts';
 
 const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} };
 
-test('lets the user redo an edit that was undone while a dropped image was being saved', async () => {
+/** `whileSaving` is called once, while the first image is being saved. */
+function openBoard(whileSaving?: () => void) {
   vi.stubGlobal(
     'Image',
     class {
@@ -24,18 +27,45 @@ test('lets the user redo an edit that was undone while a dropped image was being
   vi.stubGlobal('createImageBitmap', () => Promise.reject(new Error('no preview')));
   Object.assign(URL, { createObjectURL: () => 'blob:1', revokeObjectURL() {} });
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [] } });
+  const assets = createMemoryAssets();
   const canvas = createCanvas({
     board: createOpenBoard({ boardId: 'board', backEnd }),
-    assets: createMemoryAssets(),
-    features: [],
+    assets: {
+      ...assets,
+      saveImage(image, place) {
+        whileSaving?.();
+        whileSaving = undefined;
+        return assets.saveImage(image, place);
+      },
+    },
+    features: [coreFeature],
   });
-  const types = () => canvas.content().nodes.map(({ type }) => type);
-  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  const press = (key: string) => handleBoardKey(canvas, new KeyboardEvent('keydown', { key, ctrlKey: true }));
+  return {
+    canvas,
+    types: () => canvas.content().nodes.map(({ type }) => type),
+    dropImage: () => addPictures(canvas, [new Blob(['image'], { type: 'image/png' })], { x: 500, y: 500 }),
+    undo: () => press('z'),
+    redo: () => press('y'),
+  };
+}
 
-  const added = addPictures(canvas, [new Blob(['image'], { type: 'image/png' })], { x: 500, y: 500 });
-  canvas.board.undo();
+test('lets the user redo an edit that was undone while a dropped image was being saved', async () => {
+  const { canvas, types, dropImage, undo, redo } = openBoard();
+  const added = dropImage();
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  undo();
   expect(types()).toEqual([]);
   expect(await added).toBe(true);
-  canvas.board.redo();
+  redo();
+  expect(types().sort()).toEqual(['referenceNode', 'stickerNode']);
+});
+
+test('undoes a dropped image that is still being saved instead of the edit before', async () => {
+  const { canvas, types, dropImage, undo, redo } = openBoard(() => undo());
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  await dropImage();
+  expect(types()).toEqual(['stickerNode']);
+  redo();
   expect(types().sort()).toEqual(['referenceNode', 'stickerNode']);
 });

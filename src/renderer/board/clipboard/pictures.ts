@@ -9,6 +9,7 @@ import { assignToFrames } from '../gestures/frameMembers.ts';
 import { imageNodeSize, newPicture } from '../nodes/picture/newPicture.ts';
 import { confirmLargePictures, preparePictures, type ReadPicture, readPictures } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
+import { type PendingAddition, startAddition } from './pendingAdditions.ts';
 import type { ClipboardItemContent } from './readTransfer.ts';
 import { reportRefusedFiles } from './refusedFiles.ts';
 
@@ -29,16 +30,20 @@ const MAX_PREVIEWS = 4;
 /** Images are saved and added in batches, so that the first ones of a large import appear early. */
 const BATCH_SIZE = 8;
 
-/** The result of one import: the ids of the new nodes, and an error code for each image that failed. */
-interface Outcome {
+/** One import of several images, which is one undo step. */
+interface Import {
+  addition: PendingAddition;
+  /** The ids of all nodes, including those that are still being saved. */
+  ids: string[];
   arrived: string[];
+  /** An error code for each image that failed. */
   failures: string[];
 }
 
 /**
  * Adds images in rows around the given point, as one undo step, and shows previews while they are saved. Images that
  * need a conversion are added below the others, so that they don't delay them. With `below`, the rows start under that
- * y position. Returns true if at least one image was added.
+ * y position. Returns false if no image could be added.
  */
 export async function addPictures(
   canvas: BoardCanvasCore,
@@ -46,55 +51,70 @@ export async function addPictures(
   at: Point,
   below?: number,
 ): Promise<boolean> {
+  const ids: string[] = [];
+  const addition = startAddition(canvas.board, { onCancel: () => hidePreviews(canvas, ids) });
+  const current: Import = { addition, ids, arrived: [], failures: [] };
+  await importPictures(canvas, files, { at, below, current }).finally(addition.finish);
+  if (addition.isCanceled()) return true;
+  showFailures(current.failures);
+  if (current.arrived.length) canvas.selectAdded({ nodes: current.arrived });
+  return current.arrived.length > 0;
+}
+
+async function importPictures(
+  canvas: BoardCanvasCore,
+  files: readonly Blob[],
+  { at, below, current }: { at: Point; below: number | undefined; current: Import },
+): Promise<void> {
   const { assets } = canvas;
+  const { addition } = current;
   const bringIn: NonNullable<typeof assets.bringIn> = assets.bringIn ?? ((work) => work());
-  const merge = `pictures ${crypto.randomUUID()}`;
-  const outcome: Outcome = { arrived: [], failures: [] };
   const { first, others } = await bringIn(async () => {
     const read = await readPictures(files);
     const first = moveToFreePlace(canvas, placeImages(read.pictures, at, below));
-    bringIntoView(canvas, first);
-    await savePictures(canvas, first, merge, outcome);
+    if (!addition.isCanceled()) await savePictures(canvas, first, current);
     return { first, others: read.others };
   });
-  const wanted = await confirmLargePictures(others);
-  if (wanted.length) {
-    await bringIn(async () => {
-      const { pictures, refused } = await preparePictures(assets, wanted);
-      const rows = placeImages(pictures, at, first.length ? bottomOf(first) : below);
-      const next = moveToFreePlace(canvas, rows);
-      bringIntoView(canvas, next);
-      await savePictures(canvas, next, merge, outcome);
-      reportRefusedFiles(refused);
-    });
-  }
-  showFailures(outcome.failures);
-  if (outcome.arrived.length) canvas.select({ nodes: outcome.arrived });
-  return outcome.arrived.length > 0;
+  const wanted = addition.isCanceled() ? [] : await confirmLargePictures(others);
+  if (!wanted.length) return;
+  await bringIn(async () => {
+    const { pictures, refused } = await preparePictures(assets, wanted);
+    if (addition.isCanceled()) return;
+    const rows = placeImages(pictures, at, first.length ? bottomOf(first) : below);
+    await savePictures(canvas, moveToFreePlace(canvas, rows), current);
+    reportRefusedFiles(refused);
+  });
 }
 
-async function savePictures(
-  canvas: BoardCanvasCore,
-  placed: readonly PlacedImage[],
-  merge: string,
-  { arrived, failures }: Outcome,
-): Promise<void> {
+async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImage[], current: Import): Promise<void> {
+  const { addition, ids, arrived, failures } = current;
+  ids.push(...placed.map(({ item }) => item.id));
+  bringIntoView(canvas, placed);
   canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
-  for (let start = 0; start < placed.length; start += BATCH_SIZE) {
+  for (let start = 0; start < placed.length && !addition.isCanceled(); start += BATCH_SIZE) {
     const together = placed.slice(start, start + BATCH_SIZE);
     const saved = await Promise.all(together.map((picture) => savedNode(canvas, picture)));
     const nodes = saved.filter((node) => typeof node !== 'string');
     failures.push(...saved.filter((node) => typeof node === 'string'));
     if (nodes.length) {
       // The user may have edited the board, or undone an edit, while the images were saved.
-      const undo = { merge, keepsRedo: true };
+      const undo = { merge: addition.merge, keepsRedo: true };
       const result = canvas.edit([{ type: 'nodes.add', nodes: assignToFrames(canvas, nodes) }], undo);
       if (result.ok) arrived.push(...nodes.map(({ id }) => id));
       else failures.push(...nodes.map(() => result.reason));
+      // Saved images that were never on the board count as interrupted, and would return when it is opened again.
+      if (result.ok && addition.isCanceled()) canvas.board.undo();
     }
-    const ids = new Set(together.map(({ item }) => item.id));
-    canvas.state.setState(({ arriving }) => ({ arriving: arriving.filter(({ item }) => !ids.has(item.id)) }));
+    hidePreviews(
+      canvas,
+      together.map(({ item }) => item.id),
+    );
   }
+}
+
+function hidePreviews({ state }: BoardCanvasCore, ids: readonly string[]): void {
+  const hidden = new Set(ids);
+  state.setState(({ arriving }) => ({ arriving: arriving.filter(({ item }) => !hidden.has(item.id)) }));
 }
 
 /** Errors that the user can resolve have their own message. */

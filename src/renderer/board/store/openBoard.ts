@@ -109,6 +109,8 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
       const commands = edits.map((edit) => ({ ...edit, commandId: crypto.randomUUID() }) as BoardCommand);
       return commitBoardMutation({ boardId, accountUserId: owner, commands, ...(undo && { undo }) });
     },
+    /** Returns the step that the next undo reverts. */
+    latestStep: () => backEnd.history.undoEntries.at(-1),
     undo: () => travel(() => backEnd.undo()),
     redo: () => travel(() => backEnd.redo()),
     /** Replaces the back end without closing the board. The new one continues the undo history. */
