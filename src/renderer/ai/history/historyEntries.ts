@@ -64,6 +64,6 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
     if (!isCopied) return false;
   }
   const added = canvas.edit([{ type: 'nodes.add', nodes: [node] }], { keepsRedo: true });
-  if (added.ok) canvas.select({ nodes: [node.id] });
+  if (added.ok) canvas.selectAdded({ nodes: [node.id] });
   return added.ok;
 }

@@ -82,6 +82,16 @@ test('leaves the edited table cell when the board stops accepting edits, because
   expect(canvas.state.getState().cells).toBeNull();
 });
 
+test('goes on editing a table cell when a dropped image appears', () => {
+  const { canvas } = open();
+  const table = createTableNode({});
+  canvas.edit([{ type: 'nodes.add', nodes: [table] }]);
+  canvas.select({ nodes: [table.id] });
+  canvas.selectCells(table.id, { row: 0, column: 0, mode: 'editing' });
+  canvas.selectAdded({ nodes: ['note'] });
+  expect(canvas.state.getState().cells?.selection.mode).toBe('editing');
+});
+
 test('selects no other cell when another user deletes the edited one, because the next letter would replace it', () => {
   const { canvas, backEnd } = open();
   const tableOf = (...texts: string[]) => {

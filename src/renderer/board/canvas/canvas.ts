@@ -30,6 +30,8 @@ export interface Selection {
   strokes: ReadonlySet<string>;
 }
 
+type NewSelection = Partial<{ [Kind in keyof Selection]: Iterable<string> }>;
+
 /** The preview of an unfinished gesture. It is committed when the pointer is released. */
 export interface Draft {
   /** The offset of nodes, including frame content, and of strokes that are being dragged. */
@@ -163,6 +165,13 @@ export function createCanvas({
     return mounted.has(nodeId) ? mounted : new Set([...mounted, nodeId]);
   }
 
+  function select(selection: NewSelection): void {
+    const { nodes = [], edges = [], strokes = [] } = selection;
+    const next = { nodes: new Set(nodes), edges: new Set(edges), strokes: new Set(strokes) };
+    const isAlone = (nodeId: string) => next.nodes.has(nodeId) && next.nodes.size + next.strokes.size === 1;
+    state.setState(({ cells }) => ({ selection: next, cells: cells && isAlone(cells.nodeId) ? cells : null }));
+  }
+
   function hideToolbar(reason: ToolbarHideReason): void {
     if (state.getState().toolbarHidden.has(reason)) return;
     state.setState(({ toolbarHidden }) => ({ toolbarHidden: new Set([...toolbarHidden, reason]) }));
@@ -205,11 +214,13 @@ export function createCanvas({
       if (!result.ok) console.warn('[board-mutation] refused:', result.reason);
       return result;
     },
-    select(selection: Partial<{ [Kind in keyof Selection]: Iterable<string> }>): void {
-      const { nodes = [], edges = [], strokes = [] } = selection;
-      const next = { nodes: new Set(nodes), edges: new Set(edges), strokes: new Set(strokes) };
-      const isAlone = (nodeId: string) => next.nodes.has(nodeId) && next.nodes.size + next.strokes.size === 1;
-      state.setState(({ cells }) => ({ selection: next, cells: cells && isAlone(cells.nodeId) ? cells : null }));
+    select,
+    /**
+     * Selects what was added after a wait. While the user is typing in a cell, the selection stays: the next letters would
+     * be lost or used as shortcuts.
+     */
+    selectAdded(selection: NewSelection): void {
+      if (state.getState().cells?.selection.mode !== 'editing') select(selection);
     },
     selectCells(nodeId: string, wanted: Partial<TableSelection>): void {
       const item = state.getState().scene.byId.get(nodeId);

@@ -85,7 +85,7 @@ export function insertRecords(
   if (strokes.length) edits.push({ type: 'strokes.add', strokes });
   if (!edits.length || !canvas.edit(edits, undo).ok) return false;
   const roots = nodes.filter(({ parentId }) => !parentId);
-  canvas.select({ nodes: roots.map(({ id }) => id), strokes: strokes.map(({ id }) => id) });
+  canvas.selectAdded({ nodes: roots.map(({ id }) => id), strokes: strokes.map(({ id }) => id) });
   return true;
 }
 
