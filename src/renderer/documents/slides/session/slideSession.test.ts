@@ -68,10 +68,12 @@ async function openSession() {
   /** The version that the canvas shows. Null if it always shows the current one. */
   const canvas: { version: number | null } = { version: null };
   const inserts = { running: Promise.resolve() };
-  const typing = { ended: Promise.resolve() };
+  const typing = { ended: Promise.resolve(), isOpen: true };
   session.connect({
     canvasVersion: () => canvas.version ?? session.store.getState().canvasVersion,
-    settle() {},
+    settle() {
+      typing.isOpen = false;
+    },
     waitForTypingPause: () => typing.ended,
     suspendText() {},
     waitForInserts: () => inserts.running,
@@ -148,6 +150,14 @@ test('saves images that are still being inserted before another page is opened',
   resolve();
   await opened;
   expect(stored.overlayJson).toEqual({ objects: ['first', 'photo'] });
+});
+
+test('leaves a text open while an image is added to the page', async () => {
+  const { session, typing } = await openSession();
+  await session.importPicture(new Uint8Array()).catch(() => {});
+  expect(typing.isOpen).toBe(true);
+  await session.flush();
+  expect(typing.isOpen).toBe(false);
 });
 
 test('shows the first page if another user has deleted the open one', async () => {

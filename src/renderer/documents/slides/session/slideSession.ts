@@ -295,12 +295,12 @@ export function createSlideSession(
   async function flush(options?: { withPreview: boolean }): Promise<boolean> {
     source?.settle();
     await source?.waitForInserts();
-    return saveOpenPage(options);
+    source?.settle();
+    return saveDrawn(options);
   }
 
-  /** Does not wait for images that are being inserted, because they call this before they are added. */
-  async function saveOpenPage(options?: { withPreview: boolean }): Promise<boolean> {
-    source?.settle();
+  /** For images that are being inserted: does not wait for them, and leaves the text open in which the user types. */
+  async function saveDrawn(options?: { withPreview: boolean }): Promise<boolean> {
     saveSoon.cancel();
     await runQueued(() => savePage(options));
     return !isPageDirty;
@@ -487,7 +487,7 @@ export function createSlideSession(
       }).catch(showFailure);
     },
     async importPicture(buffer: Uint8Array): Promise<{ id: string; width: number; height: number }> {
-      await saveOpenPage();
+      await saveDrawn();
       return runQueued(async () => {
         const { activePageId: pageId, revision: expectedRevision } = current();
         const request = { ...place, pageId, expectedRevision, buffer };
