@@ -217,6 +217,14 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
             style: { width: 100, height: 100 },
             data: { isGhost: true },
           },
+          {
+            id: 'caption',
+            type: 'textNode',
+            parentId: 'page',
+            position: { x: 140, y: 500 },
+            style: { width: 200, height: 30 },
+            data: { textHtml: '거실' },
+          },
         ],
       },
       {
@@ -238,7 +246,11 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
     Object.assign(globalThis, { printed, tarvexbrdBridge: { flags: {}, invoke } });
   });
 
-  for (const zoom of [0.8, 0.04]) {
+  for (const [zoom, colorScheme] of [
+    [0.8, 'light'],
+    [0.04, 'dark'],
+  ] as const) {
+    await page.emulateMedia({ colorScheme });
     await page.evaluate((next) => {
       globalThis.boardLab.viewport.zoomTo(next);
       globalThis.boardLab.select({ nodes: ['page'] });
@@ -251,14 +263,19 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
   }
   const printed = await page.evaluate(() => (globalThis as unknown as { printed: string[] }).printed);
   expect(printed).toHaveLength(2);
-  for (const html of printed) {
+  for (const [index, html] of printed.entries()) {
     await page.setContent(html);
     const shown = await page.evaluate(async () => {
       await document.fonts.ready;
       const widthOf = (path: Element) => getComputedStyle(path).strokeWidth;
       const cell = [...document.querySelectorAll('div')].findLast(({ textContent }) => textContent === '6 m²');
       const page = document.querySelector('section');
+      const isLight = (id: string) => {
+        const text = document.querySelector(`[data-item="${id}"] [class*="words"]`);
+        return text && /^rgb\(2\d\d/.test(getComputedStyle(text).color);
+      };
       return {
+        lightTexts: ['caption', 'lead'].filter(isLight),
         edges: [...document.querySelectorAll('#edge, #second')].map(widthOf),
         pictures: [...document.images].filter(({ naturalWidth }) => naturalWidth > 400).length,
         tableLine: cell && getComputedStyle(cell).borderBottomWidth,
@@ -267,7 +284,15 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
         placeholder: document.querySelector('[data-missing-picture]')?.textContent,
       };
     });
-    const [edges, placeholder] = [['2px', '2px'], ''];
-    expect(shown).toEqual({ edges, pictures: 4, tableLine: '1px', hasTypeface: true, size: [1840, 940], placeholder });
+    expect(shown).toEqual({
+      // On a photo, a text has the color in which the user sees it. On the white page, it is always dark.
+      lightTexts: index === 1 ? ['caption'] : [],
+      edges: ['2px', '2px'],
+      pictures: 4,
+      tableLine: '1px',
+      hasTypeface: true,
+      size: [1840, 940],
+      placeholder: '',
+    });
   }
 });

@@ -13,6 +13,7 @@ import { edgeEnds, frameUnder } from '../edges/boardEdges.ts';
 import { DashedEdge } from '../edges/DashedEdge.tsx';
 import { BoardNodeView } from '../nodes/BoardNodeView.tsx';
 import { StrokeLayer } from '../strokes/StrokeLayer.tsx';
+import { backgroundIdOf } from './captionColors.ts';
 import styles from './FrameStage.module.css';
 import { itemsOn } from './itemsOn.ts';
 
@@ -42,6 +43,8 @@ export function FrameStage({ canvas, frame, ref }: FrameStageProps) {
             <Fragment key={item.id}>
               <div
                 className={styles.item}
+                data-item={item.id}
+                data-background={backgroundIdOf(item, items)}
                 style={{ translate: `${item.x}px ${item.y}px`, width: item.width, height: item.height }}
               >
                 {/* Placeholders of AI results show the prompt and the progress, which don't belong in a document. */}

@@ -12,6 +12,7 @@ import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { frameColorOf, frameOf } from '../nodes/frame/frameOf.ts';
+import { keepCaptionColors } from './captionColors.ts';
 import { captureViewportImage } from './captureViewport.ts';
 import { composeExportPage, type ExportFormat, type ExportOptions, pageLayoutOf } from './exportPage.ts';
 import { pageStyles } from './pageStyles.ts';
@@ -112,6 +113,7 @@ async function exportPage(
       }),
     ),
   );
+  keepCaptionColors(shown, copy);
   for (const element of copy.querySelectorAll(NOT_EXPORTED)) element.remove();
   const missing = copy.querySelectorAll('[data-missing-picture]').length;
 
