@@ -32,6 +32,7 @@ import {
   Ungroup,
 } from 'lucide-react';
 import type { AlignEdge } from '../../../shared/board/geometry/arranging.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import { isLocked } from '../canvas/selection.ts';
 import { pasteFromMenu } from '../clipboard/boardClipboard.ts';
 import { duplicateSelection } from '../clipboard/copies.ts';
@@ -88,7 +89,10 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     enabled: ({ editable, canUndo }) => editable && canUndo,
     run({ canvas }) {
       const isCanceled = canvas.features.list.some((feature) => feature.cancelChange?.(canvas));
-      if (!isCanceled && !cancelAddition(canvas.board)) canvas.board.undo();
+      if (isCanceled || cancelAddition(canvas.board)) return;
+      const result = canvas.board.undo();
+      // Otherwise, undo would seem to be broken.
+      if (result?.ok && !result.changed && result.skipped?.length) showBoardNotice('canvas:notices.changedSince');
     },
   },
   {

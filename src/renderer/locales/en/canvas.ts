@@ -293,6 +293,7 @@ const canvas: English<typeof korean> = {
     deleteForbidden:
       'These items are back on the board: a teammate’s AI task is still running, or you aren’t allowed to delete them.',
     editedTextDeleted: 'Someone deleted the item you were typing in.',
+    changedSince: 'Not undone, because it has been changed since.',
     refusedImage: 'Not added: the image is damaged or in an unsupported format. Save it as PNG or JPG, then try again.',
     refusedFormat: 'Not added. Save it as {{format}} in its original program, then try again.',
     refusedFile:

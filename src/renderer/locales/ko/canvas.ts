@@ -284,6 +284,7 @@ const canvas = {
   notices: {
     deleteForbidden: '다른 팀원의 AI 작업이 진행 중이거나 삭제 권한이 없어서, 항목을 다시 보드에 놓았어요.',
     editedTextDeleted: '입력하던 항목을 다른 사람이 삭제했어요.',
+    changedSince: '그사이 다시 변경된 항목이라 되돌리지 않았어요.',
     refusedImage: '손상되었거나 지원하지 않는 이미지라 추가하지 못했어요. PNG나 JPG로 저장한 뒤 다시 추가해 주세요.',
     refusedFormat: '추가하지 못했어요. 원래 프로그램에서 {{format}} 형식으로 저장한 뒤 다시 추가해 주세요.',
     refusedFile:
