@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { useMainEvent } from '../../bridge/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
@@ -69,6 +70,8 @@ function OpenedSlides({
 }) {
   const { t } = useTranslation(['markup', 'common']);
   const { status, error, document } = useStore(session.store);
+  // Also while the slides are loading. Otherwise, a request to load a newer version could get lost.
+  useMainEvent('drawing-document:server-status-changed', session.followServer);
   if (status === 'failed') {
     const isGone = error !== null && GONE.includes(error);
     return (

@@ -1,5 +1,6 @@
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { listOf } from '../../../../shared/records/looseValues.ts';
@@ -293,6 +294,22 @@ test('does not change an open document, but asks its window once to open it agai
   expect(second.statuses.filter(({ reload }) => reload)).toHaveLength(1);
   await second.open(id);
   expect(await second.documents()).toEqual({ Plan: 'newer', [COPY]: 'mine' });
+});
+
+test('opens the newest version, no matter how long the lease takes', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await second.open(id);
+  for (let turns = 0; turns < 15; turns += 1) {
+    await first.write(id, `after ${turns} turns`);
+    await first.push(id);
+    const held = second.sync.holdLease(second.scoped, id);
+    for (let turn = 0; turn < turns; turn += 1) await nextTurn();
+    await second.open(id);
+    expect(await second.textOf(id)).toBe(`after ${turns} turns`);
+    await held;
+    await second.sync.dropLease(id);
+  }
 });
 
 test('asks the window again if the connection broke while it opened the newer version', async () => {

@@ -208,6 +208,13 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     statuses.set(documentId, { ...status, ...(isNews && { reload: true }) });
   }
 
+  /** Returns whether this computer has the newest version and the lease, so that nobody else can change the document. */
+  function isUpToDate(documentId: string): boolean {
+    const entry = entries.get(documentId);
+    // An attempt sets the token before it has compared the revisions, so the server may still turn out to be ahead.
+    return Boolean(entry?.token && !entry.holding && !entry.stale);
+  }
+
   async function unlinkMissing(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply> {
     const entry = entries.get(documentId);
     if (entry) {
@@ -259,14 +266,9 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     isWanted,
     isKnown: (documentId: string) => entries.get(documentId) !== undefined,
     holdsToken: (documentId: string) => Boolean(entries.get(documentId)?.token),
-    /**
-     * Returns whether a window edits the newest version with the lease, so that nobody else can change the document.
-     */
-    isEditorInCharge(documentId: string): boolean {
-      const entry = entries.get(documentId);
-      // While an attempt is running, the server may still turn out to be ahead.
-      return Boolean(entry?.wanted && entry.token && !entry.holding && !entry.stale);
-    },
+    isUpToDate,
+    /** Returns whether a window edits the newest version with the lease. */
+    isEditorInCharge: (documentId: string) => isWanted(documentId) && isUpToDate(documentId),
     isStale: (documentId: string) => entries.get(documentId)?.stale === true,
     /**
      * Call this if the server can't be reached while a window opens the newer version. The window is asked again when

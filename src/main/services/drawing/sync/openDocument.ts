@@ -101,9 +101,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     const isSilent = performance.now() < silentUntil && !lease.isStale(documentId);
     if (isSilent && (await isHere())) return { ok: true, offline: true };
     try {
-      // If this computer holds the lease, nobody else can have changed the document.
-      const mayHaveMoved = !lease.holdsToken(documentId) || lease.isStale(documentId);
-      const isCurrent = !mayHaveMoved || isShownVersionCurrent(documentId, request);
+      const isCurrent = lease.isUpToDate(documentId) || isShownVersionCurrent(documentId, request);
       const found = isCurrent ? 'current' : await catchUp(scoped, documentId, { isEditor });
       if (found === 'gone') return { ok: true, skipped: true };
       const state = await readState(scoped, documentId);

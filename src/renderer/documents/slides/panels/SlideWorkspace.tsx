@@ -5,7 +5,7 @@ import { useStore } from 'zustand';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { DECK_FILES } from '../../../../shared/files/slideSources.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import { chooseFiles, useMainEvent } from '../../../bridge/index.ts';
+import { chooseFiles } from '../../../bridge/index.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import { repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
@@ -118,7 +118,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   }, [workspace, canvasVersion, fail]);
   useShortcuts(workspace);
   usePrintShortcut(() => setDialog((open) => open ?? 'print'));
-  useMainEvent('drawing-document:server-status-changed', session.followServer);
   useChecksWhileVisible(session.follow, session, FOLLOW_MS);
 
   /** The PDF is created from the saved pages, so it would lack changes that could not be saved. */
