@@ -44,6 +44,7 @@ import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
 import { pasteCorrected } from './typing/foreignClipboard.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
+import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 import { redoShortcut } from './typing/redoShortcut.ts';
 import { typedDates } from './typing/typedDates.ts';
@@ -95,7 +96,9 @@ export default function PageEditor(props: PageEditorProps) {
       pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
         pasteCorrected(event, target as unknown as PageEditorCore) ||
         pasteWithPictures(event, target as unknown as PageEditorCore) ||
-        defaultPasteHandler(),
+        pasteAsWritten(event, target as unknown as PageEditorCore, defaultPasteHandler),
+      // Otherwise, Tab would move the focus to the toolbar while text is selected.
+      tabBehavior: 'prefer-indent',
       extensions: [
         followTables(),
         rowResizing(),
@@ -106,6 +109,7 @@ export default function PageEditor(props: PageEditorProps) {
         keepForeignText(),
         redoShortcut(),
         typedDates(),
+        emptyPastedLines(),
         unwantedMenu(),
         keepCursor(),
       ],
@@ -136,6 +140,13 @@ export default function PageEditor(props: PageEditorProps) {
   useEffect(() => {
     const { domElement } = editor;
     return editable && domElement ? followWorkArea(domElement) : undefined;
+  }, [editor, editable]);
+
+  useEffect(() => {
+    // A click into a read-only page sets the caret, but not the focus. When a colleague finishes right afterwards, the
+    // letters that the user types would be lost.
+    const hasCaret = editor.domElement?.contains(getSelection()?.anchorNode ?? null);
+    if (editable && hasCaret && document.activeElement === document.body) editor.focus();
   }, [editor, editable]);
 
   return (

@@ -86,3 +86,20 @@ test.each<[string, KeyboardEventInit, column: number, texts: string[]]>([
   editor.insertInlineContent('!');
   expect(textsOf(editor)).toEqual(texts);
 });
+
+test('Tab never leaves the text, except at the start of the page', () => {
+  const paragraphs = ['a', 'b'].map((id) => ({ id, type: 'paragraph' as const, content: id }));
+  const extensions = [keepCursor()];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: paragraphs, extensions });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const leaves = (shiftKey: boolean) =>
+    editor.domElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', shiftKey, cancelable: true }));
+  editor.setTextCursorPosition('a', 'end');
+  expect([leaves(false), leaves(true)]).toEqual([false, false]);
+  editor.setTextCursorPosition('b', 'end');
+  // The second press can't indent the line any further.
+  expect([leaves(false), leaves(false)]).toEqual([false, false]);
+  expect(editor.document[0]?.children).toHaveLength(1);
+  editor.setTextCursorPosition('a', 'start');
+  expect(leaves(true)).toBe(true);
+});

@@ -46,9 +46,20 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
         if (event.target === dom && isTyping(event)) leaveSelectedNode(editor);
       };
       dom.addEventListener('keydown', onKeyDown, { capture: true, signal });
+      // Runs after the editor has ignored the key, because the line can't be indented any further.
+      const onUnusedTab = (event: KeyboardEvent) => {
+        if (event.key !== 'Tab' || event.defaultPrevented || event.target !== dom || !editor.isEditable) return;
+        if (!event.shiftKey || !isAtStart(editor)) event.preventDefault();
+      };
+      dom.addEventListener('keydown', onUnusedTab, { signal });
     },
   };
 });
+
+/** At the start of the page, Shift+Tab leads to the toolbar, so that users without a mouse can reach it. */
+function isAtStart({ prosemirrorState: { selection, doc } }: PageEditorCore): boolean {
+  return selection.empty && selection.from <= Selection.atStart(doc).from;
+}
 
 function isTyping({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   return !ctrlKey && !metaKey && !altKey && (key.length === 1 || key === 'Process');

@@ -1,0 +1,39 @@
+// @vitest-environment jsdom
+import { BlockNoteEditor } from '@blocknote/core';
+import { expect, test, vi } from 'vitest';
+import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
+import { emptyPastedLines, pasteAsWritten } from './pastedText.ts';
+
+const TABLE = '<table><tr><td>Oak</td><td>600*1200*18</td></tr></table>';
+
+test.each<[string, Record<string, string>, string[]]>([
+  [
+    'sizes, dates and discounts',
+    { text: '600*1200*18\n2027. 1. 5.\n- 500,000' },
+    ['600*1200*18', '2027. 1. 5.', '- 500,000'],
+  ],
+  ['paths', { text: '\\\\NAS\\_old' }, ['\\\\NAS\\_old']],
+  ['empty lines', { text: 'a\r\n\r\nb\r\n' }, ['a', '', 'b']],
+  ['Markdown', { text: '## Oak\n- **600*1200**' }, ['heading: Oak', 'bulletListItem: 600*1200']],
+  ['a table', { text: 'Oak\t600*1200*18', html: TABLE }, ['table: Oak|600*1200*18']],
+])('pastes %s', (_, { text = '', html }, expected) => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    extensions: [emptyPastedLines()],
+    pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
+      pasteAsWritten(event, target as unknown as PageEditorCore, defaultPasteHandler),
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const data: Record<string, string> = { 'text/plain': text, ...(html && { 'text/html': html }) };
+  const clipboardData = { types: Object.keys(data), getData: (type: string) => data[type] ?? '', files: [] };
+  editor.domElement?.dispatchEvent(Object.assign(new Event('paste'), { clipboardData }));
+  const shown: string[] = [];
+  editor.prosemirrorState.doc.firstChild?.forEach(({ firstChild: block }) => {
+    const texts: string[] = [];
+    block?.descendants((node) => !node.isText || !texts.push(node.text ?? ''));
+    const words = texts.join('|');
+    if (block) shown.push(block.type.name === 'paragraph' ? words : `${block.type.name}: ${words}`);
+  });
+  expect(shown.slice(0, expected.length)).toEqual(expected);
+});
