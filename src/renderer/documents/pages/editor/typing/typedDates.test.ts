@@ -15,6 +15,8 @@ test.each([
   ['12.', [], 'numberedListItem'],
   ['3.', LIST, 'numberedListItem'],
   ['1.', LIST, 'numberedListItem'],
+  ['+', [], 'paragraph'],
+  ['-', [], 'bulletListItem'],
 ])('"%s" and a space below %j become a %s', (typed, above, type) => {
   const editor = BlockNoteEditor.create({
     initialContent: [...above, { type: 'paragraph', content: typed }],

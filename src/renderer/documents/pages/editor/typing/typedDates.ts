@@ -1,6 +1,7 @@
 /**
  * Keeps the numbers of typed dates such as "2027. 1. 5." and "12. 3." as text. The editor would turn them into list
- * items. Below a list, these continue its numbers, so that the date would become "4. 1. 5.".
+ * items. Below a list, these continue its numbers, so that the date would become "4. 1. 5.". Surcharges such as
+ * "+ 10%" keep their sign for the same reason.
  */
 import { createExtension } from '@blocknote/core';
 import type { ResolvedPos } from 'prosemirror-model';
@@ -10,14 +11,16 @@ const FIRST_YEAR = 1_000;
 
 export const typedDates = createExtension(() => ({
   key: 'typedDates',
-  runsBefore: ['numbered-list-item-shortcuts'],
+  runsBefore: ['numbered-list-item-shortcuts', 'bullet-list-item-shortcuts'],
   prosemirrorPlugins: [
     new Plugin({
       props: {
         handleTextInput({ state, dispatch }, from, to, text) {
           const { $from } = state.selection;
-          const [, digits] = /^\s?(\d+)\.$/.exec($from.parent.textContent.slice(0, $from.parentOffset)) ?? [];
-          if (text !== ' ' || !digits || startsListItem(Number(digits), $from)) return false;
+          const before = $from.parent.textContent.slice(0, $from.parentOffset).trimStart();
+          const [, digits] = /^(\d+)\.$/.exec(before) ?? [];
+          const isKept = before === '+' || (digits && !startsListItem(Number(digits), $from));
+          if (text !== ' ' || !isKept) return false;
           dispatch(state.tr.insertText(text, from, to));
           return true;
         },
