@@ -23,6 +23,7 @@ import { widenForNumbers } from './columnWidths.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
+import { readKoreanInput } from './koreanInput.ts';
 import { asText, hasLeadingZeros, keepLeadingZeros } from './leadingZeros.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
@@ -162,10 +163,12 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       hasChanged = false;
       // The editor changes the object that it receives, so pass a copy.
       const shown = structuredClone(withinSheetLimits(workbook));
-      api.createWorkbook({ ...shown, id: UNIT } as unknown as Partial<IWorkbookData>);
+      // The locale decides how dates are typed and shown. Without one, the names of weekdays would be Chinese.
+      api.createWorkbook({ ...shown, id: UNIT, locale } as unknown as Partial<IWorkbookData>);
       // The editor creates its services with the first workbook.
       if (!hasWorkbook) {
         keepLeadingZeros(univer.__getInjector());
+        readKoreanInput(univer.__getInjector(), options.language);
         refuseOutdatedSuggestions(univer.__getInjector());
       }
       hasWorkbook = true;

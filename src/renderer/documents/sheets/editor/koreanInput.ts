@@ -1,0 +1,38 @@
+/**
+ * Lets the editor understand dates and amounts as people in Korea type them. Otherwise, "26/12/29" would become 26
+ * December 2029, and sums would leave out amounts whose won sign comes from a Korean keyboard.
+ */
+import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
+import { type Injector, numfmt } from '@univerjs/presets';
+import type { EditorLanguage } from './workbookEditor.ts';
+
+/** Runs before the editor converts the text, which has priority 0. */
+const BEFORE_EDITOR = 1;
+
+export function readKoreanInput(injector: Injector, language: EditorLanguage): void {
+  injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    priority: BEFORE_EDITOR,
+    handler: (cell, _context, next) =>
+      next(typeof cell?.v === 'string' ? { ...cell, v: withCommonForms(cell.v, language) } : cell),
+  });
+}
+
+export function withCommonForms(text: string, language: EditorLanguage): string {
+  // Korean keyboards have the won sign in the place of the backslash, and many type exactly that character.
+  const amount = text.trim().replace(/^([-+]?)[\\￦] ?(?=\d[\d,.]*$)/, '$1₩');
+  const [, year, separator, month, day] = /^(\d\d)([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(amount) ?? [];
+  // "10/11/26" begins with the year in Korean, and with the month in English.
+  const isYearFirst = language === 'ko' || Number(year) > 12;
+  if (!separator || !isYearFirst || !isDay(Number(year), Number(month), Number(day))) {
+    return amount === text.trim() ? text : amount;
+  }
+  return [2_000 + Number(year), month, day].join(separator);
+}
+
+function isDay(year: number, month: number, day: number): boolean {
+  return month >= 1 && month <= 12 && day >= 1 && day <= new Date(2_000 + year, month, 0).getDate();
+}
+
+/** In "5/6", the editor reads the month first, but in "5/6/2027", it would read the day first. */
+const korean = numfmt.getLocale('ko');
+if (korean) korean.preferMDY = true;
