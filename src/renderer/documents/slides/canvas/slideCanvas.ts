@@ -12,6 +12,7 @@ import { createArrivedPictures } from './arrivedPictures.ts';
 import { createPaper } from './background.ts';
 import { applyControls, isLocked, setControlLook } from './controls.ts';
 import { createHistory, type History } from './history.ts';
+import { attachHitTest } from './hitTest.ts';
 import { newObjectId } from './markupObject.ts';
 import { drawPicture } from './pageObjects.ts';
 import { attachSnapping } from './snapping.ts';
@@ -75,6 +76,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   /** True if that text is not on the new page. */
   let isTextLost = false;
   const pageSize = () => page ?? { width: 1, height: 1 };
+  attachHitTest(canvas, pageSize);
   attachSnapping(canvas, pageSize);
   attachUnderlays(canvas, pageSize);
 

@@ -9,22 +9,18 @@ import { isLocked } from './controls.ts';
 /** Images that cover a larger part of the page than this count as underlays. */
 const UNDERLAY_SHARE = 0.6;
 
-export function attachUnderlays(canvas: Canvas, page: () => { width: number; height: number }): void {
-  let passed: FabricObject | null = null;
+interface PageSize {
+  width: number;
+  height: number;
+}
 
-  function isUnderlay(object: FabricObject): boolean {
-    if (isLocked(object) || object.sornTool === 'region' || object.sornTool === 'measure-area') return true;
-    const { width, height } = page();
-    return (
-      object.sornDrawingMediaId !== undefined &&
-      object.getScaledWidth() * object.getScaledHeight() > UNDERLAY_SHARE * width * height
-    );
-  }
+export function attachUnderlays(canvas: Canvas, page: () => PageSize): void {
+  let passed: FabricObject | null = null;
 
   canvas.on('mouse:down:before', ({ e }) => {
     if (!canvas.selection || e.shiftKey) return;
     const { target } = canvas.findTarget(e);
-    if (!target?.selectable || target === canvas.getActiveObject() || !isUnderlay(target)) return;
+    if (!target?.selectable || target === canvas.getActiveObject() || !isUnderlay(target, page())) return;
     passed = target;
     target.selectable = false;
   });
@@ -37,4 +33,12 @@ export function attachUnderlays(canvas: Canvas, page: () => { width: number; hei
     canvas.setActiveObject(object);
     canvas.requestRenderAll();
   });
+}
+
+export function isUnderlay(object: FabricObject, { width, height }: PageSize): boolean {
+  if (isLocked(object) || object.sornTool === 'region' || object.sornTool === 'measure-area') return true;
+  return (
+    object.sornDrawingMediaId !== undefined &&
+    object.getScaledWidth() * object.getScaledHeight() > UNDERLAY_SHARE * width * height
+  );
 }

@@ -1,6 +1,7 @@
 /** Cuts strokes where the eraser touches them, and removes other objects as a whole. */
 import { type FabricObject, Path, Point, type XY } from 'fabric';
 import { isLocked } from '../canvas/controls.ts';
+import { isDrawnAt } from '../canvas/hitTest.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { densePolyline, eraseFromPolyline } from '../objects/geometry.ts';
@@ -62,6 +63,7 @@ function eraseAt({ canvas, ownObjects }: SlideCanvas, point: XY, radius: number)
       canvas.remove(object);
       canvas.insertAt(index, ...pieces.map((piece) => strokePieceToPath(piece, object)));
     } else if (wasOneRemoved || object.sornDrawingMediaId) continue;
+    else if (!isDrawnAt(canvas, object, point, radius * canvas.getZoom())) continue;
     else {
       canvas.remove(object);
       wasOneRemoved = true;
