@@ -88,7 +88,8 @@ async function savePdf(
     if (document.revision !== revision) throw codedError('drawing_pdf_export_snapshot_changed');
     // Before any image is converted, because it may be larger on a later page.
     noteImageScales(pageRecords(document), media.scales);
-    return document;
+    // Page numbers skip hidden pages. Otherwise, they would not match those in the list of comments.
+    return { ...document, pages };
   });
   onRead(pages.length);
   let done = 0;
