@@ -32,3 +32,12 @@ test('converts cells that were copied as text to a table, but only within a tabl
   expect(correctedHtml(copied, false)).toBe('');
   expect(correctedHtml({ html: '', text: 'Oak' }, true)).toBe('');
 });
+
+test('leaves out the empty rest of whole columns, but keeps short empty parts', () => {
+  const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td>${cell}</td>`).join('')}</tr>`;
+  const table = (emptyRows: number) =>
+    `<table><tbody>${row('Oak', '', '')}${row('', '2', '')}${row('', '', '').repeat(emptyRows)}</tbody></table>`;
+  const correct = (html: string) => correctedHtml({ html, text: '' }, false);
+  expect(correct(table(998))).toBe(`<table><tbody>${row('Oak', '')}${row('', '2')}</tbody></table>`);
+  expect(correct(table(50))).toBe(table(50));
+});

@@ -7,6 +7,8 @@ import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts'
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 
+const LONG_EMPTY_REST = 100;
+
 /** Returns false if nothing has to be corrected. */
 export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
   const view = editor.prosemirrorView;
@@ -24,7 +26,7 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 }
 
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
-  if (html) return withCellAlignment(withBullets(html));
+  if (html) return withCellAlignment(withoutEmptyRest(withBullets(html)));
   return isInCell && text.includes('\t') ? tableOf(text) : '';
 }
 
@@ -62,6 +64,29 @@ function withCellAlignment(html: string): string {
     hasChanged = true;
   }
   return hasChanged ? content.body.innerHTML : html;
+}
+
+/**
+ * If whole columns of a sheet were copied, the table has a thousand rows, of which only the first ones contain text.
+ * Shorter empty parts stay, because they may be meant to be filled in.
+ */
+function withoutEmptyRest(html: string): string {
+  if ((html.match(/<tr/gi)?.length ?? 0) < LONG_EMPTY_REST) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  let hasChanged = false;
+  for (const table of body.querySelectorAll('table')) {
+    const rows = [...table.rows];
+    const isFilled = (cell: HTMLTableCellElement) => Boolean(cell.textContent.trim()) || cell.querySelector('img');
+    const height = rows.findLastIndex((row) => [...row.cells].some(isFilled)) + 1;
+    if (rows.length - height < LONG_EMPTY_REST) continue;
+    hasChanged = true;
+    for (const row of rows.slice(Math.max(height, 1))) row.remove();
+    if (table.querySelector('[colspan]:not([colspan="1"]), [rowspan]:not([rowspan="1"])')) continue;
+    const width = Math.max(1, ...rows.map((row) => [...row.cells].findLastIndex(isFilled) + 1));
+    for (const row of table.rows) for (const cell of [...row.cells].slice(width)) cell.remove();
+    for (const column of [...table.querySelectorAll('col')].slice(width)) column.remove();
+  }
+  return hasChanged ? body.innerHTML : html;
 }
 
 /** Spreadsheets and text editors separate cells with tabs. */
