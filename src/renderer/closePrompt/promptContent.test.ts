@@ -8,7 +8,6 @@ test.each([
   ['', { language: 'en', theme: 'dark', title: SAVE_PENDING, team: null, labels: ALL, primary: 'wait' }],
   ['locale=KO-KR&theme=light', { language: 'ko', theme: 'light', title: '저장 확인이 아직 끝나지 않았어요' }],
   ['situation=accountChanged', { title: 'The account changed' }],
-  ['situation=leaseHandoffFailed', { title: SAVE_PENDING }],
   ['situation=constructor', { title: SAVE_PENDING }],
   ['retry=0', { labels: { force: ALL.force, restart: ALL.restart }, primary: 'force' }],
   [

@@ -74,8 +74,7 @@ export function promptContent(query: URLSearchParams): PromptContent {
   };
 }
 
-/** Only the native message box has a text for a failed lease handoff. Here, it is shown as a pending save. */
 function situationOf(name: string | null): CloseBlockedSituation {
-  const worded = name !== null && name !== 'leaseHandoffFailed' && Object.hasOwn(CLOSE_SITUATION_TITLES, name);
+  const worded = name !== null && Object.hasOwn(CLOSE_SITUATION_TITLES, name);
   return worded ? (name as CloseBlockedSituation) : 'savePending';
 }

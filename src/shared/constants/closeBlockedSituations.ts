@@ -11,8 +11,7 @@ export type CloseBlockedSituation =
   | 'boardNotLoaded'
   | 'localWriteFailed'
   | 'accountChanged'
-  | 'leaseWritePending'
-  | 'leaseHandoffFailed';
+  | 'leaseWritePending';
 
 /** Maps error codes to situations. For all other codes, the message only says that saving hasn't been confirmed. */
 export const closeBlockedSituations = {
@@ -33,7 +32,6 @@ export const closeBlockedSituations = {
   // The main process couldn't release the account's write leases.
   account_write_lease_renderer_fence_stale: 'accountChanged',
   account_write_lease_shutdown_write_pending: 'leaseWritePending',
-  account_write_lease_shutdown_handoff_failed: 'leaseHandoffFailed',
 } as const satisfies Readonly<Record<string, CloseBlockedSituation>>;
 
 export function closeBlockedSituationFor(code: string): CloseBlockedSituation {

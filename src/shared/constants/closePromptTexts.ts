@@ -36,7 +36,6 @@ export const CLOSE_SITUATION_TITLES: Readonly<Record<CloseBlockedSituation, Prom
   localWriteFailed: { ko: '이 PC에 저장하지 못했어요', en: 'Your work could not be saved on this computer' },
   accountChanged: { ko: '계정이 바뀌었어요', en: 'The account changed' },
   leaseWritePending: { ko: '보드 저장이 아직 진행 중이에요', en: 'A board save is still running' },
-  leaseHandoffFailed: { ko: '저장 잠금 정보를 기록하지 못했어요', en: 'The save-lock note could not be written' },
 };
 
 export const UNSENT_TEAM_CHANGES: PromptText = {

@@ -331,20 +331,16 @@ describe('a shutdown', () => {
     expect(await run.prepareForShutdown(close())).toEqual({ ready: true, pendingReleases: 0, skipped: false });
   });
 
-  it('that failed to write the journal is completed by the next one, including newer leases', async () => {
+  it('is not stopped by a full disk, and leaves the lease to the next run', async () => {
     const run = startRun();
     await runProject(run);
     const folder = path.join(userDataDir, 'account-write-lease-recovery', U);
     fs.renameSync(folder, `${folder}-away`);
     fs.writeFileSync(folder, '');
-    expect(await run.prepareForShutdown(close())).toMatchObject({
-      error: 'account_write_lease_shutdown_handoff_failed',
-    });
+    expect(await run.prepareForShutdown(close())).toEqual({ ready: true, pendingReleases: 1, skipped: false });
     fs.rmSync(folder);
     fs.renameSync(`${folder}-away`, folder);
-    await run.runHistoryWrite({ write, expectedAccountScope: scope() });
-    expect(await run.prepareForShutdown(close())).toEqual({ ready: true, pendingReleases: 0, skipped: false });
-    expect(await statesLeft()).toEqual([]);
+    expect(await statesLeft()).toEqual(['acquired']);
   });
 
   it('that is forced only writes the journal', async () => {

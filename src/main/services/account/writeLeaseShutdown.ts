@@ -1,6 +1,7 @@
 /**
  * Releases all leases when the program closes. It waits for running writes, marks every held lease as "releasing" on
- * disk and waits only briefly for the server. The next run releases the rest.
+ * disk and waits only briefly for the server. The next run releases the rest. A lease that can't be marked, for example
+ * because the disk is full, doesn't keep the program open: the next run releases it like after a crash.
  */
 import { isRendererReadyFence } from '../../../shared/closing/rendererReadyFence.ts';
 import type { WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
@@ -80,9 +81,9 @@ export function createWriteLeaseShutdown(
     const settled = Promise.all(earlier);
     if (earlier.length > 0 && !(await endsBefore(deadlineAt, settled))) return notReady(DEADLINE_EXCEEDED, openLeases);
     const handoffs: Handoff[] = await settled;
-    if (handoffs.some(({ ready }) => !ready)) return notReady(HANDOFF_FAILED, openLeases);
 
     const marked: { record: ReleasingRecord; lease: HeldLease }[] = [];
+    const unmarked: HeldLease[] = [];
     for (const lease of handingOff) {
       try {
         const marking = markReleasing(parts, lease.record, reason);
@@ -90,11 +91,11 @@ export function createWriteLeaseShutdown(
         marked.push({ record: await marking, lease });
       } catch (error) {
         logLeaseWarning(parts, 'account', 'shutdown handoff failed', { error, fallback: HANDOFF_FAILED });
-        return notReady(HANDOFF_FAILED, handingOff.length);
+        unmarked.push(lease);
       }
     }
-    for (const { record } of handingOff) ACTIVE_WRITES.delete(activeKeyOf(record));
-    handingOff = [];
+    for (const { lease } of marked) ACTIVE_WRITES.delete(activeKeyOf(lease.record));
+    handingOff = unmarked;
 
     const releases = [
       ...handoffs.flatMap((handoff) => (handoff.ready ? [handoff.released] : [])),
@@ -102,7 +103,12 @@ export function createWriteLeaseShutdown(
     ];
     const allReleased = await areReleasedSoon(releases, deadlineAt);
     if (isPast(deadlineAt)) return notReady(DEADLINE_EXCEEDED, releases.length);
-    return Object.freeze({ ready: true, pendingReleases: allReleased ? 0 : releases.length, skipped: false });
+    const unrecorded = unmarked.length + handoffs.filter(({ ready }) => !ready).length;
+    return Object.freeze({
+      ready: true,
+      pendingReleases: unrecorded + (allReleased ? 0 : releases.length),
+      skipped: false,
+    });
   }
 
   /** Called at every attempt: after a cancelled close, new writes may have created new leases. */
