@@ -1,5 +1,6 @@
 import { Suspense } from 'react';
 import { useStore } from 'zustand';
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { type Stage, stageStore } from './stage.ts';
 
@@ -10,7 +11,8 @@ const ViewerStage = loadOnDemand(async () => ({ default: (await import('./Viewer
 const ModelStage = loadOnDemand(async () => ({ default: (await import('../models/ModelStage.tsx')).ModelStage }));
 
 export function StageLayer() {
-  const stage = useStore(stageStore, (state) => state.stage);
+  const canvas = useCanvas();
+  const stage = useStore(stageStore, ({ open }) => (open?.canvas === canvas ? open.stage : null));
   return <Suspense fallback={null}>{stage && <OpenStage stage={stage} />}</Suspense>;
 }
 

@@ -39,7 +39,7 @@ export function ViewerStage({ nodeId }: { nodeId: string }) {
 
   const step = (by: number) => {
     const next = pictures[(index + by + pictures.length) % pictures.length];
-    if (next) openStage({ kind: 'viewer', nodeId: next.id });
+    if (next) openStage(canvas, { kind: 'viewer', nodeId: next.id });
   };
   const press = ({ key }: KeyboardEvent) => {
     if (key === 'ArrowLeft') step(-1);

@@ -24,7 +24,7 @@ import { ResultFinder } from './showOnBoard.ts';
 import { WaitingPicture } from './WaitingPicture.tsx';
 
 const waitingView: NodeView = { ...pictureView, View: WaitingNode };
-const modelView: NodeView = { ...pictureView, open: (_canvas, { node }) => openModel(node) };
+const modelView: NodeView = { ...pictureView, open: (canvas, { node }) => openModel(canvas, node) };
 
 export const aiFeature: BoardFeature = {
   id: 'ai',

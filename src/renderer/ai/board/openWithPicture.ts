@@ -7,5 +7,5 @@ export function openWithPicture(
   { canvas, item }: SelectedPicture,
   stageOf: (picture: { nodeId: string; assetId: string }) => Stage,
 ): void {
-  void withShownPicture(canvas, item.node, (assetId) => openStage(stageOf({ nodeId: item.id, assetId })));
+  void withShownPicture(canvas, item.node, (assetId) => openStage(canvas, stageOf({ nodeId: item.id, assetId })));
 }

@@ -34,8 +34,8 @@ const RESULT: readonly ResultAction[] = [
     icon: Columns2,
     label: 'tools:ai.compare',
     isFor: ({ made }) => Boolean(made?.source),
-    run: ({ assetId, made }) =>
-      made?.source && openStage({ kind: 'compare', beforeAssetId: made.source.assetId, afterAssetId: assetId }),
+    run: ({ canvas, assetId, made }) =>
+      made?.source && openStage(canvas, { kind: 'compare', beforeAssetId: made.source.assetId, afterAssetId: assetId }),
   },
   {
     id: 'ai-reword',

@@ -1,5 +1,6 @@
 /** The view that temporarily covers the board, for example to compare pictures, erase objects or look at a 3D model. */
 import { createStore } from 'zustand/vanilla';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 
 export type Stage =
   | { kind: 'compare'; beforeAssetId: string; afterAssetId: string }
@@ -7,7 +8,10 @@ export type Stage =
   | { kind: 'erase'; nodeId: string; assetId: string }
   | { kind: 'model'; nodeId: string; assetId: string; jobId: string | null; name: string };
 
-export const stageStore = createStore<{ stage: Stage | null }>(() => ({ stage: null }));
+export const stageStore = createStore<{ open: { canvas: BoardCanvasCore; stage: Stage } | null }>(() => ({
+  open: null,
+}));
 
-export const openStage = (stage: Stage) => stageStore.setState({ stage });
-export const closeStage = () => stageStore.setState({ stage: null });
+/** The view belongs to its board. Over another one, its results would be added to the wrong project. */
+export const openStage = (canvas: BoardCanvasCore, stage: Stage) => stageStore.setState({ open: { canvas, stage } });
+export const closeStage = () => stageStore.setState({ open: null });

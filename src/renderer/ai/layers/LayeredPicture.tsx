@@ -48,7 +48,7 @@ function LayeredPicture(props: NodeViewProps) {
 export const layeredView: NodeView = {
   ...pictureView,
   View: LayeredPicture,
-  open: (_canvas, { id: nodeId }) => openStage({ kind: 'viewer', nodeId }),
+  open: (canvas, { id: nodeId }) => openStage(canvas, { kind: 'viewer', nodeId }),
 };
 
 function LayerPreview({ node, size, stack }: NodeViewProps & { stack: LayerStackSnapshot }) {

@@ -17,7 +17,7 @@ export const MODEL_ACTIONS: readonly BoardAction[] = [
     icon: Rotate3d,
     label: 'tools:threed.open',
     visible: isModel,
-    run: ({ items: [item] }) => item && openModel(item.node),
+    run: ({ canvas, items: [item] }) => item && openModel(canvas, item.node),
   },
   {
     id: 'modelSettings',

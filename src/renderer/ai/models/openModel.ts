@@ -1,6 +1,7 @@
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { openStage } from '../board/stage.ts';
 
@@ -9,8 +10,8 @@ export function isStoredModel({ data }: BoardNode): boolean {
   return isModel3dAsset(data) && data.isGhost !== true && textOf(data.assetId) !== '';
 }
 
-export function openModel(node: BoardNode): void {
+export function openModel(canvas: BoardCanvasCore, node: BoardNode): void {
   const { assetId, jobId } = node.data;
   const name = nodeDisplayTitle(node);
-  openStage({ kind: 'model', nodeId: node.id, assetId: textOf(assetId), jobId: textOf(jobId) || null, name });
+  openStage(canvas, { kind: 'model', nodeId: node.id, assetId: textOf(assetId), jobId: textOf(jobId) || null, name });
 }
