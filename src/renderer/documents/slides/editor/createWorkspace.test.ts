@@ -5,7 +5,7 @@ import { createStore } from 'zustand';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
-import { createTableObject } from '../objects/table.ts';
+import { createTableObject, withTextSize } from '../objects/table.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { CLOSED_SLIDES, type PageSource } from '../session/slideState.ts';
 import { type CopiedObjects, copiedObjects } from './clipboard.ts';
@@ -42,6 +42,19 @@ test('writes the text of a cell only to this cell, also if another object is sel
   expect(surface.ownObjects()[1]?.sornTable?.cells.map((cell) => cell?.text ?? '')).toEqual(['Oak', '', '', '']);
 });
 
+test('enlarges a table for pasted cells with rows and texts of the same size', async () => {
+  const { surface, editor } = await openPage([]);
+  surface.add(createTableObject(withTextSize(createTable(1, 1), 40), { width: 400, height: 90 }));
+  surface.select(surface.ownObjects());
+  editor.changeTable({ action: 'paste-cells', payload: { cells: [[{ text: 'Oak' }], [{ text: 'Tiles' }]] } });
+  const [table] = surface.ownObjects();
+  expect(table?.sornTable?.cells).toMatchObject([
+    { text: 'Oak', fontSize: 40 },
+    { text: 'Tiles', fontSize: 40 },
+  ]);
+  expect(new Set(table?.sornTable?.rowHeights).size).toBe(1);
+});
+
 test('keeps a text open while pasted objects arrive, and pastes them again', async () => {
   const { surface, editor, commands, source } = await openPage([]);
   surface.add(new Rect({ width: 10, height: 10 }));
@@ -55,6 +68,8 @@ test('keeps a text open while pasted objects arrive, and pastes them again', asy
   await source.waitForInserts();
   expect(text.isEditing).toBe(true);
   expect(copiedObjects('')?.objects).toHaveLength(1);
+  // Stops the blinking cursor.
+  text.exitEditing();
 });
 
 async function openPage(own: LooseRecord[]) {

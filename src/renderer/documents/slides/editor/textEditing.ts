@@ -3,7 +3,10 @@ import { type FabricObject, Group, IText, Point, util } from 'fabric';
 import type { StoreApi } from 'zustand';
 import {
   applyTableCommand,
+  insertTableColumn,
+  insertTableRow,
   moveTableSelection,
+  type TableBlock,
   type TableCommand,
 } from '../../../../shared/board/table/tableCommands.ts';
 import type { TableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
@@ -11,6 +14,10 @@ import {
   cellIndex,
   EMPTY_CELL,
   expandRectToMerges,
+  MAX_TABLE_COLUMNS,
+  MAX_TABLE_ROWS,
+  type TableModel,
+  type TableRect,
   type TableSelection,
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
@@ -95,7 +102,10 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     const table = object.sornTable;
     if (!box || !table) return;
     const cell = table.cells[cellIndex(table, row, column)];
-    const opened: TableSelection = { row, column, endRow: row, endColumn: column, mode: 'cell' };
+    const opened: TableSelection = {
+      ...withMerges(table, { row, column, endRow: row, endColumn: column }),
+      mode: 'cell',
+    };
     store.setState({ cells: opened });
     let current = object;
     open(object, box, {
@@ -124,10 +134,12 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
 
   function changeTable(object: Group, command: TableCommand, cells = store.getState().cells): Group | null {
     const { sornTable: before, sornLinks, scaleX, scaleY, angle } = object;
-    const state = applyTableCommand(before, cells ?? WHOLE_TABLE, command);
-    if (!state || !before) return null;
-    // New rows and columns get the average size of the existing ones.
+    if (!before) return null;
     const fontSize = before.cells.find((cell) => cell !== null)?.fontSize ?? EMPTY_CELL.fontSize;
+    const room = command.action === 'paste-cells' ? withRoomFor(before, command.payload, cells) : before;
+    const state = applyTableCommand(withTextSize(room, fontSize), cells ?? WHOLE_TABLE, command);
+    if (!state) return null;
+    // New rows and columns get the average size of the existing ones.
     const next = createTableObject(withTextSize(state.model, fontSize), {
       width: ((object.width - TABLE_BORDER) / before.columns) * state.model.columns,
       height: ((object.height - TABLE_BORDER) / before.rows) * state.model.rows,
@@ -140,24 +152,25 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     return next;
   }
 
-  // A click on the selected table selects a cell. With Shift, it extends the selection to that cell.
+  // A click on the selected table opens a cell. With Shift, it selects all cells between that one and the last one.
   let pressed: FabricObject | null = null;
   canvas.on('mouse:down:before', () => {
     pressed = canvas.getActiveObject() ?? null;
   });
   canvas.on('mouse:up', ({ target, isClick, scenePoint, e }) => {
     if (!isClick || !target || target !== pressed || !isTable(target) || !target.sornTable) return;
+    const from = store.getState().cells;
+    if (!e.shiftKey || !from) return edit(target, scenePoint);
     const cell = cellAt(target, scenePoint);
     if (!cell) return;
     const { row, column } = cell;
-    const from = e.shiftKey ? store.getState().cells : null;
     const rect = {
-      row: Math.min(row, from?.row ?? row),
-      column: Math.min(column, from?.column ?? column),
-      endRow: Math.max(row, from?.endRow ?? row),
-      endColumn: Math.max(column, from?.endColumn ?? column),
+      row: Math.min(row, from.row),
+      column: Math.min(column, from.column),
+      endRow: Math.max(row, from.endRow),
+      endColumn: Math.max(column, from.endColumn),
     };
-    store.setState({ cells: { ...expandRectToMerges(rect, visibleTableCells(target.sornTable)), mode: 'cell' } });
+    store.setState({ cells: { ...withMerges(target.sornTable, rect), mode: 'cell' } });
     canvas.requestRenderAll();
   });
   canvas.on('after:render', ({ ctx }) => {
@@ -188,6 +201,18 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
 function isTable(object: FabricObject): object is Group {
   return object instanceof Group && object.sornTable !== undefined;
 }
+
+/** Adds rows and columns like the last ones, or the pasted cells beyond the table would be tiny. */
+function withRoomFor(table: TableModel, { cells }: TableBlock, from: TableSelection | null): TableModel {
+  const rows = Math.min((from?.row ?? 0) + cells.length, MAX_TABLE_ROWS);
+  const columns = Math.min((from?.column ?? 0) + Math.max(...cells.map(({ length }) => length)), MAX_TABLE_COLUMNS);
+  let next = table;
+  while (next.rows < rows) next = insertTableRow(next, next.rows - 1);
+  while (next.columns < columns) next = insertTableColumn(next, next.columns - 1);
+  return next;
+}
+
+const withMerges = (table: TableModel, cells: TableRect) => expandRectToMerges(cells, visibleTableCells(table));
 
 function cellAt(table: Group, place: Point) {
   const { x, y } = place.transform(util.invertTransform(table.calcTransformMatrix()));

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
+import { readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import type { CellDirection, OpenText } from '../editor/textEditing.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
@@ -30,6 +31,7 @@ export function StageOverlay() {
 
 function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void }) {
   const { t } = useTranslation('markup');
+  const { editor } = useWorkspace();
   const [text, setText] = useState(field.text);
   const isDone = useRef(false);
   const area = useRef<HTMLTextAreaElement>(null);
@@ -62,6 +64,15 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
     }
   }
 
+  /** Several cells, for example from a spreadsheet, fill the cells from this one on. */
+  function onPaste(event: ClipboardEvent): void {
+    const cells = field.move && readWholeTable(event.clipboardData)?.isWhole && readCells(event.clipboardData);
+    if (!cells) return;
+    event.preventDefault();
+    finish();
+    editor.changeTable({ action: 'paste-cells', payload: cells });
+  }
+
   return (
     <textarea
       ref={area}
@@ -79,6 +90,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
       }}
       onChange={(event) => setText(event.currentTarget.value)}
       onKeyDown={onKeyDown}
+      onPaste={onPaste}
       onBlur={() => finish()}
     />
   );
