@@ -9,6 +9,7 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { DOCUMENT_NODE_TYPE, isSupportedLibraryItem } from '../../../shared/library/libraryTypePolicy.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
+import { shownAssetId } from '../../ai/board/shownPicture.ts';
 import { getHistoryEntryById } from '../../ai/history/historyReads.ts';
 import { modelPath } from '../../ai/models/modelFiles.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -60,8 +61,9 @@ export async function addToLibrary(canvas: BoardCanvasCore, nodes: readonly Boar
   addToast({ type, message, actions, replaceKey: 'library-added' });
 }
 
-async function keep(canvas: BoardCanvasCore, node: BoardNode): Promise<Outcome> {
+async function keep(canvas: BoardCanvasCore, given: BoardNode): Promise<Outcome> {
   try {
+    const node = await withoutRotation(canvas, given);
     const source = await resolveNodeLibrarySource(node);
     if (!source) return 'failed';
     const kind = kindOf(node);
@@ -83,6 +85,21 @@ async function keep(canvas: BoardCanvasCore, node: BoardNode): Promise<Outcome> 
     console.warn('[library] an item could not be kept:', messageOf(error));
     return 'failed';
   }
+}
+
+/** The library stores no rotation, so a rotated image would be on its side there. */
+async function withoutRotation(canvas: BoardCanvasCore, node: BoardNode): Promise<BoardNode> {
+  const { assetId, isStill, turns } = pictureOf(node);
+  if (!assetId || isStill || turns === 0) return node;
+  const { mimeType, width = null, height = null } = node.data;
+  const size = turns % 2 ? { width: height, height: width } : { width, height };
+  const shown = {
+    assetId: await shownAssetId(canvas, node),
+    mimeType: mimeType === 'image/jpeg' ? mimeType : 'image/png',
+    sizeBytes: null,
+    rotation: 0,
+  };
+  return { ...node, data: { ...node.data, ...size, ...shown } };
 }
 
 /** Members can read a file that somebody has just added only after the server has saved the board. */
