@@ -57,7 +57,7 @@ export async function addPictures(
   await importPictures(canvas, files, { at, below, current }).finally(addition.finish);
   if (addition.isCanceled()) return true;
   showFailures(current.failures);
-  if (current.arrived.length) canvas.select({ nodes: current.arrived });
+  if (current.arrived.length) canvas.selectAdded({ nodes: current.arrived });
   return current.arrived.length > 0;
 }
 
