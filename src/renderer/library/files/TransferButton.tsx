@@ -32,7 +32,7 @@ import {
 import { timeAgo } from '../../ui/timeAgo.ts';
 import { downloadErrorText, libraryErrorText } from './libraryCalls.ts';
 import styles from './TransferButton.module.css';
-import { changeTransfer, isActive, transfers } from './transfers.ts';
+import { changeTransfer, changeTransfers, isActive, transfers } from './transfers.ts';
 
 /** Shown in the top bar while there are transfers. */
 export function TransferButton() {
@@ -85,6 +85,10 @@ function TransferList({ uploads, downloads, saved }: Rows) {
   const { t } = useTranslation('fileLibrary');
   const finished = [...uploads, ...downloads].filter(({ canDismiss }) => canDismiss);
   const ended = saved.filter(({ status }) => status !== 'running');
+  const rows = [
+    ...uploads.map((row) => ({ row, element: <Upload key={row.id} row={row} /> })),
+    ...downloads.map((row) => ({ row, element: <Download key={row.id} row={row} /> })),
+  ].sort((a, b) => urgencyOf(a.row) - urgencyOf(b.row));
   return (
     <>
       <header className={styles.heading}>
@@ -95,7 +99,10 @@ function TransferList({ uploads, downloads, saved }: Rows) {
             variant="quiet"
             onClick={() => {
               ended.forEach(dismissDownload);
-              void Promise.all(finished.map(({ id }) => changeTransfer(id, 'dismiss')));
+              void changeTransfers(
+                finished.map(({ id }) => id),
+                'dismiss',
+              );
             }}
           >
             {t('transfers.dismissFinished')}
@@ -104,18 +111,20 @@ function TransferList({ uploads, downloads, saved }: Rows) {
       </header>
       {uploads.length + downloads.length + saved.length === 0 && <Message title={t('transfers.empty')} />}
       <ul className={styles.list}>
-        {uploads.map((row) => (
-          <Upload key={row.id} row={row} />
-        ))}
-        {downloads.map((row) => (
-          <Download key={row.id} row={row} />
-        ))}
+        {rows.map(({ element }) => element)}
         {saved.map((item) => (
           <SavedFile key={item.id} item={item} />
         ))}
       </ul>
     </>
   );
+}
+
+/** The first number is shown first: a failed transfer must not be hidden below the finished files of a large folder. */
+function urgencyOf(row: UploadRow | DownloadRow): number {
+  if (row.state === 'failed') return 0;
+  if (row.state === 'queued') return 2;
+  return row.canDismiss ? 3 : 1;
 }
 
 /** After these errors, continuing the upload would fail again. Null means that only canceling helps. */

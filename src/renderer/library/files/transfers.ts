@@ -102,9 +102,16 @@ export function useFileTransfers(userId: string): void {
   }, [userId]);
 }
 
-export async function changeTransfer(id: string, action: LibraryFileAction): Promise<void> {
-  reportedFailures.delete(id);
-  await notifyOnFailure(libraryScope().then((scope) => callFileLibrary('file-library:action', { scope, id, action })));
+export function changeTransfer(id: string, action: LibraryFileAction): Promise<void> {
+  return changeTransfers([id], action);
+}
+
+export async function changeTransfers(ids: readonly string[], action: LibraryFileAction): Promise<void> {
+  for (const id of ids) reportedFailures.delete(id);
+  const changing = libraryScope().then((scope) =>
+    Promise.all(ids.map((id) => callFileLibrary('file-library:action', { scope, id, action }))),
+  );
+  await notifyOnFailure(changing);
   pollNow();
 }
 
@@ -120,7 +127,9 @@ export async function chooseUploads(place: UploadPlace): Promise<void> {
 }
 
 export async function dropUploads(place: UploadPlace, files: readonly File[]): Promise<void> {
-  showSkippedFiles(await notifyOnFailure(queueFiles(place, files.map(pathForFile))));
+  // Folders are read in any order. If not all files fit in the queue, users must be able to tell which ones are missing.
+  const paths = files.map(pathForFile).sort(new Intl.Collator(undefined, { numeric: true }).compare);
+  showSkippedFiles(await notifyOnFailure(queueFiles(place, paths)));
 }
 
 async function queueFiles(place: UploadPlace, paths: readonly string[]): Promise<UploadAnswer> {

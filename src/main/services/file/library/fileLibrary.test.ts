@@ -25,9 +25,10 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true, maxRetries: 10 }));
 
 /** Creates an instance. A second one with the same folder simulates the next start of the program. */
-const start = () =>
+const start = (options: { maxRows?: number } = {}) =>
   createFileLibrary({
     ...remote,
+    ...options,
     journal: createTransferJournal(join(folder, 'journal')),
     pollMs: 10,
     unfinished: createUnfinishedFiles(() => join(folder, 'unfinished')),
@@ -116,15 +117,14 @@ test.each([
 
 test('replaces finished uploads in a full list, and can still restart the others', async () => {
   const { path } = await makeFile('plan.dwg', 10);
-  const library = start();
+  const library = start({ maxRows: 20 });
   const upload = (count: number) => library.enqueue(scope(), { ...PLACE, paths: Array<string>(count).fill(path) });
   await upload(1);
   const finished = await uploadUntil(library, 'registered');
   remote.hooks.onPart = () => new Promise(() => {});
   const [id = ''] = await upload(20);
-  for (const count of [20, 20, 20, 20]) await upload(count);
   const { transfers } = await library.snapshot(remote.userId, false);
-  expect(transfers).toHaveLength(100);
+  expect(transfers).toHaveLength(20);
   expect(transfers).not.toContainEqual(expect.objectContaining({ id: finished.id }));
   await expect(upload(1)).rejects.toThrow('file_library_queue_full');
   await expect

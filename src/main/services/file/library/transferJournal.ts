@@ -18,7 +18,7 @@ const DISPLAY_ERROR_CODES = new Set([
   ...['source_invalid', 'uploads_unavailable'].map(own),
   ...['ENOENT', 'EACCES', 'EPERM', 'EBUSY', 'ENOSPC', 'not_authenticated'],
 ]);
-const MAX_RECORDS = 200;
+const MAX_RECORDS = 1000;
 const MAX_RECORD_BYTES = 16_384;
 const INVALID = 'file_library_journal_invalid';
 const UNSAFE = 'file_library_journal_path_invalid';

@@ -23,6 +23,7 @@ export interface UploadsOptions {
   isClosing: () => boolean;
   makePreview?: (source: TransferRecord) => Promise<Uint8Array | null>;
   pollMs?: number;
+  maxRows?: number;
 }
 
 export interface NewUploads {
@@ -36,7 +37,6 @@ type RemoteUpload = z.infer<typeof remoteUpload>;
 
 const MAX_ACTIVE = 3;
 const MAX_FILES = 20;
-const MAX_ROWS = 100;
 const REMOTE_BUSY_MS = 5000;
 const REMOTE_IDLE_MS = 60_000;
 const FIRST_RETRY_MS = 10_000;
@@ -61,6 +61,7 @@ export function createUploads({
   isClosing,
   makePreview = async () => null,
   pollMs,
+  maxRows = 500, // Users upload whole folders of drawings at once.
 }: UploadsOptions) {
   const tasks = new Map<string, UploadTask>();
   const running = new Map<UploadTask, Promise<void>>();
@@ -320,7 +321,7 @@ export function createUploads({
   /** Finished uploads don't count, because new ones replace them in the list. */
   async function countFreeRows(scope: SignedInScope): Promise<number> {
     await load(scope);
-    return Math.max(0, MAX_ROWS - rowsOf(scope).filter(({ record }) => !record.terminal).length);
+    return Math.max(0, maxRows - rowsOf(scope).filter(({ record }) => !record.terminal).length);
   }
 
   /** Removes the oldest finished uploads from the list if new ones need their place. */
@@ -329,7 +330,7 @@ export function createUploads({
     const finished = rows
       .filter(({ record }) => record.terminal)
       .sort((a, b) => a.record.createdAt.localeCompare(b.record.createdAt));
-    for (const task of finished.slice(0, Math.max(0, rows.length + needed - MAX_ROWS))) await remove(task);
+    for (const task of finished.slice(0, Math.max(0, rows.length + needed - maxRows))) await remove(task);
   }
 
   server.onAccountChange(() => {
