@@ -13,6 +13,7 @@ import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
 import { FileViewer } from '../library/files/FileViewer.tsx';
 import { useFileTransfers } from '../library/files/transfers.ts';
 import { useDocumentSearch } from '../library/materials/useDocumentSearch.ts';
+import { useDropsOnDocuments } from '../library/useDropsOnDocuments.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
 import { followOpenedDocuments } from '../platform/pages/earlyInput.ts';
@@ -55,6 +56,7 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
   useUnsentDrafts(user.id);
   useAccountJobs();
   useLibraryRequests();
+  useDropsOnDocuments();
   useDocumentSearch();
   useFileTransfers(user.id);
   useUnsyncedEdits(user.id);

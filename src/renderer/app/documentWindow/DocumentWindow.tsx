@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { UnopenedFile } from '../../documents/office/UnopenedFile.tsx';
+import { useDropsOnDocuments } from '../../library/useDropsOnDocuments.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { followOpenedDocuments } from '../../platform/pages/earlyInput.ts';
 import { usePlace } from '../../platform/pages/navigation.ts';
@@ -36,6 +37,7 @@ export function DocumentWindow({
   const [hasRights, setRights] = useState(false);
   const [isLost, setLost] = useState(false);
   useSavingBeforeClose();
+  useDropsOnDocuments();
   useOtherPages(route, boardId);
   useEffect(() => {
     if (userId) void readProjectsOnce().then(() => setRights(true));

@@ -6,15 +6,14 @@ import { useEffect } from 'react';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { documentKindOf, isDocumentForBoard } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
 import { bringDocuments } from '../../board/clipboard/files.ts';
 import { addPictures } from '../../board/clipboard/pictures.ts';
-import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { type DraggedItem, fileNameOf, mimeTypeOf, readDraggedItems, readDraggedOnlineItems } from '../draggedItems.ts';
+import { type DraggedItem, readDraggedItems, readDraggedOnlineItems } from '../draggedItems.ts';
+import { readItemFile } from '../readItemFile.ts';
 import { refusalKeyOf } from '../refusals.ts';
 import { isLibraryMedia, putMedia } from './libraryMedia.ts';
 import { copyOnlineItem } from './onlineItems.ts';
@@ -127,18 +126,4 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
 
 const isMedia = (item: Arriving): item is DraggedItem => !(item instanceof File) && isLibraryMedia(item);
 
-/** Returns the file with its local path. The path is needed to upload documents. */
-async function readFile(item: Arriving): Promise<[File, string] | null> {
-  if (item instanceof File) return [item, ''];
-  const { assetId, fileExt } = item;
-  if (!assetId) return null;
-  try {
-    const answer = await invokeMain('library:read-asset', { assetId, fileExt });
-    if (!answer.success || !('buffer' in answer) || !answer.buffer) return null;
-    const file = new File([Uint8Array.from(answer.buffer)], fileNameOf(item), { type: mimeTypeOf(item) });
-    return [file, answer.filePath];
-  } catch (error) {
-    console.warn('[library] a file could not be read:', codeOf(error) ?? messageOf(error));
-    return null;
-  }
-}
+const readFile = (item: Arriving) => (item instanceof File ? ([item, ''] as [File, string]) : readItemFile(item));

@@ -1,7 +1,7 @@
 /** Adds items of the online library to the board that this window shows. */
 import type { Point } from '../../../shared/board/model.ts';
 import type { OnlineItemForBoard } from '../../../shared/channels/onlineLibrary.ts';
-import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { projects } from '../../project/index.ts';
 import { accountAssets } from '../../project/pictures/accountAssets.ts';
@@ -48,19 +48,23 @@ export async function placeCopiedItem(item: OnlineItemForBoard): Promise<Refusal
   }
 }
 
-/** This also works offline, if the picture has been on a board before. */
 async function putPicture(board: ShownBoard, itemId: string, at: Point | undefined): Promise<Refusal> {
   try {
-    const { item } = await invokeMain('online-library:detail', { id: itemId });
-    const url = (item.fileType === 'image' && item.fileUrl) || item.thumbnailUrl;
-    const { updatedAt } = item;
-    const media = await invokeMain('online-library:cache-media', { url, updatedAt, kind: 'materialized-reference' });
-    if (!media.buffer) return 'board_import_failed';
-    const type = media.contentType ?? 'image/png';
-    return await board.putDown(fileOf(media.buffer, item.name, type, `.${type.split('/')[1]}`), at);
+    return await board.putDown(await readOnlinePicture(itemId), at);
   } catch (error) {
     return codeOf(error) ?? messageOf(error);
   }
+}
+
+/** This also works offline, if the picture has been used before. */
+export async function readOnlinePicture(itemId: string): Promise<File> {
+  const { item } = await invokeMain('online-library:detail', { id: itemId });
+  const url = (item.fileType === 'image' && item.fileUrl) || item.thumbnailUrl;
+  const { updatedAt } = item;
+  const media = await invokeMain('online-library:cache-media', { url, updatedAt, kind: 'materialized-reference' });
+  if (!media.buffer) throw codedError('board_import_failed');
+  const type = media.contentType ?? 'image/png';
+  return fileOf(media.buffer, item.name, type, `.${type.split('/')[1]}`);
 }
 
 function fileOf(content: Blob | Uint8Array, name: string, type: string, extension: string): File {

@@ -74,6 +74,8 @@ const library: English<typeof korean> = {
   filesMissing_other: 'The files of {{count}} items are missing from this computer.',
   notSaved: 'Couldn’t save the file.',
   fileMissing: 'This file is no longer on this computer.',
+  notInserted_one: '{{count}} item couldn’t be added to the document. Drag it there again.',
+  notInserted_other: '{{count}} items couldn’t be added to the document. Drag them there again.',
   refusals: {
     no_open_board: 'No board is open. Open one first.',
     board_read_only: 'You can’t edit the open board right now. Open another one.',

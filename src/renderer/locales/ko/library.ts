@@ -67,6 +67,7 @@ const library = {
   filesMissing_other: '이 컴퓨터에서 파일이 사라진 항목이 {{count}}개 있어요.',
   notSaved: '파일을 저장하지 못했어요.',
   fileMissing: '이 컴퓨터에서 파일을 찾을 수 없어요.',
+  notInserted_other: '항목 {{count}}개를 문서에 넣지 못했어요. 다시 끌어다 놓아 주세요.',
   refusals: {
     no_open_board: '열려 있는 보드가 없어요. 먼저 보드를 열어 주세요.',
     board_read_only: '열려 있는 보드에는 놓을 수 없어요. 다른 보드를 열어 주세요.',

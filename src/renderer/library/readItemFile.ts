@@ -1,0 +1,18 @@
+import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
+import { invokeMain } from '../bridge/index.ts';
+import { type DraggedItem, fileNameOf, mimeTypeOf } from './draggedItems.ts';
+
+/** Returns the file with its local path, or null if it can't be read. The path is needed to upload documents. */
+export async function readItemFile(item: DraggedItem): Promise<[File, string] | null> {
+  const { assetId, fileExt } = item;
+  if (!assetId) return null;
+  try {
+    const answer = await invokeMain('library:read-asset', { assetId, fileExt });
+    if (!answer.success || !('buffer' in answer) || !answer.buffer) return null;
+    const file = new File([Uint8Array.from(answer.buffer)], fileNameOf(item), { type: mimeTypeOf(item) });
+    return [file, answer.filePath];
+  } catch (error) {
+    console.warn('[library] a file could not be read:', codeOf(error) ?? messageOf(error));
+    return null;
+  }
+}
