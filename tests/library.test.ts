@@ -93,6 +93,9 @@ test('adds a library item to another board, where other users see it too', async
   const slides = await second.page('slideDocument');
   await button(slides, '1쪽 가져오기').click(PATIENCE);
   await slides.waitForFunction(() => location.hash.includes('document=drawing_'), null, PATIENCE);
+  await expect.poll(() => button(slides, '실행 취소').isDisabled(), PATIENCE).toBe(true);
+  await dragToBoard(item(library, '참나무'), slides, { clientX: 500, clientY: 400 }, '[data-slide-stage]');
+  await expect.poll(() => button(slides, '실행 취소').isEnabled(), PATIENCE).toBe(true);
   await slides.close();
   // The colleague gets copies of the files.
   await shared.bringToFront();

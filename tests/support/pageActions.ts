@@ -38,16 +38,21 @@ export async function inviteToBoard(board: Page, shared: Page, { account }: { ac
 }
 
 /**
- * Drags a card from another window to the board. The automation can't drag between windows, so this sends the events
- * itself.
+ * Drags a card from another window to the board, or to another element. The automation can't drag between windows, so
+ * this sends the events itself.
  */
-export async function dragToBoard(card: Locator, board: Page, at: { clientX: number; clientY: number }): Promise<void> {
+export async function dragToBoard(
+  card: Locator,
+  board: Page,
+  at: { clientX: number; clientY: number },
+  onto = '[data-board-canvas]',
+): Promise<void> {
   const carried = await card.evaluate((element) => {
     const dataTransfer = new DataTransfer();
     element.dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer }));
     return dataTransfer.types.map((type) => [type, dataTransfer.getData(type)] as const);
   });
-  await board.locator('[data-board-canvas]').evaluate(
+  await board.locator(onto).evaluate(
     (element, [entries, place]) => {
       const dataTransfer = new DataTransfer();
       for (const [type, text] of entries) dataTransfer.setData(type, text);
