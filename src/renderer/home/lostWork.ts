@@ -2,6 +2,7 @@
 import type { UnsentDrawingDocument } from '../../shared/drawing/drawingDocument.ts';
 import { codedError } from '../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../shared/ids.ts';
+import { ownTitle } from '../../shared/records/untitled.ts';
 import { currentExpectedUserId, invokeMain } from '../bridge/index.ts';
 import { createProjectForCopy } from '../documents/items/projectForCopy.ts';
 import { i18n } from '../locales/index.ts';
@@ -16,7 +17,7 @@ import { attempt, saveLostEdits } from './project/boardCommands.ts';
 
 export interface LostWork {
   id: string;
-  /** Empty if it is not known any more. */
+  /** Empty if the user has not chosen one, or if it is not known any more. */
   name: string;
   save(): Promise<void>;
   discard(): Promise<void>;
@@ -39,7 +40,7 @@ export async function listLostWork(): Promise<LostWork[]> {
     })),
     ...documents.map((draft) => ({
       id: draft.documentId,
-      name: draft.title,
+      name: ownTitle(draft.title),
       save: () =>
         saveDocument({ id: draft.documentId, title: draft.title }, (id) => draft.copyTo(id).then(draft.remove)),
       discard: () => discard(draft.remove),
@@ -50,7 +51,12 @@ export async function listLostWork(): Promise<LostWork[]> {
         const answer = await invokeMain('drawing-document:remove-unsent', request);
         if (!answer.ok) throw codedError(answer.error);
       };
-      return { id, name: title, save: () => saveDocument({ id, title }, remove), discard: () => discard(remove) };
+      return {
+        id,
+        name: ownTitle(title),
+        save: () => saveDocument({ id, title }, remove),
+        discard: () => discard(remove),
+      };
     }),
   ];
 }

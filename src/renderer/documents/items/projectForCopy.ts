@@ -1,4 +1,5 @@
 import type { ProjectId } from '../../../shared/ids.ts';
+import { ownTitle } from '../../../shared/records/untitled.ts';
 import { i18n } from '../../locales/index.ts';
 import { projectActions, projects } from '../../project/index.ts';
 import { createBoardId } from '../../project/records/boardRecord.ts';
@@ -12,7 +13,7 @@ export async function createProjectForCopy({ id: documentId, title }: { id: stri
   let id = newProjects.get(documentId);
   if (!id || !findBoard(projects.store.getState().projects, id)) {
     id = createBoardId();
-    await projectActions.createProject({ id, name: title || i18n.t('common:boardList.newName') });
+    await projectActions.createProject({ id, name: ownTitle(title) || i18n.t('common:boardList.newName') });
     newProjects.set(documentId, id);
   }
   return id;
