@@ -17,6 +17,8 @@ test.each<[string, number | undefined, language?: 'en']>([
   ['26-13-45', undefined],
   ['\\1,250,000', 1_250_000],
   ['-￦1,250,000', -1_250_000],
+  ['△500,000', -500_000],
+  ['△ 창호', undefined],
   ['\\\\NAS\\2027', undefined],
 ])('reads "%s" as %s', (text, value, language = 'ko' as never) => {
   expect(numfmt.parseValue(withCommonForms(text, language), { locale: language })?.v).toBe(value);

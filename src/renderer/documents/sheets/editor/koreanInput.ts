@@ -1,9 +1,11 @@
 /**
- * Lets the editor understand dates and amounts as people in Korea type them. Otherwise, "26/12/29" would become 26
- * December 2029, and sums would leave out amounts whose won sign comes from a Korean keyboard.
+ * Lets the editor understand dates and amounts as people in Korea write them. Otherwise, "26/12/29" would become 26
+ * December 2029, and sums would leave out discounts such as △500,000 and amounts whose won sign comes from a Korean
+ * keyboard.
  */
 import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
-import { type Injector, numfmt } from '@univerjs/presets';
+import { CellValueType, type ICellData, type Injector, numfmt } from '@univerjs/presets';
+import { convertPastedCells } from './pastedCells.ts';
 import type { EditorLanguage } from './workbookEditor.ts';
 
 /** Runs before the editor converts the text, which has priority 0. */
@@ -15,11 +17,24 @@ export function readKoreanInput(injector: Injector, language: EditorLanguage): v
     handler: (cell, _context, next) =>
       next(typeof cell?.v === 'string' ? { ...cell, v: withCommonForms(cell.v, language) } : cell),
   });
+
+  const read = (text: unknown): ICellData | null => {
+    const common = typeof text === 'string' ? withCommonForms(text, language) : text;
+    const value =
+      typeof common === 'string' && common !== text ? numfmt.parseValue(common, { locale: language }) : null;
+    return typeof value?.v === 'number'
+      ? { v: value.v, t: CellValueType.NUMBER, s: { n: { pattern: value.z ?? '' } } }
+      : null;
+  };
+  convertPastedCells(injector, 'korean-input', read);
 }
 
 export function withCommonForms(text: string, language: EditorLanguage): string {
   // Korean keyboards have the won sign in the place of the backslash, and many type exactly that character.
-  const amount = text.trim().replace(/^([-+]?)[\\￦] ?(?=\d[\d,.]*$)/, '$1₩');
+  const amount = text
+    .trim()
+    .replace(/^[△▲−] ?(?=[₩\\￦]? ?\d[\d,.]*$)/, '-')
+    .replace(/^([-+]?)[\\￦] ?(?=\d[\d,.]*$)/, '$1₩');
   const [, year, separator, month, day] = /^(\d\d)([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(amount) ?? [];
   // "10/11/26" begins with the year in Korean, and with the month in English.
   const isYearFirst = language === 'ko' || Number(year) > 12;

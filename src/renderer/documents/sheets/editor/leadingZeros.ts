@@ -2,18 +2,12 @@
  * Keeps the zeros of article and telephone numbers such as "00123", whether they are typed or pasted. The editor itself
  * would store them as the number 123.
  */
-import {
-  AFTER_CELL_EDIT,
-  ISheetClipboardService,
-  type ISheetDiscreteRangeLocation,
-  SetRangeValuesMutation,
-  SheetInterceptorService,
-} from '@univerjs/preset-sheets-core';
-import { CellValueType, type ICellData, type Injector, ObjectMatrix } from '@univerjs/presets';
+import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
+import { CellValueType, type ICellData, type Injector } from '@univerjs/presets';
+import { convertPastedCells } from './pastedCells.ts';
 
-/** The editor's own conversions have 0. Edits are converted in descending order, pasted cells in ascending order. */
+/** Runs before the editor converts the text, which has priority 0. */
 const BEFORE_EDITOR = 1;
-const AFTER_EDITOR = 1_000;
 
 export const hasLeadingZeros = (text: unknown): text is string =>
   typeof text === 'string' && /^0\d+$/.test(text.trim());
@@ -31,32 +25,5 @@ export function keepLeadingZeros(injector: Injector): void {
     },
   });
 
-  injector.get(ISheetClipboardService).addClipboardHook({
-    id: 'keep-leading-zeros',
-    priority: AFTER_EDITOR,
-    onPasteCells(from, target, cells) {
-      const kept = new ObjectMatrix<ICellData>();
-      // Cells that were copied in the editor have their types already.
-      if (!from)
-        cells.forValue((row, column, { v }) => {
-          if (hasLeadingZeros(v)) kept.setValue(row, column, asText(v));
-        });
-      return setCells(target, kept);
-    },
-    onPastePlainText(target, text) {
-      const kept = new ObjectMatrix<ICellData>();
-      if (hasLeadingZeros(text)) kept.setValue(0, 0, asText(text));
-      return setCells(target, kept);
-    },
-  });
-}
-
-/** No undo is needed, because that of the editor's own paste restores the same cells. */
-function setCells({ unitId, subUnitId, range }: ISheetDiscreteRangeLocation, cells: ObjectMatrix<ICellData>) {
-  const values = new ObjectMatrix<ICellData>();
-  cells.forValue((row, column, cell) => {
-    values.setValue(range.rows[row] ?? 0, range.cols[column] ?? 0, cell);
-  });
-  const params = { unitId, subUnitId, cellValue: values.getMatrix() };
-  return { undos: [], redos: values.getLength() > 0 ? [{ id: SetRangeValuesMutation.id, params }] : [] };
+  convertPastedCells(injector, 'keep-leading-zeros', (text) => (hasLeadingZeros(text) ? asText(text) : null));
 }
