@@ -24,6 +24,7 @@ const ANSWERS = {
   'app:renderer-ui-ready': { ok: true, revealed: true },
   'app:startup-mark': { ok: true },
   'window-set-theme': { ok: true },
+  'window:set-language': null,
   'log:renderer-error': { ok: true },
 };
 

@@ -130,7 +130,7 @@ it('reloads a crashed page twice, and asks at the third crash', async () => {
   }
   const [prompt] = prompts();
   const ended = new Promise((resolve) => program.process.once('exit', resolve));
-  await prompt?.getByRole('button', { name: '닫기', exact: true }).click();
+  await prompt?.getByRole('button', { name: 'Close', exact: true }).click();
   expect(await ended).toBe(0);
 });
 

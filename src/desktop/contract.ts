@@ -45,8 +45,9 @@ export interface Application {
   readonly argv: readonly string[];
   /** The folder that holds "desktop-public-config.json" and the other shipped resources. */
   readonly resourcesPath: string;
-  /** The system's language, for example "ko-KR". */
+  /** The language of the user, for example "ko-KR": that of the system until `setLocale`. Read it at each use. */
   readonly locale: string;
+  setLocale(locale: string): void;
   setName(name: string): void;
   folder(name: SystemFolder): string;
   /** Null until `setUserDataFolder`; must be set before `takeInstanceLock` and `start`. */

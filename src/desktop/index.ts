@@ -131,8 +131,9 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
       quit: () => application.quit(),
       exit: () => application.exit(1),
     });
-  const fallback = createPageDialogs({ windows, schemes, locale: application.locale });
-  const dialogs = scripted?.dialogs ?? createDialogs({ fallback, hold: windows.hold, locale: application.locale });
+  const getLocale = () => application.locale;
+  const fallback = createPageDialogs({ windows, schemes, getLocale });
+  const dialogs = scripted?.dialogs ?? createDialogs({ fallback, hold: windows.hold, getLocale });
 
   function addressOf(path: string, query: Record<string, string> = {}, origin = PAGES_ORIGIN): string {
     const asked = new URL(path, `${origin}/`);

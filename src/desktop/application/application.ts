@@ -29,6 +29,7 @@ export interface HostedApplication extends Application {
 export function createApplication(parts: ApplicationParts): HostedApplication {
   const events = createEvents<ApplicationEvents>();
   const secondStarts: Parameters<ApplicationEvents['second-instance']>[] = [];
+  let locale = systemLocale();
   let name = 'tarvexbrd';
   let userDataFolder: string | null = null;
   let started = false;
@@ -86,7 +87,12 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
     platform: process.platform,
     argv: parts.argv,
     resourcesPath: parts.resourcesPath,
-    locale: systemLocale(),
+    get locale() {
+      return locale;
+    },
+    setLocale(next) {
+      locale = next;
+    },
     get name() {
       return name;
     },

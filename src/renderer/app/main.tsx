@@ -1,6 +1,6 @@
 import { type ComponentType, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
-import { hasDesktopBridge } from '../bridge/index.ts';
+import { hasDesktopBridge, invokeMain } from '../bridge/index.ts';
 import { i18n, loadAllTexts, startTexts } from '../locales/index.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { followPrintShortcut } from '../platform/downloads/usePrintShortcut.ts';
@@ -46,6 +46,10 @@ async function start(): Promise<void> {
   followPrintShortcut();
   matchTitleBar(themeSetting.value());
   themeSetting.subscribe(() => matchTitleBar(themeSetting.value()));
+  if (role === 'main') {
+    reportLanguage();
+    languageSetting.subscribe(reportLanguage);
+  }
 
   const container = document.getElementById('root');
   if (!container) throw new Error('The page has no root element');
@@ -60,6 +64,14 @@ async function start(): Promise<void> {
     </UiProvider>,
   );
   showNoticeOfLastPage();
+}
+
+/** The dialogs of the main process use the same language. */
+function reportLanguage(): void {
+  if (!hasDesktopBridge()) return;
+  invokeMain('window:set-language', languageSetting.value()).catch((error) => {
+    console.warn('[language] dialogs keep their language:', error);
+  });
 }
 
 function windowPage(query: URLSearchParams): ComponentType {

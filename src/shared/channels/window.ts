@@ -1,3 +1,4 @@
+import type { PromptLanguage } from '../constants/closePromptTexts.ts';
 import type { ProjectId } from '../ids.ts';
 import type { Call, Refusal } from './form.ts';
 
@@ -54,6 +55,8 @@ export interface WindowCalls {
    */
   'window:save-others': Call<void, { outcome: SaveOutcome }>;
   'window-set-theme': Call<TitleBarInput | 'light' | 'dark', { ok: boolean }>;
+  /** Dialogs of the main process then use the language of the windows. */
+  'window:set-language': Call<PromptLanguage, void>;
 }
 
 export interface WindowMessages {

@@ -714,6 +714,7 @@ export const ipcChannelsData = {
     FORCE_PRESERVE_RESPONSE: 'window:force-preserve-response',
     SAVE_OTHERS: 'window:save-others',
     SET_THEME: 'window-set-theme',
+    SET_LANGUAGE: 'window:set-language',
     LIBRARY_MINIMIZE: 'library-window-minimize',
     LIBRARY_CLOSE: 'library-window-close',
   },

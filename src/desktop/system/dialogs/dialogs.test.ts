@@ -60,7 +60,7 @@ describe('zenity', () => {
   it('names the file types in the language of the program', async () => {
     const run = vi.fn(async () => ({ exitCode: 0, output: '' }));
     const filters = ['PDF File', 'Images', 'All Files', 'All Supported'].map((name) => ({ name, extensions: ['pdf'] }));
-    await createDialogs({ fallback, program: zenity, run, locale: 'ko-KR' }).save({ filters });
+    await createDialogs({ fallback, program: zenity, run, getLocale: () => 'ko-KR' }).save({ filters });
     const named = ['PDF 파일', '이미지', '모든 파일', '지원되는 모든 파일'].map((name) =>
       expect.stringContaining(`=${name} |`),
     );

@@ -18,18 +18,18 @@ const MAX_NAME_BYTES = 240;
 export function createDialogs({
   fallback,
   hold,
-  locale = 'en',
+  getLocale = () => 'en',
   program = PROGRAMS[process.platform] ?? zenity,
   run = runProgram,
 }: {
   fallback: Omit<Dialogs, 'error'>;
   /** Blocks the input of a window while its dialog is open. */
   hold?: (window: AppWindow) => Off;
-  locale?: string;
+  getLocale?: () => string;
   program?: DialogProgram;
   run?: RunProgram;
 }): Dialogs {
-  const texts = dialogTexts(locale);
+  const texts = () => dialogTexts(getLocale());
   // A default name without a folder uses the folder of the last choice.
   let lastFolder = homedir();
 
@@ -56,7 +56,7 @@ export function createDialogs({
   function placed<Options extends OpenOptions & SaveOptions>(title: string, options: Options): Options {
     const defaultPath = withValidName(resolve(lastFolder, options.defaultPath ?? ''));
     const isFolder = statSync(defaultPath, { throwIfNoEntry: false })?.isDirectory();
-    const filters = options.filters?.map(({ name, extensions }) => ({ name: texts.fileType(name), extensions }));
+    const filters = options.filters?.map(({ name, extensions }) => ({ name: texts().fileType(name), extensions }));
     return {
       title,
       ...options,
@@ -71,13 +71,13 @@ export function createDialogs({
 
   return {
     async open(options) {
-      const wanted = placed(options.folder ? texts.choose : texts.open, options);
+      const wanted = placed(options.folder ? texts().choose : texts().open, options);
       const paths = (await show(program.open(wanted), options.window)) ?? (await fallback.open(wanted));
       remember(paths[0]);
       return paths;
     },
     async save(options) {
-      const wanted = placed(texts.save, options);
+      const wanted = placed(texts().save, options);
       const chosen = await show(program.save(wanted), options.window);
       const path = chosen === undefined ? await fallback.save(wanted) : chosen;
       remember(path);

@@ -24,7 +24,7 @@ beforeAll(async () => {
   desktop.application.setUserDataFolder(join(folder, 'data'));
   await desktop.application.start();
   main = desktop.windows.create({ width: 800, height: 600 });
-  dialogs = createPageDialogs({ ...desktop, locale: 'en-US' });
+  dialogs = createPageDialogs({ ...desktop, getLocale: () => 'en-US' });
 });
 
 afterAll(async () => {

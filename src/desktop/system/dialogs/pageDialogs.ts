@@ -62,13 +62,13 @@ interface DialogWindow {
 export function createPageDialogs({
   windows,
   schemes,
-  locale,
+  getLocale,
 }: {
   windows: Pick<Windows, 'create'>;
   schemes: Pick<Schemes, 'handle' | 'pageAddress'>;
-  locale: string;
+  getLocale: () => string;
 }): Omit<Dialogs, 'error'> {
-  const texts = dialogTexts(locale);
+  const texts = () => dialogTexts(getLocale());
   schemes.handle(SCHEME, async () => answerDialogPage());
 
   async function openWindow(
@@ -129,7 +129,7 @@ export function createPageDialogs({
           name,
           filters: filters.map((one) => one.name),
           filter,
-          texts: { ...texts, accept: view.accept },
+          texts: { ...texts(), accept: view.accept },
         });
         if (!action) return [];
         if (action.kind === 'enter') folder = resolve(folder, action.folder);
@@ -153,7 +153,7 @@ export function createPageDialogs({
         {
           chooses: folder ? 'folders' : 'files',
           multiple,
-          accept: options.buttonLabel ?? (folder ? texts.choose : texts.open),
+          accept: options.buttonLabel ?? (folder ? texts().choose : texts().open),
           saves: false,
         },
         async (paths) => paths.length > 0,
@@ -162,13 +162,13 @@ export function createPageDialogs({
       const view = {
         chooses: 'files',
         multiple: false,
-        accept: options.buttonLabel ?? texts.save,
+        accept: options.buttonLabel ?? texts().save,
         saves: true,
       } as const;
       const [path] = await chooseFiles(options, view, async ([wanted = '']) => {
         if (!existsSync(wanted)) return existsSync(dirname(wanted));
-        const question = texts.exists(basename(wanted));
-        const buttons = [texts.replace, texts.cancel];
+        const question = texts().exists(basename(wanted));
+        const buttons = [texts().replace, texts().cancel];
         return (await message({ ...options, message: question, buttons, defaultId: 1, cancelId: 1 })) === 0;
       });
       return path ?? null;

@@ -67,7 +67,7 @@ export function createOfficeFilesService({
     readOfficeFilePreview(kind, bytes, { jpegToPng, sheetPreview });
   const intake = createOfficeFileIntake({
     dialogs,
-    locale: application.locale,
+    application,
     api,
     fetchImpl,
     readPreview,

@@ -1,6 +1,7 @@
 /** Creates, loads and finds the program's own windows, and registers the channels that control them. */
 import type { AppWindow, Desktop, WindowOptions } from '../../../desktop/contract.ts';
 import type { SaveOutcome } from '../../../shared/channels/window.ts';
+import { promptLanguage } from '../../../shared/constants/closePromptTexts.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { PAGE_FILES, SPLASH_PAGE } from '../../../shared/constants/pageFiles.ts';
 import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
@@ -158,6 +159,7 @@ function registerWindowChannels(registry: AppChannels, desktop: Desktop, mainWin
   registry.handle(WINDOW.SET_THEME, (theme, event) => ({
     ok: applyTitleBarTheme(desktop.windows.fromPage(event.sender) ?? mainWindow, theme),
   }));
+  registry.handle(WINDOW.SET_LANGUAGE, (language) => desktop.application.setLocale(promptLanguage(language)));
   registry.on(WINDOW.LIBRARY_MINIMIZE, (_, event) => desktop.windows.fromPage(event.sender)?.minimize());
   registry.on(WINDOW.LIBRARY_CLOSE, (_, event) => desktop.windows.fromPage(event.sender)?.close());
 }

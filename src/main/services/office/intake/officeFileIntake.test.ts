@@ -42,7 +42,7 @@ test('uploads a converted spreadsheet as version 1 of an xlsx', async () => {
   const posted: [string, Record<string, unknown>][] = [];
   const intake = createOfficeFileIntake({
     dialogs: { open: async () => [] },
-    locale: 'ko',
+    application: { locale: 'ko' },
     api: {
       async post(path, body) {
         posted.push([path, body as Record<string, unknown>]);

@@ -3,7 +3,7 @@
  */
 
 import { randomBytes } from 'node:crypto';
-import type { Dialogs } from '../../../../desktop/contract.ts';
+import type { Application, Dialogs } from '../../../../desktop/contract.ts';
 import type {
   ConvertedSheet,
   OfficeFailure,
@@ -42,7 +42,7 @@ export type ConvertLegacySheet = (sheet: {
 
 export interface IntakeParts {
   dialogs: Pick<Dialogs, 'open'>;
-  locale: string;
+  application: Pick<Application, 'locale'>;
   api: OfficeApi;
   fetchImpl: typeof httpFetch;
   readPreview: ReadPreview;
@@ -75,7 +75,14 @@ const PICK_EXTENSIONS = {
 };
 const EMPTY_PAGE: readonly PageBlock[] = [{ type: 'paragraph', props: {}, content: [], children: [] }];
 
-export function createOfficeFileIntake({ dialogs, locale, api, fetchImpl, readPreview, convertSheet }: IntakeParts) {
+export function createOfficeFileIntake({
+  dialogs,
+  application,
+  api,
+  fetchImpl,
+  readPreview,
+  convertSheet,
+}: IntakeParts) {
   /** Checks the content, and converts older spreadsheets. */
   async function read(givenName: string, content: Uint8Array | string): Promise<ReadDocument | OfficeFailure> {
     const sheetTitle = titleOfLegacySheet(givenName);
@@ -160,7 +167,7 @@ export function createOfficeFileIntake({ dialogs, locale, api, fetchImpl, readPr
     async importFile({ boardId, accept = 'document' }: LooseRecord): Answer<'office-files:import'> {
       if (!isBoardId(boardId) || !isPickKind(accept)) return invalid();
       const extensions = PICK_EXTENSIONS[accept];
-      const { filters } = mainTexts(locale).office;
+      const { filters } = mainTexts(application.locale).office;
       const [path] = await dialogs.open({ filters: [{ name: filters[accept], extensions }] });
       if (!path) return refusal('cancelled');
       const extension = files.extname(path).slice(1).toLowerCase();
