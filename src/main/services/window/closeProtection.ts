@@ -90,7 +90,10 @@ export function installCloseProtection(
     const moving = ports.fileLibrary.movingUploads();
     const mayPause =
       moving === 0 || (await dialogs.message(uploadsMovingBox(closing, moving, application.locale))) === 1;
-    return mayPause && saveOtherWindows();
+    const isConfirmed = mayPause && (await saveOtherWindows());
+    // Otherwise, a restart for an update would stay pending, and closing later would start the program again.
+    if (!isConfirmed) ports.updates.noteCloseChoice('cancel', { aborted: false });
+    return isConfirmed;
   }
 
   function emergencyExit({ restart }: { restart: boolean }): void {
