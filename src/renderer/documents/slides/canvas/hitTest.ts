@@ -13,7 +13,7 @@ export function attachHitTest(canvas: Canvas, page: () => { width: number; heigh
   canvas.searchPossibleTargets = (objects, point) => {
     const top = search(objects, point);
     let found = top;
-    while (found.target && !isDrawnAt(canvas, found.target, point, CLICK_REACH)) {
+    while (found.target && !catchesClick(canvas, found.target, point)) {
       found = search(objects.slice(0, objects.indexOf(found.target)), point);
     }
     // Without another object below, an empty shape can still be moved by its inside, also on top of a plan.
@@ -23,9 +23,16 @@ export function attachHitTest(canvas: Canvas, page: () => { width: number; heigh
 
 /** `point` is in page coordinates and `reach` in screen pixels. */
 export function isDrawnAt(canvas: Canvas, object: FabricObject, point: XY, reach: number): boolean {
-  // Users also click between letters, into empty cells and on transparent parts of images.
-  if (object instanceof IText || object.sornTable || object.sornDrawingMediaId) return true;
   const { x, y } = new Point(point).transform(canvas.viewportTransform);
   canvas.setTargetFindTolerance(reach);
   return !canvas.isTargetTransparent(object, x, y);
+}
+
+function catchesClick(canvas: Canvas, object: FabricObject, point: XY): boolean {
+  // Users also click into empty cells and on transparent parts of images.
+  if (object.sornTable || object.sornDrawingMediaId) return true;
+  if (!(object instanceof IText)) return isDrawnAt(canvas, object, point, CLICK_REACH);
+  // The gaps between letters belong to the text, but not the empty part of its box, unless the user is writing there.
+  const letterHeight = object.fontSize * object.getObjectScaling().y * canvas.getZoom();
+  return object.isEditing || isDrawnAt(canvas, object, point, Math.max(CLICK_REACH, letterHeight / 2));
 }
