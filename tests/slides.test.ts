@@ -135,6 +135,22 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
     [4, '4'],
   ]);
 
+  // A revision cloud must not catch the clicks and the eraser strokes inside it.
+  await chooseTool(page, '검토', '구름 표시');
+  await drag(page, [0.03, 0.34], [0.27, 0.48]);
+  await page.keyboard.press('p');
+  await drag(page, [0.22, 0.42], [0.225, 0.42]);
+  await page.keyboard.press('v');
+  await click(page, 0.1, 0.4);
+  await page.getByRole('heading', { name: '텍스트', exact: true }).waitFor(PATIENCE);
+  await expect.poll(kindsOf, PATIENCE).toEqual(expect.arrayContaining(['review-cloud', 'pen']));
+  await page.keyboard.press('e');
+  await click(page, 0.2225, 0.42);
+  await expect.poll(kindsOf, PATIENCE).not.toContain('pen');
+  expect(await kindsOf()).toContain('review-cloud');
+  await click(page, 0.03, 0.41);
+  await expect.poll(kindsOf, PATIENCE).not.toContain('review-cloud');
+
   await page.keyboard.press('Escape');
   const title = page.getByRole('switch', { name: '슬라이드 이름' });
   await title.click({ force: true });
