@@ -28,6 +28,8 @@ export const FAILURES: Readonly<Record<string, TextKey>> = {
   too_many_reference_images: 'activity:failures.tooManyReferences',
   too_many_edit_requests: 'activity:failures.tooManyAreas',
   too_many_manual_edit_masks: 'activity:failures.tooManyAreas',
+  picture_not_uploaded: 'aiTools:source.notUploaded',
+  team_storage_quota_exceeded: 'canvas:picture.teamFull',
   ai_source_missing: 'activity:failures.source',
   source_asset_not_found: 'activity:failures.source',
   source_asset_not_materialized: 'activity:failures.source',

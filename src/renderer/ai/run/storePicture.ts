@@ -5,6 +5,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { withinStorageLimit } from '../../board/nodes/picture/withinStorageLimit.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { draftMarkerOf } from '../../project/pictures/draftMarker.ts';
+import { FAILURES } from './failures.ts';
 
 export interface PictureUse {
   /** The board that the run is for. The server of a team only reads pictures in the team's storage. */
@@ -17,7 +18,11 @@ export interface PictureUse {
 
 /** Stores a picture that a run needs, such as a mask, so that the run can be repeated later. Returns its id. */
 export async function storePicture(picture: Blob, use: PictureUse): Promise<string> {
-  return (await savePicture(picture, use)).assetId;
+  const saved = await savePicture(picture, use).catch((cause) => {
+    // Uploads fail with many codes. Without a common one, the user would read that the picture itself is broken.
+    throw Object.hasOwn(FAILURES, messageOf(cause)) ? cause : codedError('picture_not_uploaded', { cause });
+  });
+  return saved.assetId;
 }
 
 export async function savePicture(

@@ -5,7 +5,6 @@ import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
-import { textOf } from '../../../locales/index.ts';
 import { projects } from '../../../project/index.ts';
 import { listProjects } from '../../../project/projectItems.ts';
 import { addToast } from '../../../ui/index.ts';
@@ -14,7 +13,7 @@ import { startRun } from '../../run/runs.ts';
 import { canGenerateOn } from '../../run/teamScope.ts';
 import { type AiTool, aiToolOf } from '../../tools/registry.ts';
 import { assetsOfBoard } from '../source/sourceAssets.ts';
-import { failureOfSource, SOURCE_FAILURES, sourceFor } from '../source/sourcePicture.ts';
+import { sourceFailureText, sourceFor } from '../source/sourcePicture.ts';
 import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
 import { changeToolState, pictureKey, showToolResult, type ToolState, useToolState } from './toolState.ts';
 import { finishBeforeClosing, type ResultBoard, useResultBoard } from './useResultBoard.ts';
@@ -110,7 +109,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
         await finishBeforeClosing(boardId, () => start(settings, size));
       } catch (error) {
         console.warn('[ai] a run could not be started:', messageOf(error));
-        addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });
+        addToast({ type: 'error', message: sourceFailureText(error) });
       }
       setStarting(false);
     },

@@ -6,12 +6,11 @@ import { pause } from '../../../../shared/async/pause.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { FAVORITES, type LibraryItem } from '../../../../shared/library/libraryRecords.ts';
 import { captureAccountScope, invokeMain } from '../../../bridge/index.ts';
-import { textOf } from '../../../locales/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { addToast, Button, ListState, Message, SearchField, Select, SkeletonTiles } from '../../../ui/index.ts';
 import { PictureGrid } from './PictureGrid.tsx';
 import styles from './Source.module.css';
-import { failureOfSource, SOURCE_FAILURES, type SourcePicture, sourceFailure, sourceOfFile } from './sourcePicture.ts';
+import { type SourcePicture, sourceFailure, sourceFailureText, sourceOfFile } from './sourcePicture.ts';
 import { usePages } from './usePages.ts';
 
 const PAGE = 120;
@@ -69,7 +68,7 @@ function FoundPictures({ folderId, search, onPick }: FoundPicturesProps) {
       onPick(await sourceOfItem(item));
     } catch (error) {
       console.warn('[ai] a picture of the library could not be read:', error);
-      addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });
+      addToast({ type: 'error', message: sourceFailureText(error) });
     }
   }
   const isFiltered = search !== '' || folderId !== ALL;

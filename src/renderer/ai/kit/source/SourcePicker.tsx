@@ -11,7 +11,7 @@ import { BoardPictures } from './BoardPictures.tsx';
 import { HistoryPictures } from './HistoryPictures.tsx';
 import { LibraryPictures } from './LibraryPictures.tsx';
 import styles from './Source.module.css';
-import { failureOfSource, SOURCE_FAILURES, type SourcePicture, sourceFor } from './sourcePicture.ts';
+import { SOURCE_FAILURES, type SourcePicture, sourceFailureText, sourceFor } from './sourcePicture.ts';
 import { useSourceFile } from './useSourceFile.ts';
 
 const PLACES = ['board', 'history', 'library', 'file'] as const;
@@ -39,7 +39,7 @@ export function SourcePicker({ boardId, isForSettings, onPick, onClose }: Source
       onPick(isForSettings ? await ownPicture(picture) : picture);
     } catch (error) {
       console.warn('[ai] a picture of somebody else could not be copied:', messageOf(error));
-      addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });
+      addToast({ type: 'error', message: sourceFailureText(error) });
     }
     onClose();
   }

@@ -1,7 +1,7 @@
 /** The source picture of a tool page, from any place. */
 
 import type { BoardNode } from '../../../../shared/board/model.ts';
-import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { layersOf } from '../../../../shared/layers/layerStack.ts';
 import { MAX_AI_SOURCE_BYTES } from '../../../../shared/limits.ts';
@@ -16,6 +16,7 @@ import type { TextKey } from '../../../locales/index.ts';
 import { accountAssets } from '../../../project/pictures/accountAssets.ts';
 import { prepareImage } from '../../../project/pictures/prepareImage.ts';
 import { type ShownBoard, shownAssetId } from '../../board/shownPicture.ts';
+import { failureText } from '../../run/failures.ts';
 import { storePicture } from '../../run/storePicture.ts';
 import { assetsOfBoard } from './sourceAssets.ts';
 
@@ -123,6 +124,11 @@ const PREFIX = 'source_picture_';
 
 export function sourceFailure(failure: SourceFailure, cause?: unknown): Error {
   return codedError(`${PREFIX}${failure}`, { cause });
+}
+
+/** Preparing a picture for a run also stores copies and masks, which can fail for other reasons than the picture. */
+export function sourceFailureText(error: unknown): string {
+  return failureText(messageOf(error), SOURCE_FAILURES[failureOfSource(error)]);
 }
 
 export function failureOfSource(error: unknown): SourceFailure {

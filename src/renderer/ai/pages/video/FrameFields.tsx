@@ -3,17 +3,15 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import { textOf } from '../../../locales/index.ts';
 import { addToast, IconButton } from '../../../ui/index.ts';
 import type { ToolSession } from '../../kit/page/useTool.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
 import {
-  failureOfSource,
-  SOURCE_FAILURES,
   type SourcePicture,
   settingsPictureFor,
+  sourceFailureText,
   sourceFor,
 } from '../../kit/source/sourcePicture.ts';
 import styles from './VideoPage.module.css';
@@ -51,7 +49,7 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
       latestOnEnd.current(end);
     } catch (error) {
       console.warn('[video] the frames could not be swapped:', messageOf(error));
-      addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });
+      addToast({ type: 'error', message: sourceFailureText(error) });
     }
     setSwapping(false);
   };
