@@ -80,7 +80,8 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
   if (!kind) return 'unsupported';
   if (file.size > MAX_LOCAL_LIBRARY_FILE_BYTES) return 'tooLarge';
   const srcAssetPath = pathForFile(file);
-  if (!srcAssetPath) return 'unreadable';
+  // Boards refuse empty files, for example of an interrupted download.
+  if (!srcAssetPath || file.size === 0) return 'unreadable';
   // The board converts these photos when they are placed there, so the library must show them in the same way.
   const address = URL.createObjectURL(kind === 'image' ? await withStableAppearance(file) : file);
   try {
