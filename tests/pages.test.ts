@@ -112,10 +112,11 @@ test('keeps a page after kills and lost responses, and continues on a second com
   await other.getByText('이 페이지를 다른 곳에서 열어 두었어요').waitFor();
   await words(other).getByText('커튼 박스 새로 만들기').waitFor();
   await expect.poll(() => words(other).locator('img').count(), PATIENCE).toBe(1);
+  // The caret that was set before the page became editable receives the next letters.
+  await words(other).getByText('천장고').click();
   await button(reopened, '편집 마치기').click();
   await button(reopened, '편집').waitFor();
   await words(other).and(other.locator('[contenteditable=true]')).waitFor(PATIENCE);
-  await words(other).getByText('천장고').click();
   await other.keyboard.press('End');
   await other.keyboard.type('!');
   await other.getByText('저장됨').waitFor();
