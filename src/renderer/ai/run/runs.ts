@@ -152,9 +152,10 @@ function showRefusal(code: string, run: AiRun): void {
     title: textOf('activity:refused'),
     message: failureText(code),
     duration: 0,
-    ...(canRetry(code) && {
-      actions: [{ label: textOf('common:actions.retry'), onClick: () => void start(run) }],
-    }),
+    // Without a retry, one toast says it all. Otherwise, they would pile up over the board.
+    ...(canRetry(code)
+      ? { actions: [{ label: textOf('common:actions.retry'), onClick: () => void start(run) }] }
+      : { replaceKey: `ai-refused-${code}` }),
   });
 }
 
