@@ -22,9 +22,8 @@ export function readKoreanInput(injector: Injector, language: EditorLanguage): v
     const common = typeof text === 'string' ? withCommonForms(text, language) : text;
     const value =
       typeof common === 'string' && common !== text ? numfmt.parseValue(common, { locale: language }) : null;
-    return typeof value?.v === 'number'
-      ? { v: value.v, t: CellValueType.NUMBER, s: { n: { pattern: value.z ?? '' } } }
-      : null;
+    if (typeof value?.v !== 'number') return null;
+    return { v: value.v, t: CellValueType.NUMBER, ...(value.z && { s: { n: { pattern: value.z } } }) };
   };
   convertPastedCells(injector, 'korean-input', read);
 }
