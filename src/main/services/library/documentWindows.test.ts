@@ -107,6 +107,18 @@ test('asks the page again after it has kept its window open because of unsaved c
   expect([window.destroyed, sent.length]).toEqual([false, 2]);
 });
 
+test('reloads a crashed page once, and saves it again before closing', () => {
+  documents.openPageDocument(PAGE);
+  const { window, page, sent, emitFromPage } = opened[0] as Fake;
+  page.crash();
+  emitFromPage('did-finish-load');
+  window.close();
+  expect([page.reloads, window.destroyed, sent.length]).toEqual([1, false, 1]);
+  page.crash();
+  window.close();
+  expect([page.reloads, window.destroyed]).toEqual([1, true]);
+});
+
 test('the main window closes only after all documents are saved', async () => {
   documents.openPageDocument(PAGE);
   await documents.openSlideDocument(SLIDES, pageOf(0));

@@ -15,6 +15,7 @@ import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 import { rendererWindowWebPreferences } from '../../security/rendererBridgePolicy.ts';
 import { closeOnAccountChange } from '../window/accountFollow.ts';
+import { reloadAfterCrash } from '../window/reloadAfterCrash.ts';
 
 export interface DocumentWindowParts {
   windows: Pick<Desktop['windows'], 'all' | 'create' | 'fromPage'>;
@@ -94,6 +95,7 @@ export function createDocumentWindows({
     installDevToolsShortcut(window);
     closeOnAccountChange(window, { userId, keepWhenExpired: true });
     saveBeforeClose(window);
+    reloadAfterCrash(window, { now });
     const address = { ...query, ...(title && { title }), mode: isPage ? 'page-document' : 'slide-document' };
     window.page.load(developmentServer ?? PAGE_FILES.app, address).catch((error: unknown) => {
       if (!window.destroyed) console.warn('[library] a document window failed to load:', messageOf(error));
@@ -110,8 +112,9 @@ export function createDocumentWindows({
       closeRequests.set(window, askedAt);
       sendEvent(window.page, 'library:document-close-request');
     });
-    // A page that has crashed can't answer.
+    // A page that has crashed can't answer until it is reloaded.
     window.page.on('gone', () => closeRequests.set(window, Number.NEGATIVE_INFINITY));
+    window.page.on('did-finish-load', () => closeRequests.delete(window));
   }
 
   /** Returns false if the window stays open. A page that hangs doesn't prevent the program from quitting. */

@@ -10,6 +10,7 @@ import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 import { rendererWindowWebPreferences } from '../../security/rendererBridgePolicy.ts';
 import { closeOnAccountChange } from '../window/accountFollow.ts';
+import { reloadAfterCrash } from '../window/reloadAfterCrash.ts';
 import { TITLE_BAR_THEMES } from '../window/titleBar.ts';
 
 const LIBRARY_WINDOW = {
@@ -57,6 +58,7 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
     isAddingFiles = false;
     installDevToolsShortcut(window);
     closeOnAccountChange(window, { userId });
+    reloadAfterCrash(window);
     window.page.on('gone', () => {
       isAddingFiles = false;
     });

@@ -3,6 +3,7 @@ import type { SaveOutcome } from '../../../shared/channels/window.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { closeOnAccountChange } from './accountFollow.ts';
+import { reloadAfterCrash } from './reloadAfterCrash.ts';
 import { installVrAutosaveCloseGuard, type VrAutosaveCloseGuard } from './vrAutosaveCloseGuard.ts';
 
 export type VrBuilderOpened = { ok: true; reused: boolean } | { ok: false; error: string };
@@ -46,6 +47,7 @@ export function createVrBuilderWindowKeeper() {
       const guard = installVrAutosaveCloseGuard(window, parts.registry, parts.desktop);
       current = { window, closeHandlers, guard };
       closeOnAccountChange(window, { keepWhenExpired: true });
+      reloadAfterCrash(window);
       window.once('closed', () => {
         current = null;
         for (const handler of closeHandlers) runApart(handler);
