@@ -123,3 +123,16 @@ test('keeps a reply as a new comment when somebody deletes the thread meanwhile'
   await button(jun, '보내기').click();
   await button(mina, '박준 님의 댓글: Walnut').waitFor();
 });
+
+test('keeps a new comment open when somebody deletes its item meanwhile', async () => {
+  await writeOnBoard(mina, 'lamp', 700, 500);
+  await textOnBoard(jun, 'lamp').waitFor();
+  await jun.keyboard.press('c');
+  await textOnBoard(jun, 'lamp').click({ force: true });
+  await jun.keyboard.type('Is it ');
+  await textOnBoard(mina, 'lamp').click({ force: true });
+  await mina.keyboard.press('Delete');
+  await textOnBoard(jun, 'lamp').waitFor({ state: 'detached' });
+  await jun.keyboard.type('brass?\n');
+  await button(mina, '박준 님의 댓글: Is it brass?').waitFor();
+});

@@ -13,7 +13,7 @@ import { CommentComposer, moveDraft } from './CommentComposer.tsx';
 import styles from './ReviewLayer.module.css';
 import { cardPlace, pinLeft, pinsOf, type Spot, spotOf } from './reviewPins.ts';
 import { checkReviewChange, showReviewFailure } from './reviewTexts.ts';
-import { openRequestedThread, openThread, resetReviewUi, reviewUi } from './reviewUi.ts';
+import { keepDraftPlace, openRequestedThread, openThread, resetReviewUi, reviewUi } from './reviewUi.ts';
 import { ThreadCard } from './ThreadCard.tsx';
 
 export function ReviewLayer({ review }: { review: BoardReview }) {
@@ -30,6 +30,7 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
     return resetReviewUi;
   }, [isReadOnly]);
   useEffect(() => openRequestedThread(canvas, threads), [canvas, threads]);
+  useEffect(() => keepDraftPlace(canvas), [canvas]);
   useEscape(draft !== null, () => openThread(null));
 
   const pins = useMemo(() => pinsOf(threads, threadId, { scene, canvasId }), [threads, threadId, scene, canvasId]);

@@ -51,6 +51,21 @@ export function commentOn(nodeId: string): void {
   beginThread({ kind: 'node', nodeId, x: null, y: null });
 }
 
+/**
+ * Keeps a new comment in its place if another user deletes the item under it. Otherwise, the text field would close while
+ * the user types, and the next letters would act as shortcuts.
+ */
+export function keepDraftPlace({ state, board }: BoardCanvasCore): () => void {
+  return state.subscribe(({ scene }, before) => {
+    const { draft } = reviewUi.getState();
+    if (scene === before.scene || draft?.kind !== 'node' || scene.byId.has(draft.nodeId) || board.isOwnChange()) return;
+    const item = before.scene.byId.get(draft.nodeId);
+    if (!item) return;
+    const [x, y] = [Math.round(item.x + item.width), Math.round(item.y)];
+    reviewUi.setState({ draft: { kind: 'board', x, y, nodeId: null } });
+  });
+}
+
 /** Clicking pins the comment to the node under the pointer, or to the position if there is none. */
 export const beginComment: BeginGesture = ({ canvas, point }) => ({
   move() {},
