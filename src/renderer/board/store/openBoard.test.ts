@@ -68,6 +68,14 @@ test('reverts only local changes with undo', () => {
   ]);
 });
 
+test('tells that undo has changed nothing because somebody else has moved the same node', () => {
+  const { backEnd, board } = open();
+  board.edit([command({ patches: [{ id: 'text', set: { position: { x: 50, y: 0 } } }] })]);
+  backEnd.adopt({ ...backEnd.content, nodes: [{ ...node, position: { x: 50, y: 90 } }] });
+  expect(board.undo()).toMatchObject({ ok: true, changed: false, skipped: [['nodes', 'text', 'position']] });
+  expect(board.store.getState().canRedo).toBe(false);
+});
+
 test('refuses the edit of a delayed tool after another account signed in or another board was opened', () => {
   const commitBoardMutation = vi.fn(() => ({ ok: false, reason: 'record-missing' }) as const);
   const paths = createCommitPaths({ boardId: () => 'board', renderedBoardId: () => 'board', commitBoardMutation });

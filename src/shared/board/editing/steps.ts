@@ -213,8 +213,8 @@ function revertRecords<Item extends StoredRecord>(
         ? normalize(merge(present as PlainRecord, before as PlainRecord, after as PlainRecord, skipField))
         : normalize(before);
     if (Boolean(after) !== Boolean(present) || !fits(record)) skip(id);
-    else if (after) changed.set(id, record);
-    else returning.push({ record, behind });
+    else if (!after) returning.push({ record, behind });
+    else if (!isSameValue(record, present)) changed.set(id, record);
   }
   const merged = changed.size ? records.map((record) => changed.get(record.id) ?? record) : records;
   return returning.length ? insertAtOldPlaces(merged, returning) : merged;
