@@ -280,6 +280,7 @@ test("copying a member's image document doesn't replace a private one with the s
 const PAGES_WITH_PICTURE: Record<string, (world: World) => Promise<string>> = {
   'with escapes': (world) =>
     createPage(world, `tarvexbrd-asset:\\u00${world.picture.charCodeAt(0).toString(16)}${world.picture.slice(1)}`),
+  'after a form feed': (world) => createPage(world, `tarvexbrd-asset:\\f${world.picture}`),
   'between spaces': (world) => createPage(world, `\\u000btarvexbrd-asset:\\u000b${world.picture}\u00a0`),
   async 'in a note from an AI program'({ thief, shared, picture }) {
     const { body } = await thief.post('/api/board-items/waiting', {

@@ -13,7 +13,7 @@ $$;
 -- again.
 create function internal.asset_ids_within(value anyelement) returns setof text language sql stable as $$
   select distinct found[1] from regexp_matches(
-    regexp_replace(internal.text_with_plain_ids(value), '\\u[0-9a-f]{4}', ' ', 'gi'), '[0-9a-f]{64,}', 'g') as found
+    regexp_replace(internal.text_with_plain_ids(value), '\\(u[0-9a-f]{4}|.)', ' ', 'gi'), '[0-9a-f]{64,}', 'g') as found
   where length(found[1]) = 64
 $$;
 
