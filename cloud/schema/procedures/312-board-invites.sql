@@ -118,12 +118,10 @@ begin
   update api.link_invites set status = 'revoked'
   where email = old.email and status = 'pending'
     and board_id in (select board_id from board_memberships where member_user_id = old.id and status = 'active');
-  return coalesce(new, old);
+  return new;
 end $$;
 create trigger end_links_of_changed_address before update of email on auth.users
   for each row when (old.email is distinct from new.email) execute function internal.end_links_of_lost_address();
-create trigger end_links_of_deleted_account before delete on auth.users
-  for each row execute function internal.end_links_of_lost_address();
 
 create function respond_board_invite(p_invite_id uuid, p_accept boolean)
 returns table (status text, invite_id uuid, board_id text, owner_user_id uuid, member_user_id uuid, role text, state_version integer)
