@@ -192,7 +192,16 @@ test('continues uploads when the session is usable again, but not those that the
   await expect.poll(states).toEqual(['registered', 'paused']);
 });
 
-test('retries an upload by itself after a lost connection', async () => {
+test.each([
+  ['after a while', () => vi.advanceTimersByTimeAsync(10_000)],
+  [
+    'when a session that expired meanwhile is usable again',
+    () => {
+      remote.suspendSession();
+      remote.restoreSession();
+    },
+  ],
+])('retries an upload by itself after a lost connection: %s', async (_case, reconnect) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const { path } = await makeFile('house.skp', 100);
@@ -204,7 +213,7 @@ test('retries an upload by itself after a lost connection', async () => {
   const state = async (from: Library) => (await from.snapshot(remote.userId, false)).transfers[0]?.state;
   await vi.waitFor(async () => expect(await state(library)).toBe('failed'));
   remote.hooks.beforeAnswer = undefined;
-  await vi.advanceTimersByTimeAsync(10_000);
+  await reconnect();
   await vi.waitFor(async () => expect(await state(library)).toBe('registered'));
 });
 

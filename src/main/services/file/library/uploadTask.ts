@@ -18,7 +18,10 @@ export interface UploadTask {
   queued: boolean;
   /** Aborts the running attempt. */
   stop: AbortController | null;
-  /** True if a lost session has stopped the upload. It continues when the same user's session is usable again. */
+  /**
+   * True if a lost session or connection has stopped the upload. It continues when the same user's session is usable
+   * again.
+   */
   isSuspended: boolean;
   /** The number of attempts in a row that had no connection. */
   lostConnections: number;

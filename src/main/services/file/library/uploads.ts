@@ -157,6 +157,8 @@ export function createUploads({
   function retryLater(task: UploadTask): void {
     const delay = Math.min(FIRST_RETRY_MS * 2 ** task.lostConnections, LONGEST_RETRY_MS);
     task.lostConnections += 1;
+    // If the session is lost meanwhile, the upload is paused and the timer does nothing.
+    task.isSuspended = true;
     task.retryTimer = setTimeout(() => {
       if (task.state !== 'failed' || isClosing() || tasks.get(task.record.id) !== task) return;
       queue(task);
@@ -166,7 +168,7 @@ export function createUploads({
   }
 
   function continueSuspended(task: UploadTask, scope: SignedInScope): void {
-    if (!task.isSuspended || task.record.userId !== scope.userId) return;
+    if (!task.isSuspended || task.record.terminal || task.record.userId !== scope.userId) return;
     task.scope = scope;
     queue(task);
   }
