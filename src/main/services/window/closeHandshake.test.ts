@@ -19,6 +19,7 @@ function setUp(overrides: Record<string, unknown> = {}) {
   const { channels, call } = createFakeChannels();
   const prompts: { code: string; canRetry: boolean; answer: (choice: string) => void }[] = [];
   const exits: unknown[] = [];
+  const onCanceled = vi.fn();
   const handshake = createNativeWindowCloseHandshake({
     channels,
     prepareClose: () => ({ ready: true }),
@@ -28,6 +29,7 @@ function setUp(overrides: Record<string, unknown> = {}) {
         prompts.push({ code, canRetry, answer: resolve as never });
         signal.addEventListener('abort', () => resolve('cancel'));
       }),
+    onCanceled,
     emergencyExit: (input) => exits.push(input),
     prepareForcedExit: () => undefined,
     hasUnconfirmedTeamChanges: () => false,
@@ -41,7 +43,7 @@ function setUp(overrides: Record<string, unknown> = {}) {
     fake.window.close();
     await vi.advanceTimersByTimeAsync(0);
   };
-  return { ...fake, call, prompts, exits, respond, close, lastRequest, handshake };
+  return { ...fake, call, prompts, exits, onCanceled, respond, close, lastRequest, handshake };
 }
 
 test('closes once the page and the main process agree', async () => {
@@ -89,7 +91,7 @@ test('shows one prompt for three clicks during a slow close, and ignores a late 
 });
 
 test('keeps the window after the user goes back, whatever the page answers later', async () => {
-  const { close, respond, prompts, window } = setUp();
+  const { close, respond, prompts, window, onCanceled } = setUp();
   await close();
   await close();
   await vi.advanceTimersByTimeAsync(5_000);
@@ -99,11 +101,12 @@ test('keeps the window after the user goes back, whatever the page answers later
   await vi.advanceTimersByTimeAsync(30_000);
   expect(window.destroyed).toBe(false);
   expect(prompts).toHaveLength(1);
+  expect(onCanceled).toHaveBeenCalledOnce();
 });
 
 test('keeps the prompt if the user goes back after the main process has started to prepare the close', async () => {
   const prepared = Promise.withResolvers<{ ready: true }>();
-  const { close, respond, prompts, window } = setUp({ prepareClose: () => prepared.promise });
+  const { close, respond, prompts, window, onCanceled } = setUp({ prepareClose: () => prepared.promise });
   await close();
   const answered = respond({ ready: true, mainLeaseFence: FENCE });
   await close();
@@ -115,6 +118,7 @@ test('keeps the prompt if the user goes back after the main process has started 
   expect(await answered).toMatchObject({ closing: true });
   await vi.advanceTimersByTimeAsync(0);
   expect(window.destroyed).toBe(true);
+  expect(onCanceled).not.toHaveBeenCalled();
 });
 
 test('gives the main process no more time to prepare than it waits for it', async () => {

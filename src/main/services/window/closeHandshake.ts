@@ -41,6 +41,8 @@ export interface CloseHandshakeParts {
     canRetry: boolean;
     unconfirmedTeamChanges: boolean;
   }) => Promise<CloseRecoveryChoice>;
+  /** Called when the user goes back from the blocked dialog, unless it is too late to cancel the close. */
+  onCanceled: () => void;
   emergencyExit: (input: { restart: boolean }) => void;
   /** Does only local work before a forced exit. */
   prepareForcedExit: () => Promise<unknown> | unknown;
@@ -215,6 +217,7 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
     }
     state.closeRequested = false;
     dropPending(state);
+    parts.onCanceled();
   }
 
   function hasUnconfirmedTeamChanges(): boolean {

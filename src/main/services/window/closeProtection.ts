@@ -124,9 +124,11 @@ export function installCloseProtection(
         });
         return choice;
       } finally {
-        ports.updates.noteCloseChoice(choice, { aborted: input.signal.aborted });
+        // Don't note "cancel" here: if it is too late to cancel, the program would close without installing the update.
+        if (choice !== 'cancel') ports.updates.noteCloseChoice(choice, { aborted: input.signal.aborted });
       }
     },
+    onCanceled: () => ports.updates.noteCloseChoice('cancel', { aborted: false }),
   });
   // Before its first load, the page has no unsaved work and can't answer, so waiting for it would be useless.
   window.page.once('did-finish-load', () => handshake.install(window));
