@@ -16,7 +16,7 @@ function setUp() {
     const { requestId } = fake.sent.at(-1)!.payload as { requestId: string };
     return call('vr-builder:flush-autosave-response', { requestId, ...answer }, sender);
   };
-  return { ...fake, guard, message, respond };
+  return { ...fake, application, guard, message, respond };
 }
 
 test('closes after its own page has saved', async () => {
@@ -51,11 +51,13 @@ test.each([
   expect([window.destroyed, message.mock.calls.length]).toEqual([isClosed, 1]);
 });
 
-test('stays open and tells the user when the page does not answer', async () => {
-  const { window, message } = setUp();
+test('stays open and tells the user in the current language when the page does not answer', async () => {
+  const { window, message, application } = setUp();
+  application.locale = 'ko';
   window.close();
   await vi.advanceTimersByTimeAsync(VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS);
   expect(message).toHaveBeenCalledOnce();
+  expect(message.mock.calls[0]?.[0].message).toMatch(/[가-힣]/);
   expect(window.destroyed).toBe(false);
 });
 

@@ -30,7 +30,8 @@ export function installVrAutosaveCloseGuard(
   registry: AppChannels,
   { dialogs, application }: { dialogs: Pick<Dialogs, 'message'>; application: Pick<Application, 'locale'> },
 ): VrAutosaveCloseGuard {
-  const texts = mainTexts(application.locale).vrBuilder;
+  // The user can change the language while the window is open.
+  const texts = () => mainTexts(application.locale).vrBuilder;
   let isLoaded = false;
   let hasCrashed = false;
   let isHanging = false;
@@ -68,18 +69,18 @@ export function installVrAutosaveCloseGuard(
     let flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
     const work = flushed.success ? namesOf(flushed.unfinished) : [];
     if (work.length > 0) {
-      const pressed = await show({ type: 'question', message: work.join('\n'), ...texts.unfinished });
+      const pressed = await show({ type: 'question', message: work.join('\n'), ...texts().unfinished });
       if (pressed !== 1) return 'canceled';
       // Files that were added while the question was open have to be saved as well.
       flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
     }
     if (flushed.success || window.destroyed || (mayHang && isHanging)) return 'saved';
-    await show({ type: 'warning', ...texts.unsaved });
+    await show({ type: 'warning', ...texts().unsaved });
     return 'unsaved';
   }
 
   function namesOf({ files, isExporting }: VrUnfinishedWork): string[] {
-    return [...(files > 0 ? [texts.files(files)] : []), ...(isExporting ? [texts.exporting] : [])];
+    return [...(files > 0 ? [texts().files(files)] : []), ...(isExporting ? [texts().exporting] : [])];
   }
 
   /** Returns null if the dialog can't be shown. */
