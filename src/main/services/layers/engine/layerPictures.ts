@@ -10,7 +10,7 @@ export interface RgbPicture extends PixelSize {
 }
 
 export interface LayerPicture extends RgbPicture {
-  /** One byte for each pixel, or null if the format of the image has no transparency. */
+  /** One byte for each pixel, or null if the image is opaque. */
   alpha: Uint8Array | null;
 }
 
@@ -52,7 +52,9 @@ async function decode(image: Sharp): Promise<LayerPicture> {
     for (let channel = 0; channel < 3; channel += 1) pixels[i * 3 + channel] = data[i * 4 + channel] ?? 0;
     alpha[i] = data[i * 4 + 3] ?? 0;
   }
-  return { pixels, alpha, width, height };
+  // Many opaque PNG files have an alpha channel, which would make merging layers slower.
+  const isOpaque = alpha.every((value) => value === 255);
+  return { pixels, alpha: isOpaque ? null : alpha, width, height };
 }
 
 /** One byte for each pixel. Transparent areas count as black. */
