@@ -184,6 +184,21 @@ it.each([
   expect(await list()).toEqual(titles);
 });
 
+it('lists tours after one failed request, however many team tours have unsent edits', async () => {
+  for (const title of ['Loft', 'Attic']) {
+    server.isOnline = true;
+    const { project } = await run(() => tours.create({ title, organizationId: 'org_studio' }));
+    await run(() => tours.save({ project: { ...project, title: 'Cellar' } }));
+    server.isOnline = false;
+    await run(() => tours.onWindowClosed());
+  }
+  server.isOnline = true;
+  const read = vi.fn(() => Promise.reject(new TypeError('fetch failed')));
+  server.delays.set('read', read);
+  await run(() => tours.list({}));
+  expect(read).toHaveBeenCalledOnce();
+});
+
 it('lists the edits of a deleted team tour once if the user has copied them', async () => {
   const { project } = await run(() => tours.create({ title: 'Loft', organizationId: 'org_studio' }));
   await run(() => tours.save({ project: { ...project, title: 'Attic' } }));

@@ -84,7 +84,7 @@ export function compareWithSource(
 }
 
 /** A user who was offline and only looked at another type has no edits to lose, and need not choose a version. */
-function differsOnlyInOpenType(local: VrProject, binding: VrSourceBinding | null): boolean {
+export function differsOnlyInOpenType(local: VrProject, binding: VrSourceBinding | null): boolean {
   const versions = local.types.map(({ id }): VrProject => ({ ...local, activeTypeId: id }));
   return versions.some((version) => contentHash(version) === binding?.savedContentHash);
 }

@@ -5,14 +5,18 @@
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { VrProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { isDefiniteFailure } from '../../../../shared/errors/uncertainFailure.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
 import type { VrBuilderCoordinator } from '../projects/vrBuilderCoordinator.ts';
 import { readStoredProject } from '../projects/vrProjectFile.ts';
-import { contentHash } from './vrSourceContent.ts';
+import { contentHash, differsOnlyInOpenType } from './vrSourceContent.ts';
 import { type SourceTarget, teamSources } from './vrSourceFamilies.ts';
 
 /** With these codes, the user can't open the tour of the team any more. */
 export const UNREACHABLE_CODES: readonly string[] = ['vr_team_source_not_found', 'vr_team_source_forbidden'];
+
+/** `unknown`: the server could not say whether the user can still open the tour. */
+type RecoveryResult = 'recovered' | 'unchanged' | 'unknown';
 
 export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (localId: string) => boolean) {
   /** Otherwise, two lists that are loaded at the same time would each create a tour. */
@@ -20,23 +24,24 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
   /** When copies without unsent edits were last changed, by id. They are not read again. */
   const synced = new Map<string, string | null>();
 
-  /** Returns whether the copy has become a tour of the user. */
-  async function recover({ id, title, updatedAt }: VrProjectListEntry): Promise<boolean> {
-    if (isOpen(id) || synced.get(id) === updatedAt) return false;
+  async function recover({ id, title, updatedAt }: VrProjectListEntry): Promise<RecoveryResult> {
+    if (isOpen(id) || synced.get(id) === updatedAt) return 'unchanged';
     const stored = await readStoredProject(id);
-    if (!stored.id) return true; // The list that was loaded just before has done it.
+    if (!stored.id) return 'recovered'; // The list that was loaded just before has done it.
     const project = normalizeVrProject(stored);
     const source = project?.id ? project.teamSource : null;
-    if (!project?.id || !source) return false;
+    if (!project?.id || !source) return 'unchanged';
     // An update of the program can normalize tours differently, which is not an edit.
-    if ([stored, project].some((copy) => contentHash(copy) === source.savedContentHash)) {
+    if (contentHash(stored) === source.savedContentHash || differsOnlyInOpenType(project, source)) {
       synced.set(id, updatedAt);
-      return false;
+      return 'unchanged';
     }
-    if (!(await isUnreachable(source)) || isOpen(id)) return false;
+    const access = await readAccess(source);
+    if (access === 'unknown') return 'unknown';
+    if (access === 'reachable' || isOpen(id)) return 'unchanged';
     await local.duplicateProject(id, title);
     await local.deleteProject(id);
-    return true;
+    return 'recovered';
   }
 
   return {
@@ -45,22 +50,25 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
       queue.run('', async () => {
         let isChanged = false;
         for (const copy of copies) {
-          isChanged =
-            (await recover(copy).catch((error) => {
-              console.warn('[vr] unsent edits stay hidden:', copy.id, messageOf(error));
-              return false;
-            })) || isChanged;
+          const result = await recover(copy).catch((error): RecoveryResult => {
+            console.warn('[vr] unsent edits stay hidden:', copy.id, messageOf(error));
+            return 'unchanged';
+          });
+          // The user's list is waiting, and each further request could take minutes to fail.
+          if (result === 'unknown') break;
+          if (result === 'recovered') isChanged = true;
         }
         return isChanged;
       }),
   };
 }
 
-async function isUnreachable({ organizationId, projectId }: SourceTarget): Promise<boolean> {
+async function readAccess({ organizationId, projectId }: SourceTarget) {
   try {
     await teamSources.client.read({ organizationId, projectId });
-    return false;
+    return 'reachable';
   } catch (error) {
-    return UNREACHABLE_CODES.includes(codeOf(error) ?? '');
+    if (UNREACHABLE_CODES.includes(codeOf(error) ?? '')) return 'unreachable';
+    return isDefiniteFailure(error) ? 'reachable' : 'unknown';
   }
 }
