@@ -54,7 +54,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
               madeFromTurns: turns,
             })
           : null;
-      closeStage();
+      closeStage(canvas);
       if (!item) return;
       const place = layer ?? { source: { nodeId, assetId }, destination: placeBeside(canvas, item) };
       // Keep the selection until then: if the server refuses the request, the user would have to paint it again.
@@ -68,14 +68,14 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
 
   if (!picture || picture === 'missing') {
     return (
-      <StageFrame onClose={closeStage} title={t('ai.erase')}>
+      <StageFrame onClose={() => closeStage(canvas)} title={t('ai.erase')}>
         {picture && <Message title={t('ai.sourceMissing')} />}
       </StageFrame>
     );
   }
   return (
     <StageFrame
-      onClose={closeStage}
+      onClose={() => closeStage(canvas)}
       title={t('ai.eraseHint')}
       tools={
         <>

@@ -11,7 +11,7 @@ vi.mock('../../board/canvas/CanvasContext.ts', () => ({ useCanvas: () => shown.c
 vi.mock('./CompareStage.tsx', () => ({ CompareStage: () => 'comparison' }));
 
 import { StageLayer } from './StageLayer.tsx';
-import { openStage } from './stage.ts';
+import { closeStage, openStage } from './stage.ts';
 
 test('shows a view only over its own board, because its results are added to the board below', async () => {
   const screen = document.createElement('div');
@@ -22,6 +22,9 @@ test('shows a view only over its own board, because its results are added to the
   };
   const [house, office] = [{}, {}];
   openStage(house as BoardCanvasCore, { kind: 'compare', beforeAssetId: 'a', afterAssetId: 'b' });
+  await show(house);
+  await vi.waitFor(() => expect(screen.textContent).toBe('comparison'));
+  closeStage(office as BoardCanvasCore);
   await show(house);
   await vi.waitFor(() => expect(screen.textContent).toBe('comparison'));
   await show(office);

@@ -46,14 +46,14 @@ export function ViewerStage({ nodeId }: { nodeId: string }) {
     else if (key === 'ArrowRight') step(1);
   };
   const open = (tool: string) => {
-    closeStage();
+    closeStage(canvas);
     void openToolWith(canvas, node, tool);
   };
 
   const made = node && formatImageEngineLabel(imageEditRequestSummary(node.data));
   return (
     <StageFrame
-      onClose={closeStage}
+      onClose={() => closeStage(canvas)}
       onKey={press}
       title={node ? nodeDisplayTitle(node) : t('viewer.title')}
       tools={

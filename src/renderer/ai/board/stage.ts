@@ -14,4 +14,6 @@ export const stageStore = createStore<{ open: { canvas: BoardCanvasCore; stage: 
 
 /** The view belongs to its board. Over another one, its results would be added to the wrong project. */
 export const openStage = (canvas: BoardCanvasCore, stage: Stage) => stageStore.setState({ open: { canvas, stage } });
-export const closeStage = () => stageStore.setState({ open: null });
+/** Another board may have opened a view since, which must stay open. */
+export const closeStage = (canvas: BoardCanvasCore) =>
+  stageStore.setState(({ open }) => (open?.canvas === canvas ? { open: null } : {}));

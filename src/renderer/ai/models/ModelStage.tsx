@@ -41,7 +41,7 @@ export function ModelStage({ nodeId, assetId, jobId, name }: ModelStageProps) {
   }
 
   return (
-    <StageFrame onClose={closeStage} title={name}>
+    <StageFrame onClose={() => closeStage(canvas)} title={name}>
       <ModelView
         model={{ assetId, boardId: canvas.board.boardId, name, jobId }}
         tools={(scene) =>
