@@ -11,6 +11,7 @@ import { openBoards } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast, Button, Form, Select, TextField } from '../../ui/index.ts';
 import { PictureDock } from '../board/dock/PictureDock.tsx';
+import { finishOnBoard } from '../board/finishOnBoard.ts';
 import { readLargePicture } from '../kit/mask/largePicture.ts';
 import { type SourcePicture, sourceOfNode } from '../kit/source/sourcePicture.ts';
 import { aiJobs } from '../run/jobs.ts';
@@ -91,7 +92,7 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
     );
   }
   return (
-    <Form onSubmit={() => void run()}>
+    <Form onSubmit={() => void finishOnBoard(session, run)}>
       <div className={styles.quick}>
         <Select
           aria-label={t('areas')}
