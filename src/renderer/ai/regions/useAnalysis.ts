@@ -49,7 +49,7 @@ export function useAnalysis(session: BoardSession | null, source: SourcePicture 
     try {
       const picture = await readLargePicture(open.assets, assetId);
       const analysis = await analyzeScene({ picture, feature: 'detail_edit_analysis', ...recorded }, showStep);
-      const node = findSourceNode(open, { assetId, nodeId, boardId: open.boardId, name: '' });
+      const node = findSourceNode(open, analyzed);
       if (node && !open.viewOnly && !isRotatedSince(node, analyzed)) saveAnalysis(open.board, node, analysis);
       setFound({ assetId, analysis });
       if (analysis.items.length === 0) addToast({ type: 'warning', message: textOf('regions:nothingFound') });
