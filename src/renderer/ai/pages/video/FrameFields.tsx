@@ -28,14 +28,14 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
   const [picking, setPicking] = useState<'start' | 'end' | null>(null);
   const [isSwapping, setSwapping] = useState(false);
   /** The user may change other settings during a swap. */
-  const latestOnEnd = useRef(onEnd);
+  const latestSettings = useRef(session.settings);
   useEffect(() => {
-    latestOnEnd.current = onEnd;
+    latestSettings.current = session.settings;
   });
   const { source, boardId } = session;
   /** Keeps the end frame, which the user chooses in the same place. The aspect ratio follows the new picture. */
-  const pickStart = (picked: SourcePicture) =>
-    session.change({ source: picked, shown: null, settings: { ...session.settings, aspect: '' } });
+  const pickStart = (picked: SourcePicture, changes: { endAssetId?: string } = {}) =>
+    session.change({ source: picked, shown: null, settings: { ...latestSettings.current, ...changes, aspect: '' } });
   /** The end frame must belong to the account, and the start frame to the board. */
   const swap = async () => {
     if (!source || !endAssetId) return;
@@ -45,8 +45,7 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
         settingsPictureFor(endAssetId, boardId, 'video'),
         sourceFor(source, null, 'video'),
       ]);
-      pickStart({ assetId: start, name: '', boardId, nodeId: null });
-      latestOnEnd.current(end);
+      pickStart({ assetId: start, name: '', boardId, nodeId: null }, { endAssetId: end });
     } catch (error) {
       console.warn('[video] the frames could not be swapped:', messageOf(error));
       addToast({ type: 'error', message: sourceFailureText(error) });
