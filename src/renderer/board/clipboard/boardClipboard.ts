@@ -316,7 +316,11 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     // The user may have undone an edit while the files were copied.
     const isInserted = insertRecords(canvas, records, { keepsRedo: true });
     if (!isInserted) throw codedError('board_read_only');
-    if (addition.isCanceled()) canvas.board.undo();
+    if (addition.isCanceled()) {
+      // Cut items stay on the clipboard, and their documents must not be deleted.
+      canvas.board.undo();
+      return;
+    }
   } catch (error) {
     showPasteFailure(error);
     if (returnCutItems(clip)) showBoardNotice('canvas:paste.cutReturned', { type: 'info' });
