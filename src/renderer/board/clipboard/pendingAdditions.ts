@@ -59,8 +59,7 @@ export function cancelAddition(board: OpenBoard): boolean {
 /** Returns undefined if the user has made another edit since. */
 function latestAddition(board: OpenBoard): Entry | undefined {
   const step = board.latestStep();
-  const addition = pendingOn(board).at(-1);
-  return addition && (step === addition.before || step?.mergeKey === addition.merge) ? addition : undefined;
+  return pendingOn(board).findLast(({ before, merge }) => step === before || step?.mergeKey === merge);
 }
 
 const pendingOn = (board: OpenBoard) => (additions.get(board) ?? []).filter(({ isPending }) => isPending());

@@ -17,8 +17,9 @@ interface ActionButtonsProps {
 /** Buttons for the available actions of these groups. */
 export function ActionButtons({ groups, tipSide = 'top' }: ActionButtonsProps) {
   const canvas = useCanvas();
-  // Rerender when the selection or the board changes, because the actions depend on both.
+  // Rerender when one of these or the board changes, because the actions depend on them.
   useCanvasState(({ selection }) => selection);
+  useCanvasState(({ arriving }) => arriving);
   useBoardView((view) => view);
   const context = actionContextOf(canvas);
   return groups
