@@ -33,10 +33,16 @@ export interface ToolState {
   undone?: ToolState;
 }
 
+/** The part of the state that survives a restart. */
+export type SavedToolState = Pick<ToolState, 'source' | 'settings' | 'pictureSettings'>;
+
 export type ShownResult =
   | { kind: 'run'; jobId: string; boardId: ProjectId | null; source: SourcePicture | null }
   | { kind: 'made'; assetId: string; boardId: ProjectId | null; source: SourcePicture }
   | { kind: 'entry'; entry: HistoryEntry };
+
+/** The settings of each picture are part of the draft, which must not grow forever. */
+const MOST_PICTURES = 100;
 
 const EMPTY: ToolState = { source: null, settings: {}, shown: null };
 
@@ -75,9 +81,12 @@ function settingsFor(
   const entries = Object.entries(settings);
   const previous = Object.fromEntries(entries.filter(isOfPicture));
   const others = Object.fromEntries(entries.filter((entry) => !isOfPicture(entry)));
+  const remembered = new Map(Object.entries(pictureSettings));
+  remembered.delete(pictureKey(source));
+  if (Object.keys(previous).length > 0) remembered.set(pictureKey(source), previous);
   return {
     settings: { ...pictureSettings[pictureKey(next)], ...others },
-    pictureSettings: { ...pictureSettings, ...(source && { [pictureKey(source)]: previous }) },
+    pictureSettings: Object.fromEntries([...remembered].slice(-MOST_PICTURES)),
   };
 }
 
@@ -85,16 +94,17 @@ function settingsFor(
  * Restores the work of the last session. If the page was opened with a result, the user can return to that work with
  * `undoRestore`.
  */
-export function fillToolState(tool: string, saved: Pick<ToolState, 'source' | 'settings'>): void {
+export function fillToolState(tool: string, saved: SavedToolState): void {
   const { source, settings, restoreId, replaced } = states.getState()[tool] ?? EMPTY;
+  const { pictureSettings = {} } = saved;
   if (restoreId) {
-    if (!replaced) changeToolState(tool, { replaced: { ...EMPTY, ...saved } });
+    if (!replaced) changeToolState(tool, { pictureSettings, replaced: { ...EMPTY, ...saved } });
   } else if (Object.keys(settings).length === 0) {
     // The page may only know the id of the same picture, but not the board that grants access to it. If it does know the
     // board, the picture is a copy, and the results belong to the copy.
     const isKnown = source !== null && (source.boardId !== null || source.assetId !== saved.source?.assetId);
     const next = isKnown ? source : saved.source;
-    changeToolState(tool, { source: next, ...settingsFor(tool, next, saved) });
+    changeToolState(tool, { source: next, pictureSettings, ...settingsFor(tool, next, saved) });
   }
 }
 
@@ -123,6 +133,11 @@ export function pictureKey(source: SourcePicture | null): string {
   return source.nodeId ? `${source.boardId}/${source.nodeId}` : source.assetId;
 }
 
+/** Returns false if the user has opened another picture on the page since. */
+export function isPictureOpen(tool: string, source: SourcePicture | null): boolean {
+  return pictureKey(states.getState()[tool]?.source ?? null) === pictureKey(source);
+}
+
 /**
  * Shows a result with the settings that it was made with. If the user has changed the settings or the picture since
  * `before`, the newer ones are kept. `source` is the same picture in the place where the run has put it.
@@ -133,7 +148,7 @@ export function showToolResult(
   { settings, shown, source }: Pick<ToolState, 'settings' | 'shown'> & { source?: SourcePicture },
 ): void {
   const now = states.getState()[tool] ?? EMPTY;
-  const isSamePicture = pictureKey(now.source) === pictureKey(before.source);
+  const isSamePicture = isPictureOpen(tool, before.source);
   changeToolState(tool, {
     shown,
     ...(isSamePicture && now.settings === before.settings && { settings }),

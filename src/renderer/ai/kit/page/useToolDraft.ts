@@ -6,9 +6,10 @@ import { turnsOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { createDrafts, type Draft } from '../../../platform/drafts/drafts.ts';
 import { useDebouncedSave } from '../../../platform/drafts/useDebouncedSave.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
-import { fillToolState, type ToolState } from './toolState.ts';
+import { fillToolState, type SavedToolState } from './toolState.ts';
 
 const SAVE_DELAY_MS = 600;
+const NO_SETTINGS = {};
 const toolDrafts = createDrafts('ai-tool');
 /** The tools whose draft was read. Until then, it must not be overwritten. */
 const readTools = new Set<string>();
@@ -16,10 +17,14 @@ const readTools = new Set<string>();
 export const draftOfTool = (toolId: string): Draft => toolDrafts.of(toolId);
 
 /** `draft` must stay the same between renders. Null if the page persists its settings itself. */
-export function useToolDraft(toolId: string, { source, settings }: ToolState, draft: Draft | null): void {
+export function useToolDraft(
+  toolId: string,
+  { source, settings, pictureSettings = NO_SETTINGS }: SavedToolState,
+  draft: Draft | null,
+): void {
   const [isRead, setRead] = useState(readTools.has(toolId));
   const scheduleSave = useDebouncedSave(toolId, SAVE_DELAY_MS);
-  const isEmpty = !source && Object.keys(settings).length === 0;
+  const isEmpty = !source && [settings, pictureSettings].every((each) => Object.keys(each).length === 0);
 
   useEffect(() => {
     if (!draft || isRead) return;
@@ -31,17 +36,19 @@ export function useToolDraft(toolId: string, { source, settings }: ToolState, dr
   }, [draft, toolId, isRead]);
 
   useEffect(() => {
-    if (draft && isRead) scheduleSave(() => (isEmpty ? draft.remove() : draft.write({ source, settings })));
-  }, [draft, source, settings, isEmpty, isRead, scheduleSave]);
+    if (draft && isRead)
+      scheduleSave(() => (isEmpty ? draft.remove() : draft.write({ source, settings, pictureSettings })));
+  }, [draft, source, settings, pictureSettings, isEmpty, isRead, scheduleSave]);
 }
 
-function readDraft(saved: unknown): Pick<ToolState, 'source' | 'settings'> {
-  const { source, settings } = recordOf(saved);
+function readDraft(saved: unknown): SavedToolState {
+  const { source, settings, pictureSettings } = recordOf(saved);
   const { assetId, name, boardId, nodeId, photo } = recordOf(source);
   const picture = { name: textOf(name), boardId: textOf(boardId) || null, nodeId: textOf(nodeId) || null };
   return {
     source: textOf(assetId) ? { assetId: textOf(assetId), ...picture, ...readPhoto(photo) } : null,
     settings: recordOf(settings) as PlainRecord,
+    pictureSettings: recordOf(pictureSettings) as Record<string, PlainRecord>,
   };
 }
 
