@@ -66,8 +66,9 @@ export default function RegionEditPage({ params }: PageProps) {
   const isMarked = !isLayer && (areas.selections.length > 0 || areas.sketch.length > 0);
   useCurrentSource(session, {
     changedLayerId: changedLayer?.layerId ?? null,
+    hasMarks: isMarked,
     // If somebody crops, replaces or rotates the photo, the areas only fit the previous picture.
-    canReplace: ({ photo }) => !isMarked || !source?.photo || isSameValue(photo, source.photo),
+    fitsMarks: ({ photo }) => !source?.photo || isSameValue(photo, source.photo),
   });
   const removeDraft = useAreasDraft(session, isLayer ? NO_AREAS : areas, image, settings);
 

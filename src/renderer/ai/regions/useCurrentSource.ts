@@ -9,8 +9,10 @@ import { useNode } from './useNode.ts';
 interface CurrentSourceOptions {
   changedLayerId?: string | null;
   isEnabled?: boolean;
-  /** Returns false if the user's work doesn't fit this picture. The page then keeps the old one. */
-  canReplace?: (next: SourcePicture) => boolean;
+  /** True if the user has marked the picture. */
+  hasMarks?: boolean;
+  /** Returns false if the marks don't fit this picture. The page then keeps the old one until they are removed. */
+  fitsMarks?: (next: SourcePicture) => boolean;
 }
 
 /**
@@ -19,22 +21,25 @@ interface CurrentSourceOptions {
  */
 export function useCurrentSource(
   { board: { session }, source, shown, change }: ToolSession,
-  { changedLayerId = null, isEnabled = true, canReplace = () => true }: CurrentSourceOptions,
+  { changedLayerId = null, isEnabled = true, hasMarks = false, fitsMarks = () => true }: CurrentSourceOptions,
 ): void {
   const isOnBoard = source?.boardId === session?.boardId;
   const node = useNode(session, isOnBoard ? (source?.nodeId ?? null) : null);
   const { assetId, turns } = node ? pictureOf(node) : { assetId: null, turns: 0 };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the node shows another picture
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the page may need another picture
   useEffect(() => {
     let isCurrent = true;
     if (!isEnabled || !session || !node || !assetId || shown) return;
     const found = nodeBelowLayer(session, node, changedLayerId).then((below) => sourceOfNode(session, below));
     found.then(
-      (next) => isCurrent && next.assetId !== source?.assetId && canReplace(next) && change({ source: next }),
+      (next) => {
+        const isReplaced = next.assetId !== source?.assetId && (!hasMarks || fitsMarks(next));
+        if (isCurrent && isReplaced) change({ source: next });
+      },
       (error) => console.warn('[ai] the picture of the board could not be read:', messageOf(error)),
     );
     return () => {
       isCurrent = false;
     };
-  }, [session, assetId, turns, shown, changedLayerId, isEnabled]);
+  }, [session, assetId, turns, shown, changedLayerId, isEnabled, hasMarks]);
 }

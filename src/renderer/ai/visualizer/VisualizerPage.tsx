@@ -1,6 +1,6 @@
 /** Applies new materials to the walls and the floor in a photo of a room. */
 import { CircleAlert } from 'lucide-react';
-import { useState } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
@@ -22,16 +22,23 @@ import { laidSurfaces } from './visualizerDrawing.ts';
 import { readOutput, VISUALIZER_TOOL } from './visualizerSettings.ts';
 import { hasSelections, type VisualizerWork } from './visualizerWork.ts';
 
+const neverChanges = () => () => undefined;
+
 const VIEWS: readonly VisualizerView[] = ['area', 'perspective', 'result'];
 
 export default function VisualizerPage({ params }: PageProps) {
   const session = useTool(VISUALIZER_TOOL, params);
   const work = useVisualizerWork(session);
+  const hasMarks = useSyncExternalStore(
+    work?.store.subscribe ?? neverChanges,
+    () => work !== null && hasSelections(work),
+  );
   useCurrentSource(session, {
     // A reopened result keeps its own picture, because its selections only fit that one.
     isEnabled: !session.version && (work !== null || session.picture === 'missing'),
+    hasMarks,
     // Selections would disappear if the picture was cropped, rotated or replaced on the board, maybe by somebody else.
-    canReplace: (next) => !work || !hasSelections(work) || photoOf(next, session.board.session).key === work.key,
+    fitsMarks: (next) => photoOf(next, session.board.session).key === work?.key,
   });
   return work ? <OpenPicture key={work.key} session={session} work={work} /> : <NoPicture session={session} />;
 }
