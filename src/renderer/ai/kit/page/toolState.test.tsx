@@ -54,18 +54,6 @@ it.each(['in the same session', 'after a restart'])('removes the other sides of 
   expect(state().settings).not.toHaveProperty('views');
 });
 
-// The user has unsaved work on one picture, opens another one and restarts the program.
-it('restores the settings of the previous picture after a restart', async () => {
-  registerAiTools([{ id: 'sliders', pictureSettings: 'all' } as unknown as AiTool]);
-  const state = await showState('sliders');
-  const sofa = { assetId: 'sofa', name: '', boardId: 'board', nodeId: 'sofa' };
-  await act(async () => {
-    fillToolState('sliders', { source: sofa, settings: {}, pictureSettings: { 'board/first': { exposure: 1 } } });
-    openToolState('sliders', { source: first });
-  });
-  expect(state().settings).toEqual({ exposure: 1 });
-});
-
 // While a run starts, the user can already continue with another picture.
 it.each([
   ['the same picture', first, { ...first, nodeId: 'added' }],

@@ -1,0 +1,66 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, it, vi } from 'vitest';
+import type { Draft } from '../../../platform/drafts/drafts.ts';
+import type { AiTool } from '../../tools/registry.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+let saved: unknown = null;
+const draft = {
+  read: async () => saved,
+  write: async (content: unknown) => {
+    saved = structuredClone(content);
+  },
+  remove: async () => {
+    saved = null;
+  },
+} as unknown as Draft;
+
+const photo = (assetId: string) => ({ assetId, name: '', boardId: 'board', nodeId: `node-${assetId}` });
+
+const loadModules = async () => ({
+  ...(await import('../../tools/registry.ts')),
+  ...(await import('./toolState.ts')),
+  ...(await import('./useToolDraft.ts')),
+});
+let modules: Awaited<ReturnType<typeof loadModules>>;
+
+function Page() {
+  const state = modules.useToolState('retouch');
+  modules.useToolDraft('retouch', state, draft);
+  return JSON.stringify(state.settings);
+}
+
+/** Starts the window again: only the draft remains. */
+async function openWindow() {
+  vi.resetModules();
+  modules = await loadModules();
+  const { registerAiTools, changeToolState, openToolState } = modules;
+  registerAiTools([{ id: 'retouch', pictureSettings: 'all' } as unknown as AiTool]);
+  const screen = document.createElement('div');
+  const root = createRoot(screen);
+  await act(async () => root.render(<Page />));
+  return {
+    settings: () => JSON.parse(screen.textContent),
+    open: (assetId: string) => act(async () => openToolState('retouch', { source: photo(assetId) })),
+    change: (exposure: number) => act(async () => changeToolState('retouch', { settings: { exposure } })),
+    close: () => act(async () => root.unmount()),
+  };
+}
+
+it('keeps the unsaved settings of every picture after a restart', async () => {
+  let page = await openWindow();
+  await page.open('a');
+  await page.change(1);
+  await page.open('b');
+  await page.change(2);
+  await page.close();
+
+  page = await openWindow();
+  expect(page.settings()).toEqual({ exposure: 2 });
+  await page.open('a');
+  expect(page.settings()).toEqual({ exposure: 1 });
+  await page.close();
+});
