@@ -127,7 +127,8 @@ async function reportUnsyncedEdits(userId: string): Promise<void> {
   ]);
   const places = new Map(unsent.map((place) => [place.canvasId, place]));
   const isClosedUnsynced = (await Promise.all([...places.values()].map(isServerBehind))).includes(true);
-  if (isOpenUnsynced || isClosedUnsynced || copies.some(({ unsaved }) => unsaved)) await showUnsyncedWorkNotice();
+  const hasUnsyncedCopy = copies.some(({ unsaved, isTrashed }) => unsaved && !isTrashed);
+  if (isOpenUnsynced || isClosedUnsynced || hasUnsyncedCopy) await showUnsyncedWorkNotice();
 }
 
 /** Edits can stay on this computer after they were sent. Only the document tells whether the server lacked some. */

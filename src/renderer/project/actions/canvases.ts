@@ -76,10 +76,10 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
   }
 
   /** Otherwise, each start would ask what to do with the edits of a board that the user has deleted. */
-  async function markTrashed({ userId, boardId, canvasId }: BodyKey): Promise<void> {
+  async function markTrashed({ userId, boardId, canvasId }: BodyKey, isTrashed = true): Promise<void> {
     const copies = await localBodies.list(userId);
     const copy = copies.find((kept) => kept.boardId === boardId && kept.canvasId === canvasId);
-    if (copy) await localBodies.update({ ...copy, isTrashed: true });
+    if (copy) await localBodies.update({ ...copy, isTrashed });
   }
 
   return {
@@ -129,10 +129,15 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
       if (!answer.success) throw codedError(answer.error);
       return answer.canvases;
     },
-    restoreBoard: (boardId: ProjectId, canvasId: BoardId) =>
-      change(boardId, (_, expectedUserId) =>
+    async restoreBoard(boardId: ProjectId, canvasId: BoardId): Promise<void> {
+      const userId = requireUserId();
+      await change(boardId, (_, expectedUserId) =>
         invoke('project:restore-board-canvas', { expectedUserId, boardId, canvasId }),
-      ),
+      );
+      await markTrashed({ userId, boardId, canvasId }, false).catch((error) =>
+        console.warn('[boards] the copy of a restored board stays marked as deleted:', messageOf(error)),
+      );
+    },
     /** Closes the board first, so that its last edits are saved before it goes to the trash. */
     async trashBoard(boardId: ProjectId, canvasId: BoardId): Promise<void> {
       const userId = requireUserId();

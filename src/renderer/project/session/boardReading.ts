@@ -63,11 +63,14 @@ export function createBoardReading({ rows, localBodies, invoke, onLateAnswer }: 
     return isUnsynced === false ? null : ('unreadable' as const);
   }
 
-  /** The boards of a project that can be opened offline, the most recently edited one first. */
+  /**
+   * The boards of a project that can be opened offline, the most recently edited one first. Copies of deleted boards are
+   * only kept in case the board is restored.
+   */
   async function localCanvases(boardId: ProjectId): Promise<LocalBodyInfo[]> {
     const { userId } = captureAccountScope();
     const copies = userId ? await localBodies.list(userId).catch(() => []) : [];
-    return copies.filter((copy) => copy.boardId === boardId).sort((a, b) => b.keptAt - a.keptAt);
+    return copies.filter((copy) => copy.boardId === boardId && !copy.isTrashed).sort((a, b) => b.keptAt - a.keptAt);
   }
 
   /** Updates the list of a project's boards. Offline, it lists the local copies. Returns false if there are none. */

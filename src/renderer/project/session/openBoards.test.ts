@@ -97,10 +97,15 @@ it('shows the server content if the response arrives while the board is opening'
   expect(opened.ok && labelsOf(opened.session.board.store.getState().content)).toEqual(['Newer']);
 });
 
-it('opens the last open board of a project', async () => {
-  const { openBoards, invoke } = await setUp();
+it.each([
+  ['the last open board of a project', false, 'Bath'],
+  ['another board if the last one was deleted here with unsynced edits', true, 'Kitchen'],
+])('opens %s', async (_, isTrashed, canvasId) => {
+  const { openBoards, invoke, localBodies } = await setUp();
+  const bath = (await localBodies.list('u')).find((copy) => copy.canvasId === 'Bath');
+  if (bath) await localBodies.update({ ...bath, isTrashed });
   await openBoards.open('b');
-  const question = expect.objectContaining({ boardId: 'b', canvasId: 'Bath' });
+  const question = expect.objectContaining({ boardId: 'b', canvasId });
   expect(invoke).toHaveBeenCalledWith('project:get-board-detail', question);
 });
 
