@@ -35,6 +35,8 @@ function createComputer() {
   const refusals: string[] = [];
   /** The uploads whose copies the main process may delete. */
   const forgotten: string[] = [];
+  /** The number of nodes on the board each time it was sent before closing. */
+  const sent: number[] = [];
   const invoke = (async (channel: string, input: BoardDocumentImportRequest & BoardDocumentCompletion) => {
     if (channel === 'board-document:forget-source') return void forgotten.push(input.operationKey);
     if (channel === 'board-document:complete-source') {
@@ -56,6 +58,7 @@ function createComputer() {
     answers,
     refusals,
     forgotten,
+    sent,
     async open(nodes: object[] = []) {
       const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: { nodes } }) });
       const { documents, ...uploads } = createBoardDocumentUploads({
@@ -63,6 +66,7 @@ function createComputer() {
         board,
         invoke,
         saveLocally: async () => true,
+        saveBeforeClosing: async () => sent.push(board.store.getState().content.nodes.length),
         saveImage: () => Promise.reject(new Error('no pages')),
         readFile: () => Promise.reject(new Error('no pages')),
         pathOf: ({ name }) => (name === FILE.name ? '/plans/Plan.dwg' : ''),
@@ -138,7 +142,7 @@ it('asks before the window closes while a document waits for a connection, and k
   expect(computer.forgotten).toEqual(computer.operations);
 });
 
-it('places a document whose upload ends while the window is closing', async () => {
+it('places and sends a document whose upload ends while the window is closing', async () => {
   const computer = createComputer();
   const answer = Promise.withResolvers<void>();
   computer.answers.push(answer.promise);
@@ -149,7 +153,7 @@ it('places a document whose upload ends while the window is closing', async () =
   const closing = windowClose.flush();
   answer.resolve();
   await closing;
-  expect([shown().length, board.store.getState().editable]).toEqual([1, false]);
+  expect([shown().length, board.store.getState().editable, computer.sent]).toEqual([1, false, [1]]);
 });
 
 it('does not retry an upload that was canceled before it failed', async () => {

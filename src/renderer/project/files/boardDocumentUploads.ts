@@ -29,6 +29,8 @@ export interface BoardDocumentUploadsOptions {
   place: { canvasId: BoardId };
   board: OpenBoard;
   saveLocally: () => Promise<unknown>;
+  /** Sends the board to the server. Stops waiting if the connection is dead. */
+  saveBeforeClosing: () => Promise<unknown>;
   saveImage: BoardAssets['saveImage'];
   readFile: NonNullable<BoardAssets['readFile']>;
   invoke?: InvokeMain;
@@ -204,7 +206,8 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
   /** Others get the documents only when this computer opens the board again, so the user decides. */
   async function drain(): Promise<void> {
     const isUploading = () => arriving.getState().some(({ state }) => state === 'uploading');
-    if (isUploading()) {
+    const hasWaited = isUploading();
+    if (hasWaited) {
       const { promise: ended, resolve } = Promise.withResolvers<void>();
       const unsubscribe = arriving.subscribe(() => !isUploading() && resolve());
       await Promise.race([ended, pause(CLOSING_WAIT_MS)]);
@@ -212,6 +215,8 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     }
     if (countUnfinished(arriving.getState()) > 0) throw codedError('close_document_upload_pending');
     await saveLocally();
+    // The board may have been sent before the document was added.
+    if (hasWaited) await options.saveBeforeClosing();
   }
   const releaseWindow = windowClose.holdWork({ freeze() {}, thaw() {}, drain });
 

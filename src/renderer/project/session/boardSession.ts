@@ -199,10 +199,12 @@ export function createWorkSession(
     return body.isSavedLocally();
   }
 
+  const saveBeforeClosing = () => Promise.race([storage.body.save(), pause(CLOSING_TIMEOUT_MS)]);
+
   async function drain(): Promise<void> {
     if (!(await pictures.arrived(ARRIVAL_TIMEOUT_MS))) throw codedError('close_image_preparation_pending');
     await saveLocally();
-    await Promise.race([storage.body.save(), pause(CLOSING_TIMEOUT_MS)]);
+    await saveBeforeClosing();
     if (!storage.body.isSavedLocally()) throw codedError('close_local_write_failed');
   }
 
@@ -217,7 +219,7 @@ export function createWorkSession(
   const pictures = createBoardPictures({ place, board, saving, saveLocally, stored, uploads: storage.uploads });
   const { saveImage } = pictures.assets;
   const { readFile } = stored;
-  const arrivals = createBoardDocumentUploads({ place, board, saveLocally, saveImage, readFile });
+  const arrivals = createBoardDocumentUploads({ place, board, saveLocally, saveBeforeClosing, saveImage, readFile });
   void arrivals.followUp();
   let isHeld = false;
   const work: HeldWork = {
