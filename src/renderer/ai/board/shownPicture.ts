@@ -10,7 +10,7 @@ import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { createPromiseCache, currentExpectedUserId } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
-import { storePicture } from '../run/storePicture.ts';
+import { type PictureUse, storePicture } from '../run/storePicture.ts';
 
 const JPEG = 'image/jpeg';
 const QUALITY = 0.92;
@@ -34,16 +34,23 @@ export async function withShownPicture(
   }
 }
 
-export async function shownAssetId({ assets, board: { boardId } }: ShownBoard, node: BoardNode): Promise<string> {
+export async function shownAssetId(
+  { assets, board: { boardId } }: ShownBoard,
+  node: BoardNode,
+  upload: Pick<PictureUse, 'inBackground'> = {},
+): Promise<string> {
   const { assetId, turns } = pictureOf(node);
   if (turns === 0) return String(assetId);
-  const id = await rotated.resolve(`${currentExpectedUserId()}/${boardId}/${assetId}/${turns}`, async () => {
+  // Apart from each other, because callers that need the upload must not get a picture that is still waiting for it.
+  const key = [currentExpectedUserId(), boardId, assetId, turns, upload.inBackground].join('/');
+  const id = await rotated.resolve(key, async () => {
     const image = await readPicture(assets, assetId);
     const surface = drawPicture(image, turns);
     image.close();
     // Other formats can contain transparency, which JPEG would lose.
     const type = node.data.mimeType === JPEG ? JPEG : 'image/png';
-    return storePicture(await surface.convertToBlob({ type, quality: QUALITY }), { boardId, feature: 'rotation' });
+    const picture = await surface.convertToBlob({ type, quality: QUALITY });
+    return storePicture(picture, { boardId, feature: 'rotation', ...upload });
   });
   if (!id) throw codedError('picture_missing');
   return id;

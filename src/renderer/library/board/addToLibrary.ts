@@ -94,7 +94,8 @@ async function withoutRotation(canvas: BoardCanvasCore, node: BoardNode): Promis
   const { mimeType, width = null, height = null } = node.data;
   const size = turns % 2 ? { width: height, height: width } : { width, height };
   const shown = {
-    assetId: await shownAssetId(canvas, node),
+    // Without a connection, the upload would fail, although the library can save the picture.
+    assetId: await shownAssetId(canvas, node, { inBackground: true }),
     mimeType: mimeType === 'image/jpeg' ? mimeType : 'image/png',
     sizeBytes: null,
     rotation: 0,
