@@ -38,19 +38,23 @@ export function isActive({ state }: UploadRow | DownloadRow): boolean {
 
 let pollNow: () => void = () => {};
 
-/** Uploads are retried without a connection. Each of them is reported only once, until the user changes it. */
+/**
+ * Uploads are retried without a connection. Each cause is reported only once per transfer, until the user changes it.
+ */
 const reportedFailures = new Set<string>();
 
+const failureOf = ({ id, errorCode }: UploadRow | DownloadRow) => `${id} ${errorCode ?? ''}`;
+
 /** Shows transfers that have failed since the last snapshot, because the list of transfers is usually closed. */
-function showNewFailures(before: readonly { id: string; state: string }[]): void {
+function showNewFailures(before: readonly (UploadRow | DownloadRow)[]): void {
   const { uploads, downloads } = transfers.getState();
-  const known = new Set(before.flatMap(({ id, state }) => (state === 'failed' ? id : [])));
-  const isNew = ({ id, state }: UploadRow | DownloadRow) =>
-    state === 'failed' && !known.has(id) && !reportedFailures.has(id);
+  const known = new Set(before.flatMap((row) => (row.state === 'failed' ? failureOf(row) : [])));
+  const isNew = (row: UploadRow | DownloadRow) =>
+    row.state === 'failed' && !known.has(failureOf(row)) && !reportedFailures.has(failureOf(row));
   const [download, upload] = [downloads.findLast(isNew), uploads.findLast(isNew)];
   const failed = download ?? upload;
   if (!failed) return;
-  for (const row of [...uploads, ...downloads]) if (row.state === 'failed') reportedFailures.add(row.id);
+  for (const row of [...uploads, ...downloads]) if (row.state === 'failed') reportedFailures.add(failureOf(row));
   const message = (download ? downloadErrorText : libraryErrorText)(failed.errorCode ?? '');
   addToast({ type: 'error', title: failed.fileName, message, replaceKey: 'file-library' });
 }
@@ -107,7 +111,9 @@ export function changeTransfer(id: string, action: LibraryFileAction): Promise<v
 }
 
 export async function changeTransfers(ids: readonly string[], action: LibraryFileAction): Promise<void> {
-  for (const id of ids) reportedFailures.delete(id);
+  for (const failure of reportedFailures) {
+    if (ids.some((id) => failure.startsWith(`${id} `))) reportedFailures.delete(failure);
+  }
   const changing = libraryScope().then((scope) =>
     Promise.all(ids.map((id) => callFileLibrary('file-library:action', { scope, id, action }))),
   );
