@@ -13,6 +13,7 @@ import type { LostEdits } from '../../project/live/lostEdits.ts';
 import { removeUnsentEdits } from '../../project/live/unsentEdits.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
 import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
+import { dismissBoardNotice } from '../../project/savingNotices.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { closeBoardTab } from '../../project/tabs.ts';
@@ -76,6 +77,7 @@ export async function moveBoard(boardId: ProjectId, canvasId: BoardId, step: -1 
 export async function trashBoard(boardId: ProjectId, canvasId: BoardId): Promise<void> {
   await attempt(async () => {
     await projectActions.trashBoard(boardId, canvasId);
+    dismissBoardNotice(canvasId);
     addToast({
       message: i18n.t('project:boards.removed'),
       actions: [{ label: i18n.t('common:boardList.undo'), onClick: () => void restoreBoard(boardId, canvasId) }],

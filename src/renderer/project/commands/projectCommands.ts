@@ -15,6 +15,8 @@ import type { NewProject } from '../actions/projectLifecycle.ts';
 import { boardSharing, projectActions, projects } from '../index.ts';
 import { removeWithoutNotice } from '../ownRemovals.ts';
 import { createBoardId } from '../records/boardRecord.ts';
+import { dismissBoardNotice } from '../savingNotices.ts';
+import { canvasLists } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { showChangeFailure } from './changeFailure.ts';
 
@@ -127,7 +129,9 @@ export async function copyProject(boardId: ProjectId, name: string): Promise<voi
 export async function trashProject(boardId: ProjectId): Promise<void> {
   const organizationId = findBoard(projects.store.getState().projects, boardId)?.project.organizationId;
   await change(async () => {
+    const canvases = canvasLists.getState()[boardId] ?? [];
     await removeWithoutNotice(boardId, () => projectActions.trashProject(boardId));
+    for (const { id } of canvases) dismissBoardNotice(id);
     addToast({
       message: i18n.t('common:boardList.trashed'),
       actions: [
