@@ -158,6 +158,8 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     pressed = canvas.getActiveObject() ?? null;
   });
   canvas.on('mouse:up', ({ target, isClick, scenePoint, e }) => {
+    // A right click opens the context menu instead.
+    if ('button' in e && e.button !== 0) return;
     if (!isClick || !target || target !== pressed || !isTable(target) || !target.sornTable) return;
     const from = store.getState().cells;
     if (!e.shiftKey || !from) return edit(target, scenePoint);
