@@ -1,5 +1,6 @@
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import { readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import type { CellDirection, OpenText } from '../editor/textEditing.ts';
@@ -67,7 +68,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
   /** Several cells, for example from a spreadsheet, fill the cells from this one on. */
   function onPaste(event: ClipboardEvent): void {
     const cells = field.move && readWholeTable(event.clipboardData)?.isWhole && readCells(event.clipboardData);
-    if (!cells) return;
+    if (!cells || !fitsTable(cells, editor.store.getState().cells ?? undefined)) return;
     event.preventDefault();
     finish();
     editor.changeTable({ action: 'paste-cells', payload: cells });
