@@ -1,7 +1,19 @@
 // @vitest-environment jsdom
-import { numfmt } from '@univerjs/presets';
-import { expect, test } from 'vitest';
-import { withCommonForms } from './koreanInput.ts';
+import {
+  type ISheetClipboardHook,
+  ISheetClipboardService,
+  SheetInterceptorService,
+} from '@univerjs/preset-sheets-core';
+import {
+  CellValueType,
+  type ICellData,
+  Injector,
+  IUniverInstanceService,
+  numfmt,
+  ObjectMatrix,
+} from '@univerjs/presets';
+import { expect, test, vi } from 'vitest';
+import { readKoreanInput, withCommonForms } from './koreanInput.ts';
 
 const day = (year: number, month: number, date: number) => Date.UTC(year, month - 1, date) / 86_400_000 + 25_569;
 
@@ -22,4 +34,43 @@ test.each<[string, number | undefined, language?: 'en']>([
   ['\\\\NAS\\2027', undefined],
 ])('reads "%s" as %s', (text, value, language = 'ko' as never) => {
   expect(numfmt.parseValue(withCommonForms(text, language), { locale: language })?.v).toBe(value);
+});
+
+function startEditor(pattern?: string) {
+  const intercept = vi.fn();
+  const addClipboardHook = vi.fn<(hook: ISheetClipboardHook) => void>();
+  const sheet = { getComposedCellStyle: () => ({ n: pattern && { pattern } }) };
+  const injector = new Injector([
+    [SheetInterceptorService, { useValue: { writeCellInterceptor: { intercept } } as never }],
+    [ISheetClipboardService, { useValue: { addClipboardHook } as never }],
+    [IUniverInstanceService, { useValue: { getUnit: () => ({ getSheetBySheetId: () => sheet }) } as never }],
+  ]);
+  readKoreanInput(injector, 'ko');
+  const target = { unitId: 'workbook', subUnitId: 'sheet', range: { rows: [4], cols: [2] } };
+  return {
+    type: (cell: ICellData): ICellData => intercept.mock.calls[0]?.[1].handler(cell, {}, (next: ICellData) => next),
+    paste(text: string, pasteType: string) {
+      const cells = new ObjectMatrix({ 0: { 0: { v: text } } });
+      const hook = addClipboardHook.mock.calls[0]?.[0];
+      const changes = hook?.onPasteCells?.(null, target, cells, { pasteType } as never);
+      return changes?.redos.map(({ params }) => (params as { cellValue: unknown }).cellValue);
+    },
+  };
+}
+
+test.each([
+  [undefined, '2012-3-4'],
+  [CellValueType.STRING, '12-3-4'],
+  [CellValueType.FORCE_STRING, '12-3-4'],
+])('reads typed "12-3-4" with cell type %s as "%s"', (t, v) => {
+  expect(startEditor().type({ v: '12-3-4', t })).toEqual({ v, t });
+});
+
+test.each([
+  ['default-paste', undefined, [{ 4: { 2: { v: -5, t: CellValueType.NUMBER } } }]],
+  ['default-paste', '@@@', [{ 4: { 2: { v: '△5', t: CellValueType.STRING, s: { n: { pattern: '@@@' } } } } }]],
+  ['special-paste-format', undefined, []],
+  ['special-paste-col-width', undefined, []],
+])('pastes "△5" with %s into a cell with format %s', (pasteType, pattern, changes) => {
+  expect(startEditor(pattern).paste('△5', pasteType)).toEqual(changes);
 });

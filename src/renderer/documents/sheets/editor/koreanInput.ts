@@ -14,14 +14,16 @@ const BEFORE_EDITOR = 1;
 export function readKoreanInput(injector: Injector, language: EditorLanguage): void {
   injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
     priority: BEFORE_EDITOR,
-    handler: (cell, _context, next) =>
-      next(typeof cell?.v === 'string' ? { ...cell, v: withCommonForms(cell.v, language) } : cell),
+    handler(cell, _context, next) {
+      // The type is set already if the cell has text format or the input begins with an apostrophe.
+      const isText = cell?.t !== undefined;
+      return next(typeof cell?.v === 'string' && !isText ? { ...cell, v: withCommonForms(cell.v, language) } : cell);
+    },
   });
 
-  const read = (text: unknown): ICellData | null => {
-    const common = typeof text === 'string' ? withCommonForms(text, language) : text;
-    const value =
-      typeof common === 'string' && common !== text ? numfmt.parseValue(common, { locale: language }) : null;
+  const read = (text: string): ICellData | null => {
+    const common = withCommonForms(text, language);
+    const value = common === text ? null : numfmt.parseValue(common, { locale: language });
     if (typeof value?.v !== 'number') return null;
     return { v: value.v, t: CellValueType.NUMBER, ...(value.z && { s: { n: { pattern: value.z } } }) };
   };

@@ -3,29 +3,52 @@ import {
   type ISheetDiscreteRangeLocation,
   SetRangeValuesMutation,
 } from '@univerjs/preset-sheets-core';
-import { type ICellData, type Injector, ObjectMatrix } from '@univerjs/presets';
+import {
+  CellValueType,
+  type ICellData,
+  type Injector,
+  IUniverInstanceService,
+  isTextFormat,
+  ObjectMatrix,
+  UniverInstanceType,
+  type Workbook,
+} from '@univerjs/presets';
 
 /** The editor's own conversion has 0, and pasted cells are converted in ascending order. */
 const AFTER_EDITOR = 1_000;
 
+/** These keep the values of the cells, but the editor runs the hooks for them too. */
+const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'];
+
 /** Replaces cells from other programs that the editor misreads. `convert` returns null for all others. */
-export function convertPastedCells(injector: Injector, id: string, convert: (text: unknown) => ICellData | null): void {
+export function convertPastedCells(injector: Injector, id: string, convert: (text: string) => ICellData | null): void {
+  function convertFor(target: ISheetDiscreteRangeLocation, row: number, column: number, text: unknown) {
+    const cell = typeof text === 'string' ? convert(text) : null;
+    if (!cell) return null;
+    const { unitId, subUnitId, range } = target;
+    const workbook = injector.get(IUniverInstanceService).getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET);
+    const sheet = workbook?.getSheetBySheetId(subUnitId);
+    const format = sheet?.getComposedCellStyle(range.rows[row] ?? 0, range.cols[column] ?? 0).n;
+    // The editor may have turned the text into a date already, so write both the text and its format again.
+    return isTextFormat(format?.pattern) ? { v: String(text), t: CellValueType.STRING, s: { n: format } } : cell;
+  }
+
   injector.get(ISheetClipboardService).addClipboardHook({
     id,
     priority: AFTER_EDITOR,
-    onPasteCells(from, target, cells) {
+    onPasteCells(from, target, cells, { pasteType }) {
       const converted = new ObjectMatrix<ICellData>();
       // Cells that were copied in the editor have their types already.
-      if (!from)
+      if (!from && !PASTES_WITHOUT_VALUES.includes(pasteType))
         cells.forValue((row, column, { v }) => {
-          const cell = convert(v);
+          const cell = convertFor(target, row, column, v);
           if (cell) converted.setValue(row, column, cell);
         });
       return setCells(target, converted);
     },
     onPastePlainText(target, text) {
       const converted = new ObjectMatrix<ICellData>();
-      const cell = convert(text);
+      const cell = convertFor(target, 0, 0, text);
       if (cell) converted.setValue(0, 0, cell);
       return setCells(target, converted);
     },
@@ -39,5 +62,8 @@ function setCells({ unitId, subUnitId, range }: ISheetDiscreteRangeLocation, cel
     values.setValue(range.rows[row] ?? 0, range.cols[column] ?? 0, cell);
   });
   const params = { unitId, subUnitId, cellValue: values.getMatrix() };
-  return { undos: [], redos: values.getLength() > 0 ? [{ id: SetRangeValuesMutation.id, params }] : [] };
+  return {
+    undos: [],
+    redos: Object.keys(params.cellValue).length > 0 ? [{ id: SetRangeValuesMutation.id, params }] : [],
+  };
 }
