@@ -150,6 +150,8 @@ it('places and sends a document whose upload ends while the window is closing', 
   onTestFinished(close);
   documents.bring([FILE], { x: 0, y: 0 });
   board.freeze();
+  windowClose.store.setState({ closing: 'window' });
+  onTestFinished(windowClose.thaw);
   const closing = windowClose.flush();
   answer.resolve();
   await closing;

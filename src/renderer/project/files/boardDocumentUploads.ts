@@ -159,8 +159,10 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     const { nodes } = board.store.getState().content;
     if (nodes.some(({ id }) => id === stored.sourceFileNodeId)) return true;
     const node = inItsFrame(buildDocumentFileNode(stored, { x, y }), nodes);
-    // A closing window waits for the document, so the frozen board must accept it.
-    return board.evenIfFrozen(() => board.edit([{ type: 'nodes.add', nodes: [node] }], { keepsRedo: true }).ok);
+    const add = () => board.edit([{ type: 'nodes.add', nodes: [node] }], { keepsRedo: true }).ok;
+    // A closing window waits for the document, so the frozen board must accept it. At other times, a board is frozen because
+    // its content is about to be replaced, and the document would be lost.
+    return windowClose.store.getState().closing ? board.evenIfFrozen(add) : add();
   }
 
   /** Adds an image of the first page to the node, so that other users see it without rendering the document. */
