@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -427,6 +427,22 @@ test('allows two windows to open the same file at once', async () => {
     expect(await views.handle({ url, method: 'HEAD', headers: {} })).toMatchObject({ status: 200 });
   }
   expect(await readdir(join(folder, 'view'))).toHaveLength(1);
+});
+
+test('keeps the files that another instance of the program shows, and deletes abandoned ones', async () => {
+  const abandoned = join(viewFolder(), 'abandoned');
+  await mkdir(abandoned);
+  await utimes(abandoned, 0, 0);
+  const id = randomUUID();
+  remote.objects.set(id, randomBytes(100));
+  const open = async () => {
+    const views = createFileViews({ ...remote, downloads: start().downloads, folder: viewFolder, addressOf: String });
+    const { viewId } = views.start(scope(), { boardId: 'board', id, fileName: 'tour.mp4', fillPreview: false });
+    await expect.poll(() => views.status(scope(), viewId).state).toBe('ready');
+  };
+  await open();
+  await open();
+  expect(await readdir(viewFolder())).toHaveLength(2);
 });
 
 test('starts without a temporary folder, and downloads files as soon as there is one', async () => {

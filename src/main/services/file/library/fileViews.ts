@@ -49,6 +49,8 @@ interface View extends LibraryView {
 }
 
 const KEPT_VIEWS = 20;
+/** A second instance of the program uses the same folder, so its current files must stay. */
+const ABANDONED_AFTER_MS = 24 * 60 * 60_000;
 const KEY = /^[0-9a-f]{48}$/;
 /**
  * A vector drawing from another user could contain scripts, which would run with the permissions of the program's
@@ -67,7 +69,7 @@ export function createFileViews({
   /** Keys are account, board and file, ordered by last use, the oldest first. */
   const cache = new Map<string, CachedFile>();
   const views = new Map<string, View>();
-  const emptied = emptyFolder(folder).catch((error) => console.warn('[file-library] no temporary folder:', error));
+  const cleaned = deleteAbandoned(folder).catch((error) => console.warn('[file-library] no temporary folder:', error));
 
   function touch(cacheKey: string, cached: CachedFile): void {
     cache.delete(cacheKey);
@@ -77,7 +79,7 @@ export function createFileViews({
   function drop(cacheKey: string): void {
     const cached = cache.get(cacheKey);
     cache.delete(cacheKey);
-    if (cached) files.removeDir(files.dirname(cached.file)).catch(() => {}); // The next start empties the folder.
+    if (cached) files.removeDir(files.dirname(cached.file)).catch(() => {}); // A later start deletes it.
   }
 
   function trim(spared: string): void {
@@ -105,7 +107,7 @@ export function createFileViews({
     }
 
     try {
-      await emptied;
+      await cleaned;
       const fetched = await downloads.readForView(
         scope,
         { boardId, id },
@@ -196,10 +198,15 @@ export function createFileViews({
 }
 
 /** Keeps the folder itself: while it doesn't exist, another user could create one with its name. */
-async function emptyFolder(folder: () => string): Promise<void> {
+async function deleteAbandoned(folder: () => string): Promise<void> {
   const path = folder();
   for (const name of await files.readDir(path)) {
-    // Another program may still be reading one of the files. New files get different names.
-    await files.removeDir(files.join(path, name)).catch(() => {});
+    const view = files.join(path, name);
+    try {
+      const { mtimeMs } = await files.stat(view);
+      if (mtimeMs < Date.now() - ABANDONED_AFTER_MS) await files.removeDir(view);
+    } catch {
+      // Another program may have deleted it, or may still be reading the file. New files get different names.
+    }
   }
 }
