@@ -430,7 +430,7 @@ test('allows two windows to open the same file at once', async () => {
 });
 
 test('keeps the files that another instance of the program shows, and deletes abandoned ones', async () => {
-  const abandoned = join(viewFolder(), 'abandoned');
+  const abandoned = join(viewFolder(), randomUUID());
   await mkdir(abandoned);
   await utimes(abandoned, 0, 0);
   const id = randomUUID();
@@ -442,7 +442,7 @@ test('keeps the files that another instance of the program shows, and deletes ab
   };
   await open();
   await open();
-  expect(await readdir(viewFolder())).toHaveLength(2);
+  await expect.poll(() => readdir(viewFolder())).toHaveLength(2);
 });
 
 test('starts without a temporary folder, and downloads files as soon as there is one', async () => {

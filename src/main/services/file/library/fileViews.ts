@@ -10,6 +10,7 @@ import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { type LibraryViewFormat, libraryViewFormat } from '../../../../shared/fileLibrary/viewFormats.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import { removeLeftovers } from '../presentations/jobFolders.ts';
 import type { LibraryDownloads, LibraryItem, ViewLocation } from './downloads.ts';
 import type { DownloadTarget, LibraryServer, SignedInScope } from './libraryServer.ts';
 
@@ -49,8 +50,6 @@ interface View extends LibraryView {
 }
 
 const KEPT_VIEWS = 20;
-/** A second instance of the program uses the same folder, so its current files must stay. */
-const ABANDONED_AFTER_MS = 24 * 60 * 60_000;
 const KEY = /^[0-9a-f]{48}$/;
 /**
  * A vector drawing from another user could contain scripts, which would run with the permissions of the program's
@@ -69,7 +68,10 @@ export function createFileViews({
   /** Keys are account, board and file, ordered by last use, the oldest first. */
   const cache = new Map<string, CachedFile>();
   const views = new Map<string, View>();
-  const cleaned = deleteAbandoned(folder).catch((error) => console.warn('[file-library] no temporary folder:', error));
+  // A second instance of the program uses the same folder, so files that are in use must stay.
+  Promise.try(async () => removeLeftovers(folder())).catch((error) =>
+    console.warn('[file-library] no temporary folder:', error),
+  );
 
   function touch(cacheKey: string, cached: CachedFile): void {
     cache.delete(cacheKey);
@@ -107,7 +109,6 @@ export function createFileViews({
     }
 
     try {
-      await cleaned;
       const fetched = await downloads.readForView(
         scope,
         { boardId, id },
@@ -195,18 +196,4 @@ export function createFileViews({
       return { ...answer, headers: { ...answer.headers, 'Content-Security-Policy': NO_SCRIPTS } };
     },
   };
-}
-
-/** Keeps the folder itself: while it doesn't exist, another user could create one with its name. */
-async function deleteAbandoned(folder: () => string): Promise<void> {
-  const path = folder();
-  for (const name of await files.readDir(path)) {
-    const view = files.join(path, name);
-    try {
-      const { mtimeMs } = await files.stat(view);
-      if (mtimeMs < Date.now() - ABANDONED_AFTER_MS) await files.removeDir(view);
-    } catch {
-      // Another program may have deleted it, or may still be reading the file. New files get different names.
-    }
-  }
 }
