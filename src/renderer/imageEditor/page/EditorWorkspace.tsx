@@ -8,7 +8,7 @@ import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
 import type { AiToolId } from '../ai/aiPanelState.ts';
-import { aiPanel, resetAreasFor } from '../ai/aiPanelState.ts';
+import { aiPanel, resetPanelFor } from '../ai/aiPanelState.ts';
 import { AiLockOverlay } from '../ai/panel/AiRunWaitingRow.tsx';
 import { restorePreparedAreas } from '../ai/reopenRecipe.ts';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
@@ -99,7 +99,7 @@ export function EditorWorkspace({
     if (!isReadOnly) clipboard.addFiles(files);
   }, [clipboard, isReadOnly]);
   useEffect(() => {
-    resetAreasFor(editor.doc().docId);
+    resetPanelFor(editor.doc().docId);
     restorePreparedAreas(editor);
   }, [editor]);
   useEffect(() => () => closeObjectSelect(editor), [editor]);
