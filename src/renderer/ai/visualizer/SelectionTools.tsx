@@ -37,11 +37,12 @@ export function SelectionTools({ work, assets, source, surface: { id, type } }: 
   async function replace(step: Running, select: () => Promise<AlphaMask | null>): Promise<void> {
     setRunning(step);
     try {
-      const mask = await select();
-      if (mask) {
-        const shape = await shapeOfAlpha(mask);
-        work.drawMask(id, { ...shape, isWhole: true });
-      } else addToast({ type: 'warning', message: t('notFound') });
+      await work.inserts.run(async ({ signal, apply }) => {
+        const mask = await select();
+        const shape = mask && (await shapeOfAlpha(mask));
+        if (shape) apply(() => work.drawMask(id, { ...shape, isWhole: true }));
+        else if (!signal.aborted) addToast({ type: 'warning', message: t('notFound') });
+      });
     } catch (error) {
       console.warn('[MaterialVisualizer] a selection could not be made:', messageOf(error));
       if (isDailyLimit(error)) addToast({ type: 'warning', message: t('regions:analysisLimit') });
