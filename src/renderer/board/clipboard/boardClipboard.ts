@@ -246,7 +246,10 @@ async function receive(
     await addFiles(canvas, files, at);
     return;
   }
+  const download = startAddition(canvas.board);
   const fetched = pictureUrl && (await canvas.assets.fetchImage?.(pictureUrl.url).catch(() => null));
+  download.finish();
+  if (download.isCanceled()) return;
   if (fetched) {
     await commitClipboardImage(canvas, { type: fetched.type, blob: fetched }, at);
     return;
@@ -286,14 +289,19 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     showBoardNotice('canvas:notices.copiedByOtherAccount', { type: 'warning' });
     return;
   }
+  const waiting = startAddition(canvas.board);
   await untilCut();
+  waiting.finish();
+  if (waiting.isCanceled()) return;
+  // Not earlier: the cut is an edit of its own, and undo only cancels what was started after the last edit.
+  const addition = startAddition(canvas.board);
   const nodes = await prepareNodesForPaste({
     nodes: clip.nodes,
     resolveAsset: (assetId) => canvas.assets.loadAsset(assetId, SMALLEST_PICTURE),
   });
   const sized = { ...clip, nodes };
   const bounds = clipBounds(sized);
-  if (!bounds) return;
+  if (!bounds) return addition.finish();
   const travel = {
     x: Math.round(at.x - bounds.x - bounds.width / 2),
     y: Math.round(at.y - bounds.y - bounds.height / 2),
@@ -303,7 +311,6 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
   const { boardId: targetBoardId } = canvas.board;
   const hideNotice = showWaiting('canvas:paste.waiting');
-  const addition = startAddition(canvas.board);
   try {
     // No `await` for a clip of the same project: another paste in between could use the same ids.
     const records =
