@@ -71,6 +71,7 @@ async function importIntoTour(
 ): Promise<void> {
   const tourId = tourSession.store.getState().project?.id;
   const step = `import ${crypto.randomUUID()}`;
+  tourSession.startStep(step);
   let missed = 0;
   await eachFile(files, async (file) => {
     const { project } = tourSession.store.getState();
@@ -79,6 +80,7 @@ async function importIntoTour(
     if (scene) tourSession.extendStep(step, editFor(scene, file));
     else missed += 1;
   });
+  tourSession.endStep(step);
   if (missed > 0) showMissed(missed);
 }
 
