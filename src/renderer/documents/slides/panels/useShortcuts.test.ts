@@ -29,7 +29,7 @@ test.each([
 
 test('pastes the content that was copied last', async () => {
   const editor = { store: createStore(() => ({ cells: null as object | null })), changeTable: vi.fn() };
-  const inserts = { insertPictures: vi.fn(async () => {}), insertText: vi.fn(), insertTable: vi.fn() };
+  const inserts = { insertPictures: vi.fn(async () => true), insertText: vi.fn(), insertTable: vi.fn() };
   const workspace = { commands: { paste: vi.fn() }, editor: editor as unknown as Workspace['editor'], ...inserts };
   const written: Record<string, string>[] = [];
   vi.stubGlobal('ClipboardItem', Object);

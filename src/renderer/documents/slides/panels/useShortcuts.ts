@@ -85,7 +85,9 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
     if (copied) void commands.paste(copied);
     else if (fromBoard) {
       // The text comes last, or the images would cover it.
-      void insertPictures(fromBoard.readImages()).then(() => fromBoard.text && insertText(fromBoard.text));
+      void insertPictures(fromBoard.readImages()).then(
+        (isWanted) => isWanted && fromBoard.text && insertText(fromBoard.text),
+      );
     } else if (cells && selected && fitsTable(cells, selected)) {
       editor.changeTable({ action: 'paste-cells', payload: cells });
     } else if (table?.isWhole) insertTable(table.table);
