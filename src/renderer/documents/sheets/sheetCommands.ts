@@ -109,14 +109,16 @@ export async function resolveSheetConflict(
   choice: 'mine' | 'theirs' | 'copy',
   { boardId, title }: { boardId: ProjectId; title: string },
 ): Promise<void> {
+  const openNext = openPageFromHere();
   await attemptSheetChange(async () => {
     // The project would refuse the copy, too.
     const isForbidden = sheets.store.getState().contentSaveError === SHEET_ERRORS.forbidden;
-    const target =
-      choice === 'copy' && openId && isForbidden ? await createProjectForCopy({ id: openId, title }) : boardId;
     const name = i18n.t('sheets:conflict.copyName', { name: titleOf({ title }) });
-    const created = await session.resolve(choice, { boardId: target, title: name });
-    if (created) openSheet(created.boardId, created.id);
+    const copy = await session.resolveConflict(choice, async (content) => {
+      const target = openId && isForbidden ? await createProjectForCopy({ id: openId, title }) : boardId;
+      return lists.create(target, name, content);
+    });
+    if (copy) openNext('sheets', { id: copy.boardId, sheet: copy.id });
   });
 }
 
