@@ -21,7 +21,7 @@ import { isEditingText, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
 import { addLinkCard, pastedLink } from '../links/linkCards.ts';
 import { changeTable, selectedTableCells } from '../nodes/table/boardTables.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
-import { readWholeTable } from '../nodes/table/readCells.ts';
+import { hasOnlyCells, readWholeTable } from '../nodes/table/readCells.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
 import { fitHeightToText } from '../text/fitHeightToText.ts';
@@ -226,14 +226,14 @@ async function receive(
   const [html, plain] = [transfer.getData('text/html'), transfer.getData('text/plain')];
   const pictureUrl = readPastedImageUrl(transfer);
   const pasted = clipFromHtml(html) ? null : readWholeTable(transfer);
-  const reading = readClipboardItems(transfer);
+  // Check for cells before files: spreadsheets also put an image of the cells on the clipboard.
+  const reading = readClipboardItems(hasOnlyCells(transfer) ? null : transfer);
   const clip = clipFromHtml(html || ((await copied) ?? ''));
   if (clip) {
     const work = () => pasteClip(canvas, clip, at);
     await (clip.boardId === canvas.board.boardId ? work() : keepBoardOpen(canvas, work));
     return;
   }
-  // Check for a table before files: spreadsheets also put an image of the cells on the clipboard.
   if (pasted) {
     pasteTable(canvas, pasted.table, at);
     if (!pasted.isWhole) reportMissingCells();
