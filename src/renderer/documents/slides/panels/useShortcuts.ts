@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
+import { WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
@@ -57,7 +58,7 @@ const KEYS_OF_CHOICES = /^( |Enter|Arrow.*)$/;
 const LAYERS = '[role="dialog"], [role="menu"], [role="listbox"]';
 
 function isElsewhere(target: EventTarget | null, key = ''): boolean {
-  if (!(target instanceof HTMLElement)) return false;
+  if (!(target instanceof HTMLElement) || target.hasAttribute(WAITING_FIELD)) return false;
   const isChoice = target.matches(`input:is(${CHOICES})`) && !KEYS_OF_CHOICES.test(key);
   return target.closest(isChoice ? LAYERS : `input, textarea, [contenteditable="true"], ${LAYERS}`) !== null;
 }
