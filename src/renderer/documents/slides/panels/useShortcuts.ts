@@ -1,7 +1,8 @@
 import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
+import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
-import { readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
+import { hasOnlyCells, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
@@ -74,13 +75,16 @@ export function canEdit({ surface, session }: Workspace): boolean {
  */
 export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | null): (workspace: PasteTarget) => void {
   const copied = copiedObjects(transfer?.getData('text/html') ?? '');
-  const pictures = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
-  const text = transfer?.getData('text/plain').trim();
+  const plain = transfer?.getData('text/plain').trim() ?? '';
   const fromBoard = copied ? null : readCopiedFromBoard(transfer?.getData('text/html') ?? '');
   const other = copied || fromBoard ? null : transfer;
   const cells = other && readCells(other);
-  // Check for a table before images: spreadsheets also put an image of the cells on the clipboard.
   const table = other && readWholeTable(other);
+  // Spreadsheets also put an image of the cells on the clipboard, and write quotes around cells with several lines.
+  const isOfCells = transfer !== null && hasOnlyCells(transfer);
+  const lines = isOfCells ? textToLines(plain).map((line) => line.join('\t')) : [plain];
+  const text = lines.join('\n');
+  const pictures = isOfCells ? [] : [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
   return ({ commands, editor, insertPictures, insertText, insertTable }) => {
     const { cells: selected } = editor.store.getState();
     if (copied) void commands.paste(copied);
