@@ -9,6 +9,7 @@ import { ownTitle } from '../../../shared/records/untitled.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
@@ -153,6 +154,7 @@ export async function attempt(
     } as const;
     const reason = known[codeOf(error) as keyof typeof known] ?? `${failure}Detail`;
     const title = i18n.t(`pages:${failure}`);
-    addToast({ type: 'error', title, message: i18n.t(`pages:${reason}`), replaceKey: 'page-change' });
+    const message = commonFailureTextOr(error, i18n.t(`pages:${reason}`));
+    addToast({ type: 'error', title, message, replaceKey: 'page-change' });
   }
 }

@@ -13,6 +13,7 @@ import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.t
 import { i18n } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
@@ -176,6 +177,7 @@ export async function attemptSheetChange(task: () => Promise<unknown>): Promise<
     console.warn('[sheets] a change failed:', error);
     const reason = REASONS[codeOf(error) as keyof typeof REASONS] ?? 'changeFailedDetail';
     const title = i18n.t('sheets:changeFailed');
-    addToast({ type: 'error', title, message: i18n.t(`sheets:${reason}`), replaceKey: 'sheet-change' });
+    const message = commonFailureTextOr(error, i18n.t(`sheets:${reason}`));
+    addToast({ type: 'error', title, message, replaceKey: 'sheet-change' });
   }
 }
