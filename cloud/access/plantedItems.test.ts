@@ -339,12 +339,12 @@ const SAVED_TEXTS: Record<string, (world: World, card: TestNode) => Promise<unkn
   },
   async 'on a private board, and then copies it to a shared project'({ owner, safe, shared }, card) {
     await saveNodes(safe, [card]);
-    const canvas = [safe, `cv1_${safe}`, shared, `cv_texts_${worlds}`, 'Copy'];
+    const canvas = [safe, `cv1_${safe}`, shared, `cv_with_texts_${worlds}`, 'Copy'];
     expect(await call(owner, 'rpc_board_canvas_copy', ...canvas)).toMatchObject({ success: true });
   },
   async 'on a page, and then copies the page'({ owner, shared, other, picture }) {
     const link = { type: 'officeFileLink', props: { name: `tarvexbrd-asset:${picture}` } };
-    const page = [`page_texts-${worlds}`, shared, 'Notes', JSON.stringify([link]), randomUUID()];
+    const page = [`page_with-texts-${worlds}`, shared, 'Notes', JSON.stringify([link]), randomUUID()];
     expect(await call(owner, 'rpc_page_create_with_lease', ...page)).toMatchObject({ success: true });
     const copied = await call(owner, 'rpc_board_documents_copy', [page[0]], other, 'copy', shared);
     expect(copied).toMatchObject({ success: true });
