@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { addToast, Button, dismissToast } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
@@ -39,7 +40,7 @@ export default function ConceptPage({ params }: PageProps) {
       await session.whileStarting(() => generateImage(session, brief, t('conceptToImage.title')));
     } catch (error) {
       console.warn('[C2I] captureRoom failed', messageOf(error));
-      addToast({ type: 'error', message: t('conceptToImage.labels.captureFailed') });
+      addToast({ type: 'error', message: commonFailureTextOr(error, t('conceptToImage.labels.captureFailed')) });
     }
   }
 

@@ -18,6 +18,7 @@ import {
 } from '../../../shared/layers/layerStack.ts';
 import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { textOf } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { addToast } from '../../ui/index.ts';
 import { composeView, type LayerPlace, type ViewPicture } from './composeView.ts';
 import { createLayerEngine } from './layerEngine.ts';
@@ -167,7 +168,8 @@ async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
 function notifyFailure(error: unknown): void {
   // Pictures of other users are never stored on this computer, so they can be missing.
   const isMissing = codeOf(error) === 'layer_asset_unavailable';
-  addToast({ type: 'error', message: textOf(isMissing ? 'layers:unreachable' : 'layers:notSaved') });
+  const text = textOf(isMissing ? 'layers:unreachable' : 'layers:notSaved');
+  addToast({ type: 'error', message: commonFailureTextOr(error, text) });
 }
 
 /** Updates the node in one undo step. Returns null if the board can't be changed any more. */

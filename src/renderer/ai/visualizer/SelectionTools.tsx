@@ -6,6 +6,7 @@ import { useStore } from 'zustand';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { addToast, Button } from '../../ui/index.ts';
 import { isMaskEmpty, type MaskShape, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
@@ -46,7 +47,10 @@ export function SelectionTools({ work, assets, source, surface: { id, type } }: 
     } catch (error) {
       console.warn('[MaterialVisualizer] a selection could not be made:', messageOf(error));
       if (isDailyLimit(error)) addToast({ type: 'warning', message: t('regions:analysisLimit') });
-      else addToast({ type: 'error', message: t(step === 'find' ? 'findFailed' : 'excludeFailed') });
+      else {
+        const text = t(step === 'find' ? 'findFailed' : 'excludeFailed');
+        addToast({ type: 'error', message: commonFailureTextOr(error, text) });
+      }
     }
     setRunning(null);
   }
