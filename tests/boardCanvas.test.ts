@@ -37,6 +37,8 @@ test('adds nodes to a frame that is drawn around them, and removes them when the
   for (const x of [500, 800]) {
     await page.keyboard.press('r');
     await page.mouse.click(x, 450);
+    // Otherwise, the next letter would go into the shape.
+    await page.keyboard.press('Escape');
   }
   await page.keyboard.press('f');
   await drag({ x: 350, y: 300 }, { x: 700, y: 300 });
@@ -112,6 +114,7 @@ test('draws an arrow in the direction of the drag, and lets clicks beside it rea
   await page.keyboard.press('r');
   await page.mouse.click(600, 600);
   const [note] = await selected();
+  await page.keyboard.press('Escape');
   await page.keyboard.press('r');
   await page.getByRole('button', { name: '화살표' }).click();
   await drag({ x: 800, y: 300 }, { x: -300, y: 400 });
@@ -353,6 +356,25 @@ test('accepts typing in a new note and a new frame immediately, even when zoomed
   expect((await content()).nodes.at(-1)?.data.label).toBe('Bathrooms');
   await page.keyboard.press('Escape');
   await page.waitForFunction(() => globalThis.boardLab.state.getState().mounted.size === 0);
+});
+
+test('accepts typing in a new shape, which can still be moved and deleted with the keyboard', async () => {
+  board = await lab.open('empty');
+  const { page, content } = board;
+  await page.keyboard.press('r');
+  await page.mouse.click(500, 450);
+  const [drawn] = (await content()).nodes;
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type('travertine');
+  await page.keyboard.press('Escape');
+  const [shape] = (await content()).nodes;
+  expect(shape?.data.textHtml).toBe('travertine');
+  expect(shape?.position.x).toBe(Number(drawn?.position.x) + 1);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('r');
+  await page.mouse.click(900, 450);
+  await page.keyboard.press('Delete');
+  expect((await content()).nodes).toEqual([shape]);
 });
 
 test('accepts typing in a new table, including letters that are shortcuts and composed Hangul', async () => {

@@ -44,6 +44,9 @@ test('keeps the keyboard on the board after menus, dialogs and renaming', async 
   await page.keyboard.press('r');
   await page.mouse.click(700, 450);
   const node = page.locator('.react-flow__node');
+  // A new shape waits for its text. A selected one leaves the keyboard to the board.
+  await page.keyboard.press('Escape');
+  await node.click();
   const left = async () => Math.round((await boxWhenStill(node)).x);
 
   for (const [name, act] of Object.entries(ACTIONS)) {

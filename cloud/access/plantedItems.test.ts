@@ -4,11 +4,12 @@
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { assetIdKeys, assetIdListKeys } from '../../src/shared/board/assets/boardAssetReferenceKeys.ts';
 import type { AddedImageDocument } from '../../src/shared/board/collaboration/documentTrial.ts';
 import type { PageBlock } from '../../src/shared/pages/pageBlocks.ts';
 import { sanitizePageContent } from '../../src/shared/pages/pageContentSanitizer.ts';
 import { findOnBoard } from '../api/assets/boards.ts';
-import { logUpdate, seedDocuments } from '../api/collaboration/storedDocuments.ts';
+import { logUpdate, picturesInFields, seedDocuments } from '../api/collaboration/storedDocuments.ts';
 import { family as imageDocuments } from '../api/imageDocuments/index.ts';
 import { startTestCloud, type TestUser } from '../api/testCloud.ts';
 import { family as waitingItems } from '../api/waitingItems/index.ts';
@@ -134,7 +135,8 @@ async function addNodes(user: TestUser, boardId: string, nodes: readonly TestNod
     {
       update: new Uint8Array([0, 0]),
       userId: user.id,
-      newPictures: text.match(/[0-9a-f]{64}/g) ?? [],
+      newPictures: [...picturesInFields(nodes)],
+      newPictureIds: text.match(/[0-9a-f]{64}/g) ?? [],
       imageDocuments: added,
     },
   );
@@ -327,3 +329,59 @@ test.each(Object.keys(PAGES_WITH_PICTURE))(
     }
   },
 );
+
+/** Ways in which the owner's program stores a text that somebody else has written, such as the title of a link. */
+const SAVED_TEXTS: Record<string, (world: World, card: TestNode) => Promise<unknown>> = {
+  'on a shared board': ({ owner, shared }, card) => addNodes(owner, shared, [card]),
+  async 'on a private board, and then shares it'(world, card) {
+    await saveNodes(world.safe, [card]);
+    await shareWithThief(world, world.safe);
+  },
+  async 'on a private board, and then copies it to a shared project'({ owner, safe, shared }, card) {
+    await saveNodes(safe, [card]);
+    const canvas = [safe, `cv1_${safe}`, shared, `cv_with_texts_${worlds}`, 'Copy'];
+    expect(await call(owner, 'rpc_board_canvas_copy', ...canvas)).toMatchObject({ success: true });
+  },
+  async 'on a page, and then copies the page'({ owner, shared, other, picture }) {
+    const link = { type: 'officeFileLink', props: { name: `tarvexbrd-asset:${picture}` } };
+    const page = [`page_with-texts-${worlds}`, shared, 'Notes', JSON.stringify([link]), randomUUID()];
+    expect(await call(owner, 'rpc_page_create_with_lease', ...page)).toMatchObject({ success: true });
+    const copied = await call(owner, 'rpc_board_documents_copy', [page[0]], other, 'copy', shared);
+    expect(copied).toMatchObject({ success: true });
+  },
+};
+
+test.each(Object.keys(SAVED_TEXTS))(
+  'a private picture stays private if its owner saves a text with its id %s',
+  async (way) => {
+    const world = await makeWorld();
+    const { owner, thief, safe, shared, other, picture } = world;
+    await SAVED_TEXTS[way]?.(world, {
+      id: 'link',
+      type: 'linkNode',
+      data: { label: picture, title: `${picture}.png` },
+    });
+    for (const board of [safe, shared, other]) {
+      expect(await findOnBoard(server.cloud, thief, board, picture), board).toBeUndefined();
+    }
+    await addNodes(owner, shared, [{ id: 'photo', type: 'referenceNode', data: { assetId: picture } }]);
+    expect(await findOnBoard(server.cloud, thief, shared, picture)).toBeDefined();
+  },
+);
+
+test('recognizes the pictures in all fields that contain them, also those of older boards', async () => {
+  const idOf = (field: string) => createHash('sha256').update(field).digest('hex');
+  const single = [...assetIdKeys, 'left', 'back', 'right'];
+  const lists = [...assetIdListKeys, 'references'];
+  const content = [
+    { data: Object.fromEntries(single.map((field) => [field, idOf(field)])) },
+    { data: { settings: Object.fromEntries(lists.map((field) => [field, ['', idOf(field)]])) } },
+    { data: { label: idOf('label'), text: `"assetId": "${idOf('text')}"`, assetIds: [{ label: idOf('inner') }] } },
+  ];
+  const expected = [...single, ...lists].map(idOf).sort();
+  expect([...picturesInFields(content)].sort()).toEqual(expected);
+  const found = await sql<{ id: string }>('select internal.pictures_in_fields($1::json) as id', [
+    JSON.stringify(content),
+  ]);
+  expect(found.map(({ id }) => id).sort()).toEqual(expected);
+});

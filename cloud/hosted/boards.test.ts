@@ -316,6 +316,7 @@ test('creates, renames, reorders and deletes boards of a project, and returns th
     success: true,
     canvases: ['Second', 'First'],
   });
+  expect(await readBoard('board_c'), 'lists show the first board').toMatchObject({ catalog_thumbnail_asset_id: null });
   expect(await call('reorder', { p_canvas_ids: ['cv_second000'] })).toMatchObject({
     success: false,
     error: 'board_canvas_order_stale',

@@ -124,7 +124,7 @@ async function keep(user: TestUser, bytes: Buffer): Promise<string> {
 async function saveBoard(user: TestUser, nodes: Record<string, Buffer[]>): Promise<{ id: string; updatedAt: string }> {
   const id = `board_${randomUUID()}`;
   const folder = `proj_${user.id}`;
-  const shown = Object.entries(nodes).map(([node, pictures]) => ({ id: node, data: { pictures: pictures.map(idOf) } }));
+  const shown = Object.entries(nodes).map(([node, pictures]) => ({ id: node, data: { assetIds: pictures.map(idOf) } }));
   return server.cloud.database.asUser(user.id, async ({ sql }) => {
     await sql('select create_project_catalog_entry($1, $2, $3)', [user.id, folder, 'Folder']);
     const [row] = await sql<{ receipt: { server_updated_at: string } }>(
@@ -243,7 +243,7 @@ test('updates the references for exactly the saved revision', async () => {
   const picture = Buffer.from('claimed');
   const assetObjectId = await keep(owner, picture);
   const board = await saveBoard(owner, { 'node-1': [picture] });
-  const claim = { assetId: idOf(picture), assetObjectId, nodeId: 'node-1', path: 'data.pictures.0' };
+  const claim = { assetId: idOf(picture), assetObjectId, nodeId: 'node-1', path: 'data.assetIds.0' };
   const request = {
     boardId: board.id,
     revision: 0,

@@ -226,6 +226,35 @@ test('rejects edits that hide the id of a picture or document', async () => {
   await stop();
 });
 
+test('only fields for pictures add a picture to the board', async () => {
+  const { cloud, signUp, stop } = await startTestCloud();
+  const { id: token } = await signUp('owner@example.com');
+  await addProject(cloud.database, token);
+  await cloud.database.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
+  const [photo, other] = [PICTURE, 'b'.repeat(64)] as const;
+  await cloud.database.sql(
+    `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
+     select id, $1, id, 'png', 'image/png', 3 from unnest($2::text[]) as id`,
+    [token, [photo, other]],
+  );
+  const { connect, close } = await openServer(cloud);
+  const { provider } = connect('cv_lobby', token);
+  await vi.waitFor(() => expect(provider.isSynced).toBe(true), 10_000);
+  const { nodes } = documentTypes(provider.document).collections;
+  const add = async (id: string, data: Record<string, string>) => {
+    const node = { id, type: 'referenceNode', position: { x: 0, y: 0 }, data };
+    provider.document.transact(() => writeChangeSet(nodes, { upsert: [node], patches: [], deleteIds: [] }));
+    await vi.waitFor(() => expect(provider.hasUnsyncedChanges).toBe(false), 10_000);
+    const added = await cloud.database.sql<{ asset_id: string }>('select asset_id from api.board_pictures order by 1');
+    return added.map(({ asset_id }) => asset_id);
+  };
+  expect(await add('first', { assetId: photo, label: `${other}.png` })).toEqual([photo]);
+  // The text must not prevent the owner from adding the picture later.
+  expect(await add('second', { assetId: other })).toEqual([photo, other]);
+  await close();
+  await stop();
+});
+
 /** Opens a collaboration server that sends its queries through `sql`. */
 async function openServer(cloud: Cloud, sql = cloud.database.sql) {
   const rooms = openRooms({ ...cloud, database: { ...cloud.database, sql } });

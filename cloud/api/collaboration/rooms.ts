@@ -11,6 +11,7 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import * as Y from 'yjs';
 import { createKeyedQueue } from '../../../src/shared/async/keyedQueue.ts';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
+import { readBoardDocument } from '../../../src/shared/board/collaboration/documentReading.ts';
 import {
   createDocumentTrial,
   type DocumentTrial,
@@ -37,6 +38,7 @@ import {
   hasPlainContent,
   logUpdate,
   picturesIn,
+  picturesInFields,
   readDocument,
   readReceipt,
   readState,
@@ -70,6 +72,14 @@ interface Seat {
   canvases: string;
 }
 
+/** The ids of all pictures that a document has contained since it was opened. */
+interface BoardPictures {
+  /** Includes ids that are only in texts. */
+  named: Set<string>;
+  /** Pictures in the fields that programs read to show them. */
+  shown: Set<string>;
+}
+
 /** A person who is connected to a project. */
 export interface Presence {
   userId: string;
@@ -84,7 +94,7 @@ export function openRooms(cloud: Cloud) {
   const guests = createGuestSeats(cloud);
   const receipts = new Map<string, StateReceipt>();
   const trials = new WeakMap<Document, DocumentTrial>();
-  const pictures = new WeakMap<Document, Set<string>>();
+  const pictures = new WeakMap<Document, BoardPictures>();
   /** The documents of all cards since the board was opened, so that guests can undo the deletion of a card. */
   const cardDocumentsOf = new WeakMap<Document, Set<string>>();
   /** One queue per document. Storing a document empties its log, so no edit may be processed at the same time. */
@@ -202,29 +212,33 @@ export function openRooms(cloud: Cloud) {
         cardDocumentsOf.get(document) ?? new Set(readCardDocuments(documentTypes(document)).keys());
       cardDocumentsOf.set(document, shownDocuments);
       const outcome = trial.check(update, { boardId: place.boardId });
-      const { changed, repair, changesPlanning, imageDocuments, cardDocuments, removedNodeIds } = outcome;
+      const { changed, repair, changesPlanning, imageDocuments, cardDocuments, removedNodeIds, content } = outcome;
       if (!changed) return;
       if (!hasPlainContent(update)) throw new Error('The edit contains values that no program writes.');
       const named = picturesIn(update);
-      const known = named.size ? picturesOf(document) : new Set<string>();
+      const known = named.size ? picturesOf(document) : { named, shown: named };
+      const shown = named.size ? named.intersection(picturesInFields(content)) : named;
       // Guests must not add pictures. A guest who knows the id of a picture could otherwise read it through the board.
       // The same applies to documents, because guests see their previews.
       const addsDocument = cardDocuments.some((id) => !shownDocuments.has(id));
-      if (guest && (changesPlanning || addsDocument || !named.isSubsetOf(known))) {
+      const addsPicture = !named.isSubsetOf(known.named) || !shown.isSubsetOf(known.shown);
+      if (guest && (changesPlanning || addsDocument || addsPicture)) {
         throw new Error('A guest may not change this.');
       }
       closeReason = CLOSE_REASONS.reconnect;
       const merged = repair ? Y.mergeUpdates([update, repair]) : update;
       const deletion = { place, userId, update: merged, removedNodeIds };
       const repaired = await keepPlaceholders(database, document, deletion);
-      // Updates may also name pictures that are already on the board. Only new ones were added by this user.
-      const newPictures = [...named.difference(known)];
-      await logUpdate(database, place, { update: repaired, userId, newPictures, imageDocuments });
+      // Updates may also write pictures that are already on the board. Only new ones were added by this user.
+      const newPictures = [...shown.difference(known.shown)];
+      const newPictureIds = [...named.difference(known.named)];
+      await logUpdate(database, place, { update: repaired, userId, newPictures, newPictureIds, imageDocuments });
       // Store the board soon: project lists show its pictures, and the row defines which pictures and documents people can
       // open.
       if (newPictures.length || imageDocuments.length) storeThrottle.end(document.name);
       Y.applyUpdate(document, repaired, { source: 'connection', connection });
-      for (const id of named) known.add(id);
+      for (const id of named) known.named.add(id);
+      for (const id of shown) known.shown.add(id);
       for (const id of cardDocuments) shownDocuments.add(id);
     } catch (error) {
       console.warn('[cloud] A change of a shared board was not taken:', error);
@@ -240,8 +254,11 @@ export function openRooms(cloud: Cloud) {
     return trial;
   }
 
-  function picturesOf(document: Document): Set<string> {
-    const known = pictures.get(document) ?? picturesIn(Y.encodeStateAsUpdate(document));
+  function picturesOf(document: Document): BoardPictures {
+    const known = pictures.get(document) ?? {
+      named: picturesIn(Y.encodeStateAsUpdate(document)),
+      shown: picturesInFields(readBoardDocument(documentTypes(document))),
+    };
     pictures.set(document, known);
     return known;
   }
@@ -404,7 +421,7 @@ export function openRooms(cloud: Cloud) {
     /** Returns whether a board shows a picture, including pictures that were added just now. */
     async showsPicture(place: Place, assetId: string): Promise<boolean> {
       const open = server.documents.get(documentNameOf(place));
-      const shown = open ? picturesOf(open) : picturesIn((await readState(database, place)) ?? new Uint8Array());
+      const shown = open ? picturesOf(open).named : picturesIn((await readState(database, place)) ?? new Uint8Array());
       return shown.has(assetId);
     },
     /** Returns the type of the card that shows a document on the board, or null if there is none. */

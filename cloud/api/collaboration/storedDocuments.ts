@@ -4,6 +4,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import * as Y from 'yjs';
+import { visitFields } from '../../../src/shared/assets/assetFields.ts';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { readBoardDocument } from '../../../src/shared/board/collaboration/documentReading.ts';
 import type { AddedImageDocument } from '../../../src/shared/board/collaboration/documentTrial.ts';
@@ -12,6 +13,7 @@ import { bindToBoard } from '../../../src/shared/board/content/boardBinding.ts';
 import { toBoardContent } from '../../../src/shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../src/shared/board/model.ts';
 import { cleanJson, cleanJsonText, cleanText } from '../../../src/shared/records/cleanText.ts';
+import { textOf } from '../../../src/shared/records/looseValues.ts';
 import type { Database } from '../../contract.ts';
 import { documentNameOf, type Place } from './places.ts';
 
@@ -46,7 +48,10 @@ interface LoggedUpdate {
   update: Uint8Array;
   /** Null for guests. */
   userId: string | null;
+  /** The pictures that the edit adds to the board. */
   newPictures: readonly string[];
+  /** All ids of pictures that the board did not contain before, also those in texts. */
+  newPictureIds: readonly string[];
   /** The image documents that the edit adds to nodes. */
   imageDocuments: readonly AddedImageDocument[];
 }
@@ -55,19 +60,37 @@ interface LoggedUpdate {
 export async function logUpdate(
   database: Queries,
   place: Place,
-  { update, userId, newPictures, imageDocuments }: LoggedUpdate,
+  { update, userId, newPictures, newPictureIds, imageDocuments }: LoggedUpdate,
 ): Promise<void> {
   await database.sql(
     `with logged as (insert into api.collaboration_updates (name, bytes) values ($1, $2))
-     select internal.put_pictures_on_board($3, $4, $5), internal.place_nodes_of_image_documents($3, $4, $6)`,
-    [documentNameOf(place), update, place.boardId, userId, newPictures, JSON.stringify(imageDocuments)],
+     select internal.put_pictures_of_edit($3, $4, $5, $6), internal.place_nodes_of_image_documents($3, $4, $7)`,
+    [documentNameOf(place), update, place.boardId, userId, newPictures, newPictureIds, JSON.stringify(imageDocuments)],
   );
 }
 
-/** Returns the ids of all pictures in a document or an update. Ids are plain text in the binary data. */
+/**
+ * Returns the ids of all pictures in a document or an update, also those in texts. Ids are plain text in the binary data.
+ */
 export function picturesIn(bytes: Uint8Array): Set<string> {
   const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('latin1');
   return new Set(text.match(/(?<![0-9a-f])[0-9a-f]{64}/g));
+}
+
+/** The other names are fields of older boards. The procedure `pictures_in_fields` reads the same fields. */
+const PICTURE_FIELD = /asset_?ids?$|^(?:references|left|back|right)$/i;
+
+/**
+ * Returns the contents of all fields that contain pictures. Only these fields add a picture to a board: programs also write
+ * texts of other people, for example the titles of links, and somebody may have hidden the id of a private picture there.
+ */
+export function picturesInFields(content: unknown): Set<string> {
+  const ids = new Set<string>();
+  visitFields(content, (field, value) => {
+    if (!PICTURE_FIELD.test(field)) return;
+    for (const id of Array.isArray(value) ? value : [value]) if (textOf(id)) ids.add(textOf(id));
+  });
+  return ids;
 }
 
 /**

@@ -17,6 +17,20 @@ create function internal.asset_ids_within(value anyelement) returns setof text l
   where length(found[1]) = 64
 $$;
 
+-- Returns the pictures in those fields of board content that contain pictures, such as `assetId`. Use this, and not
+-- `asset_ids_in`, to decide which pictures somebody has added: programs also save texts of other people, for example the titles
+-- of links, and somebody may have hidden the id of a private picture there. `picturesInFields` reads the same fields.
+create function internal.pictures_in_fields(value anyelement) returns setof text language sql stable as $$
+  select found[1] from regexp_matches(internal.text_with_plain_ids(value),
+    '(?:asset_?ids?|"(?:references|left|back|right))"\s*:\s*("[^"]*"|\[[^][{}]*\])', 'gi') as field,
+    regexp_matches(field[1], '"([0-9a-f]{64})"', 'g') as found
+$$;
+
+-- Pages contain pictures only as the addresses of images.
+create function internal.pictures_on_page(content json) returns setof text language sql stable as $$
+  select found[1] from regexp_matches(internal.text_with_plain_ids(content), '"url"\s*:\s*"tarvexbrd-asset:([0-9a-f]{64})"', 'g') as found
+$$;
+
 -- Updates the asset references of a project from its saved content. Each save marks them as outdated; copies need
 -- current ones. The pictures of a deleted board (canvas) are kept as long as it can be restored.
 create function internal.settle_board_references(board text) returns void language plpgsql as $$
@@ -76,13 +90,30 @@ language sql set search_path = public as $$
 $$;
 
 -- Keeps pictures closed whose ids the account has written without having them. Otherwise, the next person who saves the
--- content would seem to have added them.
+-- content would seem to have added them. Pictures that the account can read stay out: this would open them.
 create function internal.note_ids_of_others(p_board_id text, p_account uuid, p_content json) returns void
-language sql set search_path = public as $$
-  select internal.put_pictures_on_board(p_board_id, p_account, array(select internal.asset_ids_within(p_content)
-    except select asset_id from api.board_pictures where board_id = p_board_id
-    except select asset_id from api.asset_objects where owner_user_id = p_account))
-$$;
+language plpgsql set search_path = public as $$
+begin
+  perform internal.put_pictures_on_board(p_board_id, p_account, array(
+    select written from internal.asset_ids_within(p_content) as written
+    where not exists (select from api.board_pictures where board_id = p_board_id and asset_id = written)
+      and not exists (select from api.asset_objects where owner_user_id = p_account and asset_id = written)
+      and not exists (select from internal.team_object(p_board_id, p_account, written))));
+end $$;
+
+-- Records the pictures that an edit adds to a shared board. `p_new_ids` are all ids that the board did not contain before,
+-- including those in texts. If a text already contained the id of an added picture, somebody else may have planted it.
+create function internal.put_pictures_of_edit(p_board_id text, p_account uuid, p_asset_ids text[], p_new_ids text[]) returns void
+language plpgsql set search_path = public as $$
+begin
+  -- Most edits, such as moves, contain no pictures. They must stay fast.
+  if p_asset_ids = '{}' and p_new_ids = '{}' then
+    return;
+  end if;
+  perform internal.put_pictures_of_content(p_board_id, p_account, array(select unnest(p_asset_ids) except select unnest(p_new_ids)));
+  perform internal.put_pictures_on_board(p_board_id, p_account, array(select unnest(p_asset_ids) intersect select unnest(p_new_ids)));
+  perform internal.note_ids_of_others(p_board_id, p_account, to_json(p_new_ids));
+end $$;
 
 -- The pictures that were added to a private project belong to its owner. Register them before other people get access.
 -- Leave out those that a member added while the project was shared: a member who only knew the id of the owner's picture
@@ -90,8 +121,11 @@ $$;
 create function internal.put_own_pictures_on_board(board text) returns void language plpgsql set search_path = public as $$
 begin
   perform internal.settle_board_references(board);
-  perform internal.put_pictures_on_board(board, user_id, array(select asset_id from api.asset_references
-    where board_id = board and ref_type in ('board_node', 'board_global_reference')
+  perform internal.put_pictures_on_board(board, user_id, array(
+    select internal.pictures_in_fields(json_build_object('thumbnailAssetId', thumbnail_asset_id, 'planning', planning_json))
+    union
+    select internal.pictures_in_fields(json_build_array(nodes_json, global_references_json, object_analysis_json, draw_strokes_map_json))
+    from board_canvases where board_id = board
     except select asset_id from api.board_pictures where board_id = board))
   from boards where id = board;
   perform internal.place_own_image_documents(board);

@@ -91,6 +91,8 @@ begin
   end if;
   update board_canvases set position = array_position(p_canvas_ids, id) - 1
   where board_id = p_board_id and deleted_at is null;
+  -- Lists show the first board.
+  update boards set catalog_thumbnail_asset_id = internal.list_picture(p_board_id) where id = p_board_id;
   return internal.canvas_answer(v_board);
 end $$;
 
@@ -117,7 +119,8 @@ begin
       catalog_thumbnail_asset_id = internal.list_picture(p_board_id)
     where id = p_board_id returning * into v_board;
   else
-    update boards set references_synced_revision = null where id = p_board_id;
+    update boards set references_synced_revision = null, catalog_thumbnail_asset_id = internal.list_picture(p_board_id)
+    where id = p_board_id;
   end if;
   return internal.canvas_answer(v_board);
 end $$;

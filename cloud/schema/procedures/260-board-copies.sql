@@ -205,7 +205,7 @@ returns jsonb language plpgsql set search_path = public as $$
 declare
   v_name text := internal.canvas_name(p_name);
   v_source board_canvases;
-  v_pictures text[];
+  v_content json;
 begin
   if internal.is_full(p_target.id) then
     return internal.canvas_answer(p_target, 'board_canvas_limit', '{"limit": 20}');
@@ -219,10 +219,10 @@ begin
   where id = p_new_canvas_id;
   select * into v_source from board_canvases where id = p_source_canvas_id;
   perform internal.own_documents(p_target, v_source.board_id, p_new_canvas_id);
-  v_pictures := array(select internal.asset_ids_in(json_build_array(v_source.nodes_json, v_source.global_references_json,
-    v_source.object_analysis_json, v_source.draw_strokes_map_json)));
-  perform internal.keep_pictures_of_copy(v_pictures, v_source.board_id, p_target.id);
-  perform internal.put_pictures_of_content(p_target.id, auth.uid(), v_pictures);
+  v_content := json_build_array(v_source.nodes_json, v_source.global_references_json, v_source.object_analysis_json,
+    v_source.draw_strokes_map_json);
+  perform internal.keep_pictures_of_copy(array(select internal.asset_ids_in(v_content)), v_source.board_id, p_target.id);
+  perform internal.put_pictures_of_content(p_target.id, auth.uid(), array(select internal.pictures_in_fields(v_content)));
   update boards set references_synced_revision = null where id = p_target.id;
   return internal.canvas_answer(p_target, null, jsonb_build_object('canvasId', p_new_canvas_id, 'replay', false, 'skipped', '{}'::jsonb));
 end $$;

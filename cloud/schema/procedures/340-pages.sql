@@ -56,7 +56,7 @@ $$;
 -- the storage of the account that saves the page.
 create function internal.note_page_pictures(p_page pages) returns void language sql set search_path = public as $$
   select internal.put_pictures_of_content(p_page.board_id, auth.uid(), array(
-    select internal.asset_ids_in(p_page.content)
+    select internal.pictures_on_page(p_page.content)
     except select asset_id from api.asset_references where ref_type = 'page_image' and starts_with(ref_id, 'page:' || p_page.id || ':')));
   select internal.note_ids_of_others(p_page.board_id, auth.uid(), p_page.content);
   delete from api.asset_references where ref_type = 'page_image' and starts_with(ref_id, 'page:' || p_page.id || ':');
@@ -141,7 +141,7 @@ language plpgsql set search_path = public as $$
 declare
   v_page pages;
 begin
-  perform internal.bring_pictures(array(select internal.asset_ids_in(p_source.content)), p_source.board_id, p_target);
+  perform internal.bring_pictures(array(select internal.pictures_on_page(p_source.content)), p_source.board_id, p_target);
   perform internal.keep_pictures_of_copy(array(select internal.asset_ids_within(p_source.content)), p_source.board_id, p_target.id);
   insert into pages (id, board_id, user_id, title, icon, content, sort_order)
   values (p_new_id, p_target.id, p_target.user_id, p_title, p_source.icon, p_source.content, internal.next_page_place(p_target.id))

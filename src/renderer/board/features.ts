@@ -39,8 +39,6 @@ export interface BoardFeature {
   takeFiles?: (canvas: BoardCanvasCore, files: readonly File[], at: Point) => readonly File[];
   /** Copies the documents of nodes from another project, before they are pasted. If it rejects, they are not pasted. */
   copyDocuments?: (boardId: ProjectId, nodes: readonly BoardNode[]) => Promise<void>;
-  /** Called before undo. Cancels the latest change that is already shown but not on the board yet, and returns true. */
-  cancelChange?: (canvas: BoardCanvasCore) => boolean;
   /** Rendered over the board, inside the canvas context. It may also render nothing and only run effects. */
   Overlay?: ComponentType;
   /** Rendered beside the board while `sidePanel.ts` selects it. */

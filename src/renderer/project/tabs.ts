@@ -5,6 +5,7 @@ import { resolveBoardAuthority } from '../../shared/board/access/boardAuthority.
 import { codeOf } from '../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../shared/ids.ts';
 import { i18n } from '../locales/index.ts';
+import { commonFailureTextOr } from '../platform/errors/commonFailures.ts';
 import { openPage, type Place, placeOf } from '../platform/pages/navigation.ts';
 import { showTopBarTabs, type TopBarTab } from '../platform/topBarTabs.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
@@ -50,8 +51,8 @@ export function showBoardTab(boardId: ProjectId): void {
 export async function closeBoardTab(boardId: ProjectId): Promise<void> {
   try {
     await openBoards.close(boardId);
-  } catch {
-    addToast({ type: 'error', message: i18n.t('common:board.closeFailed') });
+  } catch (error) {
+    addToast({ type: 'error', message: commonFailureTextOr(error, i18n.t('common:board.closeFailed')) });
     return;
   }
   const fallbackTab = removeTab(boardId);

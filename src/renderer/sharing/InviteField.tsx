@@ -4,6 +4,7 @@ import { codeOf } from '../../shared/errors/codedError.ts';
 import type { ShareCandidate, ShareTarget } from '../project/access/people.ts';
 import { Avatar, Popover, SearchField, SkeletonRows } from '../ui/index.ts';
 import styles from './InviteField.module.css';
+import { searchedPerson } from './searchedPerson.ts';
 
 export interface InviteFieldProps {
   target: Pick<ShareTarget, 'kind' | 'search'>;
@@ -33,7 +34,7 @@ export function InviteField({ target, hint, invite }: InviteFieldProps) {
   const [chosen, setChosen] = useState(0);
   const [inviting, setInviting] = useState<string | null>(null);
   const listId = useId();
-  const query = text.trim();
+  const query = searchedPerson(text);
   const search = useSearch(target, ENOUGH[target.kind].test(query) ? query : '');
   const candidates = search?.status === 'found' ? search.candidates : [];
   /** False while the list still shows the results for the previous text. */

@@ -1,5 +1,6 @@
 import { LockKeyhole, TriangleAlert, UsersRound } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { commonFailureTextOr } from '../platform/errors/commonFailures.ts';
 import { SHARING_STEPS, type SharingWork } from '../project/access/boardSharing.ts';
 import { isFull } from '../project/live/liveState.ts';
 import { Button, Progress, Switch } from '../ui/index.ts';
@@ -35,7 +36,7 @@ export function SharingSwitch({ isShared, work, onChange, onGiveUp }: SharingSwi
         <TriangleAlert size={18} strokeWidth={1.6} aria-hidden className={styles.warning} />
         <p className={styles.text}>
           <strong>{t(`failed.${work.wish}`)}</strong>
-          {t(explanationOf(work.code))}
+          {commonFailureTextOr(work.code, t(explanationOf(work.code)))}
         </p>
         <Button size="sm" variant="quiet" onClick={onGiveUp}>
           {t('common:actions.cancel')}

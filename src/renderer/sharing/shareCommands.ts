@@ -6,8 +6,8 @@ import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../shared/ids.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
+import { commonFailureTextOr } from '../platform/errors/commonFailures.ts';
 import { folderPeople, type ShareCandidate, type SharePerson, type ShareTarget } from '../project/access/people.ts';
-import { offlineTextOr } from '../project/commands/changeFailure.ts';
 import { boardSharing, projects } from '../project/index.ts';
 import { removeWithoutNotice } from '../project/ownRemovals.ts';
 import { findBoard } from '../project/state/projectsState.ts';
@@ -129,7 +129,7 @@ async function attempt(task: () => Promise<void>, title?: string): Promise<boole
   } catch (error) {
     console.warn('[share] a change failed:', messageOf(error));
     const reason = REFUSALS.find((code) => code === codeOf(error)) ?? 'other';
-    const message = offlineTextOr(error, i18n.t(`share:refused.${reason}`));
+    const message = commonFailureTextOr(error, i18n.t(`share:refused.${reason}`));
     addToast({ type: 'error', ...(title && { title }), message, replaceKey: 'share-failed' });
     return false;
   }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from 'react';
 import styles from './InlineName.module.css';
 
 export interface InlineNameProps {
@@ -13,24 +13,36 @@ export interface InlineNameProps {
 
 /** Renames an item in place. Enter and leaving the field accept the new name, Escape cancels. */
 export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: InlineNameProps) {
+  const field = useRef<HTMLInputElement>(null);
   const isDone = useRef(false);
   const finish = (value: string | null) => {
     if (isDone.current) return;
     isDone.current = true;
     onDone(value?.trim() || null);
   };
+  const latestFinish = useRef(finish);
+  latestFinish.current = finish;
+  // Long lists remove the field when it is scrolled out of sight. React sends no blur event then.
+  useLayoutEffect(() => {
+    const { current } = field;
+    return () => {
+      const isTyped = current && current.value !== current.defaultValue;
+      latestFinish.current(isTyped ? current.value : null);
+    };
+  }, []);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
     if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
-    const field = event.currentTarget;
+    const { currentTarget } = event;
     // Otherwise the same key press would also activate the element that gets the focus next.
     event.preventDefault();
-    finish(event.key === 'Enter' ? field.value : null);
+    finish(event.key === 'Enter' ? currentTarget.value : null);
     if (returnTo) returnTo.current?.focus();
-    else focusRenamedItem(field);
+    else focusRenamedItem(currentTarget);
   };
   return (
     <input
+      ref={field}
       className={styles.name}
       defaultValue={name}
       aria-label={label}

@@ -1,4 +1,6 @@
 import {
+  NumberInput as MantineNumberInput,
+  type NumberInputProps as MantineNumberInputProps,
   Textarea as MantineTextarea,
   type TextareaProps as MantineTextareaProps,
   TextInput as MantineTextInput,
@@ -67,6 +69,12 @@ export function TextArea({ hint, error, onChange, ...rest }: TextAreaProps) {
       onChange={(event) => onChange(event.currentTarget.value)}
     />
   );
+}
+
+export function NumberField(props: MantineNumberInputProps) {
+  // In whole numbers, a comma separates thousands. By default, "1,920" would be pasted as 1.
+  const separators = props.allowDecimal === false && { allowedDecimalSeparators: ['.'] };
+  return <MantineNumberInput {...separators} {...props} />;
 }
 
 export interface SearchFieldProps extends Omit<TextFieldProps, 'label' | 'hint' | 'error' | 'placeholder'> {

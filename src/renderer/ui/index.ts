@@ -5,7 +5,6 @@
  */
 export {
   Checkbox,
-  NumberInput as NumberField,
   Popover,
   Radio,
   SegmentedControl,
@@ -21,7 +20,7 @@ export { confirm } from './confirm.tsx';
 export { Dialog } from './Dialog.tsx';
 export { useEscape } from './escape.ts';
 export { Form, FormFailure } from './Form.tsx';
-export { PasswordField, SearchField, TextArea, TextField } from './fields.tsx';
+export { NumberField, PasswordField, SearchField, TextArea, TextField } from './fields.tsx';
 export { useFocusInside } from './focusInside.ts';
 export { ListState, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';
 export { Avatar, type AvatarProps, Badge, ColorSwatch, CountBadge } from './marks.tsx';

@@ -1,7 +1,7 @@
 /** The content of a board as plain data, and the commands that change it. */
 
 import type { ProjectId } from '../ids.ts';
-import type { BoardHistory } from './editing/history.ts';
+import type { BoardHistory, EntryFilter } from './editing/history.ts';
 
 export type PlainValue = null | boolean | number | string | PlainValue[] | { [key: string]: PlainValue };
 export type PlainRecord = { [key: string]: PlainValue };
@@ -130,8 +130,8 @@ export interface BoardBackEnd {
   readonly history: BoardHistory;
   commit(envelope: BoardEnvelope): CommitResult;
   /** Returns null if there is nothing to undo. */
-  undo(): CommitResult | null;
-  redo(): CommitResult | null;
+  undo(isMeant?: EntryFilter): CommitResult | null;
+  redo(isMeant?: EntryFilter): CommitResult | null;
   /** Calls the listener after every change. `local` is true for changes of this window. */
   subscribe(listener: (change: { content: BoardContent; local: boolean }) => void): () => void;
   dispose(): void;

@@ -27,9 +27,9 @@ type Failed = { success: false; error: string };
 export type DownloadAnswer =
   { success: true; path: string; filePath: string; fileName: string; size: number | null } | Cancelled | Failed;
 
-/** `failed` is the number of files that couldn't be saved. */
+/** `failed` is the number of files that couldn't be saved, and `error` the code of the last such failure. */
 export type FolderDownloadAnswer =
-  { success: true; folder: string; saved: number; failed: number } | Cancelled | Failed;
+  { success: true; folder: string; saved: number; failed: number; error?: string } | Cancelled | Failed;
 
 export interface PrintRequest {
   /** The complete document, including its CSS rules for pages. */

@@ -15,6 +15,9 @@ const units = new Map(
   ),
 );
 
+const TYPED_LENGTH = /^(\d{1,3}(?:[, ]\d{3})+(?:\.\d*)?|\d+\.?\d*|\.\d+)\s*(\D*)$/;
+const POINT_BEFORE_THOUSANDS = /^[1-9]\d{0,2}\.\d{3}$/;
+
 /**
  * Converts a length that the user has typed, such as "60 cm" or "1,200", to millimeters. `unit` is the unit of the
  * field, for numbers without one. Returns NaN if the text isn't a length.
@@ -22,9 +25,11 @@ const units = new Map(
 export function parseLength(text: string, unit: LengthUnit): number {
   // Converts characters such as "㎝" and full-width digits.
   const typed = text.normalize('NFKC').trim().toLowerCase();
-  const [, number = '', name = ''] = /^(\d{1,3}(?:,\d{3})+(?:\.\d*)?|\d+\.?\d*|\.\d+)\s*(\D*)$/.exec(typed) ?? [];
+  const [, number = '', name = ''] = TYPED_LENGTH.exec(typed) ?? [];
   const millimeters = name ? units.get(name) : MILLIMETERS[unit];
   if (!number || !millimeters) return Number.NaN;
+  // Nobody measures thousandths of a millimeter: "1.200" is either 1,200 mm or 1.2 m.
+  if (millimeters === 1 && POINT_BEFORE_THOUSANDS.test(number)) return Number(number.replace('.', ''));
   // Rounding removes errors such as 1.1 × 1000 = 1100.0000000000002.
-  return Math.round(Number(number.replaceAll(',', '')) * millimeters * 1e6) / 1e6;
+  return Math.round(Number(number.replace(/[, ]/g, '')) * millimeters * 1e6) / 1e6;
 }

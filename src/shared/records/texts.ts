@@ -43,3 +43,10 @@ export function freeName(name: string, taken: readonly string[]): string {
     if (!taken.includes(candidate)) return candidate;
   }
 }
+
+/** "Board 3" for the third board, or the next free name if another board is already called that. */
+export function freeNumberedName(nameOf: (number: number) => string, taken: readonly string[]): string {
+  const first = taken.length + 1;
+  const names = Array.from({ length: first }, (_, index) => nameOf(first + index));
+  return names.find((name) => !taken.includes(name)) ?? nameOf(first);
+}

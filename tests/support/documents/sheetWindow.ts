@@ -49,8 +49,7 @@ export function openSheetWindow(server: TestPageServer, name: string) {
         selectedPageId = null;
         return session.closeDocument();
       },
-      resolveConflict: (choice: 'mine' | 'theirs'): Promise<unknown> =>
-        session.resolve(choice, { boardId: BOARD, title: '' }),
+      resolveConflict: (choice: 'mine' | 'theirs'): Promise<unknown> => session.resolveConflict(choice),
     },
   };
 }

@@ -131,6 +131,15 @@ describe('a leased write', () => {
     await vi.waitFor(() => expect(server.leases[0]?.releasedAs).toBe('completed'), { timeout: 60_000 });
   });
 
+  it('reports a full disk instead of a failed request', async () => {
+    const createPrepared = () => Promise.reject(codedError('ENOSPC'));
+    const run = startRun({ journal: { ...journal(), createPrepared } });
+    await expect(run.runProjectWrite({ write, expectedAccountScope: scope() })).rejects.toMatchObject({
+      code: 'ENOSPC',
+      accountWriteLeaseBoundary: true,
+    });
+  });
+
   it('runs without lease and journal while they are switched off', async () => {
     const run = startRun({ env: { PROJECT_WRITE_LEASE_ENABLED: 'true' } });
     await run.runAssetWrite({ write, expectedAccountScope: scope() });

@@ -5,6 +5,7 @@
  */
 import { randomUUID as platformRandomUUID } from 'node:crypto';
 import type { WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
 import { type AccountScope, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { serverNow } from '../../utils/serverClock.ts';
@@ -155,7 +156,9 @@ export function createAccountWriteLeaseExecution({
       await settleAfterWrite({ record, scope }, 'failed');
       throw leaseError('account_write_lease_acquire_expired');
     } catch (cause) {
-      throw leaseError('account_write_lease_acquire_failed', { cause });
+      // The journal can't be written on a full disk. With the general code, windows would blame the connection.
+      const code = codeOf(cause) === 'ENOSPC' ? 'ENOSPC' : 'account_write_lease_acquire_failed';
+      throw leaseError(code, { cause });
     }
   }
 

@@ -153,7 +153,8 @@ test('requires a server copy to move a document to the trash, and withdraws the 
   sync.beforeLocalDelete = async () => false;
   expect(await remove(true)).toEqual({ ok: false, error: 'drawing_document_not_restorable' });
   sync.beforeLocalDelete = async ({ repository }) => {
-    repository.remove = () => Promise.reject(new Error('EBUSY'));
+    const busy = Object.assign(new Error('EBUSY: resource busy, rmdir /slides'), { code: 'EBUSY' });
+    repository.remove = () => Promise.reject(busy);
     return true;
   };
   expect(await remove(true)).toEqual({ ok: false, error: 'EBUSY' });

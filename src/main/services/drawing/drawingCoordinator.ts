@@ -16,6 +16,7 @@ import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.t
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { type LooseRecord, listOf, textOf } from '../../../shared/records/looseValues.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
 import {
@@ -440,7 +441,7 @@ async function answered<Fields extends object>(
   try {
     return { ok: true, ...(await operation()) };
   } catch (error) {
-    return { ok: false, error: messageOf(error) || fallback };
+    return { ok: false, error: errorTextForPage(error, fallback) };
   }
 }
 

@@ -1,9 +1,10 @@
 /** The channels for drawing documents. Every request gets an answer; none is rejected. */
 import type { ChannelEvent, Desktop, Page } from '../../../desktop/contract.ts';
 import type { DrawingDocumentCalls } from '../../../shared/channels/drawingDocument.ts';
-import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { MAX_IMPORTED_IMAGE_BYTES } from '../../../shared/limits.ts';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { bytesOf } from '../../utils/byteSlices.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
@@ -71,7 +72,7 @@ export function createDrawingDocumentService(platform: Platform) {
           try {
             return await operation(await drawingDocuments(), recordOf(sent), event);
           } catch (error) {
-            return { ok: false, error: messageOf(error) || 'drawing_document_media_import_failed' };
+            return { ok: false, error: errorTextForPage(error, 'drawing_document_media_import_failed') };
           }
         }) as never);
       }

@@ -53,6 +53,7 @@ export async function saveDownloadsToFolder(
   const [folder] = await dialogs.open({ window: windows.fromPage(sender), folder: true });
   if (!folder) return { success: false, canceled: true };
   let saved = 0;
+  let failure: string | undefined;
   // Process one file after another, because each can be as large as a photograph.
   for (const { source, defaultName, mimeType } of wanted) {
     const temporary: string[] = [];
@@ -64,11 +65,12 @@ export async function saveDownloadsToFolder(
       saved += 1;
     } catch (error) {
       console.warn('[downloadSaveService] one of several files was not saved:', messageOf(error));
+      failure = errorTextForPage(error, 'download_save_failed');
     } finally {
       for (const file of temporary) await files.removeFile(file).catch(() => {}); // The temporary folder is cleaned up later anyway.
     }
   }
-  return { success: true, folder, saved, failed: wanted.length - saved };
+  return { success: true, folder, saved, failed: wanted.length - saved, ...(failure && { error: failure }) };
 }
 
 /** Returns "Sofa.png", or "Sofa (2).png" if the first already exists. */

@@ -36,6 +36,7 @@ export interface HistoryQuery {
   until: string | null;
   includesHidden: boolean;
   favoritesOnly: boolean;
+  /** Words without punctuation. Compare them with `searchPattern`, because the texts have it. */
   search: string;
   /** All spellings under which the requested feature is stored. */
   features: readonly string[];
@@ -196,6 +197,11 @@ function searchTextOf(value: unknown): string {
   return String(value ?? '')
     .replace(/[%,()\s]+/g, ' ')
     .trim();
+}
+
+/** Returns a pattern that also finds a copied phrase such as "oak, oiled", although its comma has been removed. */
+export function searchPattern(search: string): string {
+  return `%${search.replaceAll(' ', '%')}%`;
 }
 
 /** Some entries store a feature in lower case. */

@@ -101,7 +101,7 @@ it('repeats a query without the newer columns for an older server', async () => 
       : [{ id: desktopId(1) }];
   expect(await list({ historyFeature: 'upscaler', search: 'a,b(c)*' })).toEqual([1]);
   const conditions = test.calls[1]?.query.getAll('or') ?? [];
-  expect(conditions[0]).toContain('prompt.ilike."%a b c _%"');
+  expect(conditions[0]).toContain('prompt.ilike."%a%b%c%_%"');
   expect(conditions[1]).toContain('options->requestPolicy->>feature.eq."upscaler"');
   expect(conditions[1]).not.toContain('history_feature');
 });
@@ -110,7 +110,7 @@ it('filters the local copy like the server', async () => {
   test.state.userId = null;
   add(1, { options: { img2imgEdit: { focusExtendMode: 'Extend' }, feature: 'imgEdit' } });
   add(2, { type: 'UPSCALE', prompt: 'oak floor' });
-  add(3, { imageEditDomain: 'interior', options: { domain: 'exterior' } });
+  add(3, { imageEditDomain: 'interior', prompt: 'oak, oiled (matte)', options: { domain: 'exterior' } });
   add(4, { type: 'UPSCALE', hasLocalHistory: false });
   const cases: [object, number[]][] = [
     [{}, [3, 2, 1]],
@@ -120,7 +120,8 @@ it('filters the local copy like the server', async () => {
     [{ domain: 'exterior' }, []],
     [{ domain: 'indoor' }, [3]],
     [{ focusExtendMode: 'extend' }, [1]],
-    [{ search: 'OAK' }, [2]],
+    [{ search: 'OAK' }, [3, 2]],
+    [{ search: 'oak, oiled (matte)' }, [3]],
     [{ startDate: '2026-03-02', endDate: '2026-03-02' }, [2]],
     [{ page: 1, pageSize: 2 }, [1]],
     [{ home: true }, []],

@@ -90,7 +90,9 @@ export function recordOfFile(answer: LooseRecord): OfficeFileRecord {
 
 function currentAccessToken(): string {
   const token = authSessionProvider.getCurrentSession()?.access_token;
-  if (!token || !authSessionProvider.isCurrentSessionUsable()) throw officeError('auth_required');
+  if (!token) throw officeError('auth_required');
+  // The session couldn't be refreshed without a connection. Signing in again would fail, too.
+  if (!authSessionProvider.isCurrentSessionUsable()) throw officeError('auth_unavailable');
   return token;
 }
 

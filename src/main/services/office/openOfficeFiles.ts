@@ -75,7 +75,8 @@ export function createOpenOfficeFiles({
     const api = createApi(() => {
       account.assertCurrent();
       const token = authSessionProvider.getCurrentSession()?.access_token;
-      if (!token || !authSessionProvider.isCurrentSessionUsable()) throw officeError('auth_required');
+      if (!token) throw officeError('auth_required');
+      if (!authSessionProvider.isCurrentSessionUsable()) throw officeError('auth_unavailable');
       return token;
     });
     const sessionId = randomUUID();

@@ -1,6 +1,7 @@
 /** The channels for copying board items. */
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 
 export function register(channels: AppChannels): void {
@@ -9,7 +10,7 @@ export function register(channels: AppChannels): void {
       return await run();
     } catch (error) {
       console.error('[item-copy] IPC handler failed:', codeOf(error) ?? messageOf(error));
-      return { success: false as const, error: 'item_copy_failed' };
+      return { success: false as const, error: errorTextForPage(error, 'item_copy_failed') };
     }
   };
   channels.handle(IPC_CHANNELS.ITEM_COPY.COPY, (sent) =>

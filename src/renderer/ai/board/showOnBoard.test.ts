@@ -4,8 +4,9 @@ import { createMemoryAssets } from '../../board/assets/memoryAssets.ts';
 import { createCanvas } from '../../board/canvas/canvas.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
 import { addLayers } from '../layers/layerRules.ts';
-import { selectWhenAdded } from './showOnBoard.ts';
+import { findResultBoard, selectWhenAdded } from './showOnBoard.ts';
 
 const [PHOTO, RESULT, MASK] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [string, string, string];
 const frame = { width: 300, height: 200 };
@@ -50,4 +51,18 @@ test.each([
   board.edit([{ type: 'nodes.add', nodes: [result] }]);
   canvas.select({ nodes: [] });
   expect(onSelected).toHaveBeenCalledOnce();
+});
+
+test('finds a result on another board than the first one of the project', async () => {
+  const canvases = ['cv1_b', 'cv_kitchen0'].map((id, position) => ({ id, name: id, position, backupOfCanvasId: null }));
+  const nodes = {
+    cv1_b: [pictureOf('other', { assetId: PHOTO })],
+    cv_kitchen0: [pictureOf('one', { assetId: RESULT })],
+  };
+  const invoke = (async (_channel: string, { canvasId }: { canvasId: keyof typeof nodes | null }) => {
+    const shown = canvasId ?? 'cv1_b';
+    return { id: 'b', canvasId: shown, canvases, nodes: nodes[shown] };
+  }) as InvokeMain;
+  expect(await findResultBoard('b', RESULT, invoke)).toBe('cv_kitchen0');
+  expect(await findResultBoard('b', MASK, invoke)).toBeNull();
 });

@@ -9,6 +9,7 @@ import { type NodePicture, pictureOf } from '../../board/nodes/picture/pictureOf
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { createPromiseCache, currentExpectedUserId } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { addToast } from '../../ui/index.ts';
 import { type PictureUse, storePicture } from '../run/storePicture.ts';
 
@@ -30,7 +31,7 @@ export async function withShownPicture(
     use(await shownAssetId(place, node));
   } catch (error) {
     console.warn('[ai] a rotated picture could not be prepared:', messageOf(error));
-    addToast({ type: 'error', message: textOf('tools:ai.sourceMissing') });
+    addToast({ type: 'error', message: commonFailureTextOr(error, textOf('tools:ai.sourceMissing')) });
   }
 }
 

@@ -1,12 +1,13 @@
 /** Lets the user plan a room step by step, and creates a picture of it with the AI. */
 
 import { RotateCcw } from 'lucide-react';
-import type { KeyboardEvent } from 'react';
+import { type KeyboardEvent, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { addToast, Button } from '../../ui/index.ts';
+import { addToast, Button, dismissToast } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
 import { recipeHasBriefContent } from './brief/conceptBrief.ts';
@@ -20,6 +21,8 @@ import { WishesStep } from './steps/WishesStep.tsx';
 import { CONCEPT_TOOL } from './submitConcept.ts';
 import { type ConceptEditor, stepsOf, useConceptEditor } from './useConceptEditor.ts';
 
+const NEW_START_TOAST = 'concept-new-start';
+
 export default function ConceptPage({ params }: PageProps) {
   const { t } = useTranslation('common');
   const session = useTool(CONCEPT_TOOL, params);
@@ -27,6 +30,9 @@ export default function ConceptPage({ params }: PageProps) {
   const { step, brief } = editor;
   const steps = stepsOf(brief.domain);
   const next = steps[steps.indexOf(step) + 1];
+  // A later answer would clear the room that the user has opened since.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a reopened result replaces the room
+  useEffect(() => () => dismissToast(NEW_START_TOAST), [session.restoreId]);
 
   async function generate(): Promise<void> {
     try {
@@ -34,7 +40,7 @@ export default function ConceptPage({ params }: PageProps) {
       await session.whileStarting(() => generateImage(session, brief, t('conceptToImage.title')));
     } catch (error) {
       console.warn('[C2I] captureRoom failed', messageOf(error));
-      addToast({ type: 'error', message: t('conceptToImage.labels.captureFailed') });
+      addToast({ type: 'error', message: commonFailureTextOr(error, t('conceptToImage.labels.captureFailed')) });
     }
   }
 
@@ -104,7 +110,7 @@ function confirmNewStart({ startAnew }: ConceptEditor, t: ReturnType<typeof useT
     title: t('conceptToImage.sidebar.newStartConfirmTitle'),
     message: t('conceptToImage.sidebar.newStartConfirmMessage'),
     duration: 0,
-    replaceKey: 'concept-new-start',
+    replaceKey: NEW_START_TOAST,
     actions: [
       { label: t('conceptToImage.sidebar.newStartConfirmOk'), onClick: startAnew },
       { label: t('conceptToImage.sidebar.newStartConfirmCancel'), onClick: () => {} },

@@ -3,6 +3,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen, sizeOfAspect } from '../board/places.ts';
+import { showToolResult } from '../kit/page/toolState.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { copyPictureFor, type SourcePicture } from '../kit/source/sourcePicture.ts';
@@ -53,14 +54,14 @@ export async function generateImage(session: ToolSession, planned: ConceptBrief,
   const jobId = await startRun({
     tool: CONCEPT_TOOL,
     settings,
-    isFollowed: true,
     source: { nodeId: nodeId ?? '', assetId },
     assets: assetsOfBoard(boardId),
     destination: board ? placeUnseen(board.board, nodeId, sizeOfAspect(sourceAspectRatio)) : { kind: 'window' },
   });
   if (!jobId) return;
   const source = { assetId, nodeId, boardId, name: fileName };
-  session.change({ source, shown: { kind: 'run', jobId, boardId, source } });
+  const shown = { kind: 'run', jobId, boardId, source } as const;
+  showToolResult(CONCEPT_TOOL, session, { settings: session.settings, source, shown });
 }
 
 /**

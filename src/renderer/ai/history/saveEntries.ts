@@ -7,6 +7,7 @@ import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
+import { showSaveFailure } from '../../platform/downloads/saveFailures.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { nameOfEntry } from './historyList.ts';
 import { getHistoryDisplayEntryById } from './historyReads.ts';
@@ -58,7 +59,8 @@ export async function saveEntries(entries: readonly HistoryEntry[]): Promise<voi
   const saved = answer?.success ? answer.saved : 0;
   const failed = entries.length - saved;
   if (saved) addToast({ type: 'success', message: textOf('history:saved', { count: saved }) });
-  if (failed) addToast({ type: 'error', message: textOf('history:notSaved', { count: failed }) });
+  if (!failed || (answer && 'error' in answer && (await showSaveFailure(answer.error)))) return;
+  addToast({ type: 'error', message: textOf('history:notSaved', { count: failed }) });
 }
 
 function downloadOf(entry: HistoryEntry): DownloadRequest {

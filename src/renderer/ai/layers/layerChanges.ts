@@ -16,7 +16,9 @@ import {
   layerImageOf,
   layersOf,
 } from '../../../shared/layers/layerStack.ts';
+import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { textOf } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { addToast } from '../../ui/index.ts';
 import { composeView, type LayerPlace, type ViewPicture } from './composeView.ts';
 import { createLayerEngine } from './layerEngine.ts';
@@ -43,8 +45,6 @@ const DRAWING_MS = 500;
 
 const saves = new Map<string, DebouncedRun>();
 const saving = new Set<string>();
-/** False after another edit on the board. Undo must then revert that edit first. */
-let isLayerEditLast = false;
 
 /** The key contains the board id, because copies of a board have nodes with the same ids. */
 export const changesKey = (boardId: ProjectId, nodeId: string) => `${boardId} ${nodeId}`;
@@ -73,32 +73,19 @@ export function changeLayer(place: LayerPlace, nodeId: string, change: LayerChan
   const save = saves.get(key) ?? createDebouncedRun(() => startSaving(place, nodeId), SAVE_DELAYS);
   saves.set(key, save);
   save.schedule();
-  isLayerEditLast = true;
-}
-
-/** Notices other edits of the user on this board. Returns the function that stops it. */
-export function followOtherEdits({ store, isOwnChange }: LayerPlace['board']): () => void {
-  return store.subscribe(({ content }, before) => {
-    if (content !== before.content && isOwnChange()) isLayerEditLast = false;
+  // Otherwise, undo would revert an earlier edit, and the change would be saved nevertheless.
+  startAddition(place.board, {
+    isPending: () => layerChanges.getState().get(key)?.changes.includes(change) === true,
+    onCancel: () => cancelChange(place, nodeId, change),
   });
 }
 
-/**
- * Cancels the last change of this board that is not saved yet. Otherwise, undo would revert an earlier edit, and the
- * change would be saved nevertheless. Returns false if there is none, or if the user has made another edit since.
- */
-export function cancelChange({ board }: Pick<LayerPlace, 'board'>): boolean {
-  if (!isLayerEditLast) return false;
-  for (const node of board.store.getState().content.nodes) {
-    const key = changesKey(board.boardId, node.id);
-    const changes = layerChanges.getState().get(key)?.changes ?? [];
-    const stack = layersOf(node);
-    if (changes.length === 0 || !stack) continue;
-    const left = changes.slice(0, -1);
-    note(key, { changes: left, preview: withChanges(stack, left) ?? withoutLayers(stack) });
-    return true;
-  }
-  return false;
+function cancelChange(place: LayerPlace, nodeId: string, change: LayerChange): void {
+  const key = changesKey(place.board.boardId, nodeId);
+  const node = nodeOf(place, nodeId);
+  const stack = node && layersOf(node);
+  const changes = (layerChanges.getState().get(key)?.changes ?? []).filter((other) => other !== change);
+  if (stack) note(key, { changes, preview: withChanges(stack, changes) ?? withoutLayers(stack) });
 }
 
 /**
@@ -181,7 +168,8 @@ async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
 function notifyFailure(error: unknown): void {
   // Pictures of other users are never stored on this computer, so they can be missing.
   const isMissing = codeOf(error) === 'layer_asset_unavailable';
-  addToast({ type: 'error', message: textOf(isMissing ? 'layers:unreachable' : 'layers:notSaved') });
+  const text = textOf(isMissing ? 'layers:unreachable' : 'layers:notSaved');
+  addToast({ type: 'error', message: commonFailureTextOr(error, text) });
 }
 
 /** Updates the node in one undo step. Returns null if the board can't be changed any more. */

@@ -15,6 +15,7 @@ registerDestination({
         title: textOf('layers:failed'),
         message: jobFailureText(job.error ?? ''),
         duration: 0,
+        replaceKey: `layer-failed-${job.error}`,
       });
   },
 });

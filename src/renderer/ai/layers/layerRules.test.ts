@@ -8,18 +8,12 @@ import {
   numberLayers,
   visibleLayers,
 } from '../../../shared/layers/layerStack.ts';
+import { cancelAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { requestLayerStack } from '../../project/layers/layerStacks.ts';
 import { composeView, type LayerPlace } from './composeView.ts';
-import {
-  cancelChange,
-  changeLayer,
-  changesKey,
-  followOtherEdits,
-  layerChanges,
-  updateMergedImages,
-} from './layerChanges.ts';
+import { changeLayer, changesKey, layerChanges, updateMergedImages } from './layerChanges.ts';
 import { addLayers, belowLayer, changeStack, compositeLayersOf, missingLayers, replaceLayer } from './layerRules.ts';
 import { followLayerEdits, layerEdits } from './layerSync.ts';
 
@@ -105,14 +99,12 @@ test('cancels only a change that is not on the board yet, and only before anothe
   });
   const place = { board, assets: {} } as unknown as LayerPlace;
   changeLayer(place, 'photo', { kind: 'move', layerId: 'layer_one', direction: 'up' });
-  expect([cancelChange(place), cancelChange(place)]).toEqual([true, false]);
+  expect([cancelAddition(board), cancelAddition(board)]).toEqual([true, false]);
   expect(layerChanges.getState().get(changesKey('board', 'photo'))).toEqual({ changes: [], preview: stack });
 
-  const stop = followOtherEdits(board);
   changeLayer(place, 'photo', { kind: 'move', layerId: 'layer_one', direction: 'up' });
   board.edit([{ type: 'nodes.patch', patches: [{ id: 'photo', set: { position: { x: 9, y: 0 } } }] }]);
-  expect(cancelChange(place)).toBe(false);
-  stop();
+  expect(cancelAddition(board)).toBe(false);
 });
 
 test('creates the image again after a merge, without an undo step', async () => {

@@ -9,7 +9,7 @@ import { isImageDocument, isImageToolSourceNode } from '../board/generateDock.ts
 import { isStoredModel } from '../models/openModel.ts';
 import { layeredView } from './LayeredPicture.tsx';
 import { LayersPanel } from './LayersPanel.tsx';
-import { cancelChange, followOtherEdits, updateMergedImages } from './layerChanges.ts';
+import { updateMergedImages } from './layerChanges.ts';
 import './layerDestination.ts';
 import { followLayerRuns } from './layerRuns.ts';
 import { followLayerEdits } from './layerSync.ts';
@@ -31,7 +31,6 @@ export const layersFeature: BoardFeature = {
       run: () => togglePanel('layers'),
     },
   ],
-  cancelChange,
   Overlay: LayerFollower,
   SidePanel: LayersPanel,
 };
@@ -39,7 +38,6 @@ export const layersFeature: BoardFeature = {
 function LayerFollower() {
   const { board, assets } = useCanvas();
   useEffect(() => followLayerEdits(board), [board]);
-  useEffect(() => followOtherEdits(board), [board]);
   useEffect(() => updateMergedImages({ board, assets }), [board, assets]);
   useEffect(followLayerRuns, []);
   return null;

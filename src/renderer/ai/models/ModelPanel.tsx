@@ -2,11 +2,12 @@ import { ImagePlus, Maximize2, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ThreeDView } from '../../../shared/channels/ai.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import type { ActionSettingsProps } from '../../board/toolbar/actionSettings.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { uploadReviewPhoto } from '../../project/pictures/reviewPhotos.ts';
 import { addToast, Button, Checkbox, IconButton } from '../../ui/index.ts';
 import panels from '../board/panels.module.css';
@@ -45,7 +46,9 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
       setView(side, await settingsPictureFor(uploadedId, canvas.board.boardId, 'threed'));
     } catch (error) {
       console.warn('[ai] a further view could not be stored:', messageOf(error));
-      addToast({ type: 'error', message: t('threed.viewFailed') });
+      const isUnreadable = codeOf(error) === 'board_review_media_file_required';
+      const text = t(isUnreadable ? 'project.review.photoUnreadable' : 'threed.viewFailed');
+      addToast({ type: 'error', message: commonFailureTextOr(error, text) });
     }
     setSaving(null);
   }

@@ -8,7 +8,7 @@ import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { QualityChoice } from '../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
-import { isPictureOpen, pictureKey, showToolResult } from '../kit/page/toolState.ts';
+import { pictureKey, showToolResult } from '../kit/page/toolState.ts';
 import { useTool } from '../kit/page/useTool.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
@@ -86,9 +86,7 @@ export default function RegionEditPage({ params }: PageProps) {
       const editedKey = areasKey({ source: edited, version: session.versions?.[pictureKey(edited)] });
       markSent(areas, started.jobId, { from: key, to: editedKey });
       if (editedKey !== key) removeDraft();
-      // Over another picture, "Next area" would delete the areas of that one, and "Try again" would send them.
-      // `useRunningEdit` shows the run once the user returns to its picture.
-      if (!isPictureOpen(REGION_TOOL, source)) return;
+      // If another picture is open by now, `useRunningEdit` shows the run once the user returns to this one.
       showToolResult(REGION_TOOL, session, {
         settings: session.settings,
         source: edited,

@@ -114,6 +114,22 @@ export function drawInArea(areas: Areas, shape: MaskShape, newId: string): Areas
   return { ...withStep(areas, { selections }), activeId: id };
 }
 
+/**
+ * Adds the outline of a detected item, which arrives seconds after its area. Not a step of its own: undo then removes the
+ * whole area, and the user can still redo what was undone in the meantime.
+ */
+export function outlineArea(areas: Areas, id: string, shape: MaskShape): Areas {
+  const isDrawn = areas.selections.some((selection) => selection.id === id && selection.shapes.length > 0);
+  if (isDrawn) return areas;
+  const outlined = <Step extends Marks>(step: Step): Step => ({
+    ...step,
+    selections: step.selections.map((selection) =>
+      selection.id === id && !selection.shapes.length ? { ...selection, shapes: [shape] } : selection,
+    ),
+  });
+  return { ...outlined(areas), past: areas.past.map(outlined), future: areas.future.map(outlined) };
+}
+
 /** With `isContinued`, the change belongs to the last undo step, as for every movement of a drag. */
 export function changeFigure(areas: Areas, id: string, changes: Partial<Figure>, isContinued = false): Areas {
   const selections = areas.selections.map((selection) =>

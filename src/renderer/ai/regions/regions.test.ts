@@ -5,7 +5,18 @@ import {
   mergeAudit,
   normalizeAnalysis,
 } from './analysis/analysisItems.ts';
-import { addArea, changeFigure, describeArea, drawInArea, listAreas, NO_AREAS, removeArea, undoStep } from './areas.ts';
+import {
+  addArea,
+  changeFigure,
+  describeArea,
+  drawInArea,
+  listAreas,
+  NO_AREAS,
+  outlineArea,
+  redoStep,
+  removeArea,
+  undoStep,
+} from './areas.ts';
 import { newFigure, readFigure, withLook } from './figures/figure.ts';
 import { spreadOverlappingPins } from './pins.ts';
 import { buildDetailEditPrompt } from './request/editPrompt.ts';
@@ -53,6 +64,14 @@ test('mentions the masks in the prompt, and protects other surfaces of the same 
   expect(prompt).toContain('Weather: rain (wet streets)');
   expect(prompt).toContain('white area of the mask "request_1_manual_edit_mask" ("Left wall"): dark green paint');
   expect(prompt).toContain('do not apply this edit to other matching wall surfaces');
+});
+
+test('adds an outline that arrives after an undo to the area that the user can redo', () => {
+  const added = addArea(drawInArea(NO_AREAS, stroke, 'one'), 'two');
+  const outlined = outlineArea(undoStep(added), 'two', stroke);
+  expect(listAreas(outlined)).toMatchObject([{ id: 'one' }]);
+  expect(listAreas(redoStep(outlined))).toMatchObject([{ id: 'one' }, { id: 'two', shapes: [stroke] }]);
+  expect(listAreas(undoStep(outlineArea(added, 'two', stroke)))).toMatchObject([{ id: 'one' }]);
 });
 
 test('places figures in the same scale, and undoes a whole drag at once', () => {

@@ -8,7 +8,7 @@ import type { MaskShape } from '../kit/mask/maskShapes.ts';
 import { shapeOfMaskFile } from '../kit/mask/restoreMask.ts';
 import type { AnalysisItem } from './analysis/analysisItems.ts';
 import { itemName } from './areaName.ts';
-import { addArea, describeArea, drawInArea, listAreas } from './areas.ts';
+import { addArea, describeArea, listAreas, outlineArea } from './areas.ts';
 import { changeAreas, newAreaId } from './useAreas.ts';
 
 export async function selectItem(
@@ -30,9 +30,8 @@ export async function selectItem(
   });
   if (!shape) return;
   changeAreas(key, (areas) => {
-    const area = listAreas(areas).find((each) => each.item?.id === item.id);
-    if (!area || area.shapes.length > 0) return areas;
-    return { ...drawInArea({ ...areas, activeId: area.id }, shape, id), activeId: areas.activeId };
+    const areaId = Object.keys(areas.facts).findLast((each) => areas.facts[each]?.item?.id === item.id);
+    return areaId ? outlineArea(areas, areaId, shape) : areas;
   });
 }
 

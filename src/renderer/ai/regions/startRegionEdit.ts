@@ -93,7 +93,6 @@ export async function startRegionEdit(
     tool: REGION_TOOL,
     settings: cloneBoardRecord(settings),
     assets: session.assets,
-    isFollowed: true,
     ...layer,
   });
   return jobId ? { jobId, nodeId: node.id, settings } : null;

@@ -3,12 +3,11 @@ import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { textOf } from '../../locales/index.ts';
 import { addToast, Button, Switch } from '../../ui/index.ts';
 import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
 import { SourcePicker } from '../kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
-import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { type SourcePicture, sourceFailureText } from '../kit/source/sourcePicture.ts';
 import { toggleAutoAdjust } from './autoAdjust.ts';
 import { CurveEditor } from './CurveEditor.tsx';
 import { PresetChoice } from './PresetChoice.tsx';
@@ -116,7 +115,7 @@ function Automatic(props: RetouchFieldsProps) {
       current.onChange({ ...current.settings, ...match, ...origin }, 'tone match');
     } catch (error) {
       console.warn('[Retouch] the tones of a picture could not be measured:', messageOf(error));
-      addToast({ type: 'error', message: textOf('aiTools:source.missing') });
+      addToast({ type: 'error', message: sourceFailureText(error) });
     }
   }
 

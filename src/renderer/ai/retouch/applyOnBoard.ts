@@ -1,8 +1,9 @@
 /** Adjusts pictures directly on the board. Each result is placed beside its source. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
+import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
@@ -27,12 +28,23 @@ async function addBeside(
   tool: string,
   work: (source: RetouchSource) => Promise<Made>,
 ): Promise<void> {
-  await finishOnBoard(canvas, async () => {
-    const source = await sourceOfNode(canvas, item.node);
-    const file = await readPictureFile(canvas.assets, source.assetId);
-    const made = await work({ assetId: source.assetId, file });
-    await storeResult({ ...made, tool, source, board: canvas.board, place: () => placeBeside(canvas, item) });
-  });
+  const addition = startAddition(canvas.board);
+  const place = () => {
+    if (addition.isCanceled()) throw codedError('result_canceled');
+    return placeBeside(canvas, item);
+  };
+  try {
+    await finishOnBoard(canvas, async () => {
+      const source = await sourceOfNode(canvas, item.node);
+      const file = await readPictureFile(canvas.assets, source.assetId);
+      const made = await work({ assetId: source.assetId, file });
+      await storeResult({ ...made, tool, source, board: canvas.board, place });
+    });
+  } catch (error) {
+    if (!addition.isCanceled()) throw error;
+  } finally {
+    addition.finish();
+  }
 }
 
 export function retouchOnBoard(canvas: BoardCanvasCore, item: SceneItem, settings: RetouchSettings): Promise<void> {

@@ -1,6 +1,7 @@
 /** Error messages for AI jobs that were rejected or failed. They tell the user what to do. */
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
+import { commonFailureKeyOf } from '../../platform/errors/commonFailures.ts';
 
 /**
  * Codes that are missing here get a neutral text. List a code if the user can do something about it, and name the
@@ -48,6 +49,7 @@ export const FAILURES: Readonly<Record<string, TextKey>> = {
   picture_missing: 'activity:failures.source',
   decode_failed: 'activity:failures.unreadable',
   invalid_image_buffer: 'activity:failures.unreadable',
+  invalid_image_input: 'activity:failures.unreadable',
   picture_not_readable: 'activity:failures.unreadable',
   picture_unreadable: 'activity:failures.unreadable',
   prepared_source_image_invalid: 'activity:failures.unreadable',
@@ -80,6 +82,7 @@ export type FailedJob = Pick<RendererJob, 'error' | 'failureCode' | 'failureMess
 const FINAL: readonly TextKey[] = [
   'activity:failures.beingChecked',
   'activity:failures.quota',
+  'activity:failures.notSetUp',
   'video:validation.engineUnavailable',
   'activity:failures.settings',
   'activity:failures.noReferences',
@@ -96,7 +99,7 @@ const FINAL: readonly TextKey[] = [
 export function failureText(reason: string, otherwise: TextKey = 'activity:failures.unknown'): string {
   const isKorean = /[가-힣]/.test(reason);
   if (isKorean && i18n.language === 'ko') return reason;
-  return textOf(textFor(reason) ?? otherwise);
+  return textOf(textFor(reason) ?? commonFailureKeyOf(reason) ?? otherwise);
 }
 
 /** The same for a failed job. `reason` comes from `failureReason`, so it may be a text that the server has written. */

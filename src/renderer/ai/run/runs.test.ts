@@ -10,6 +10,9 @@ vi.mock('./submitRun.ts', () => ({ submitRun }));
 const addToast = vi.hoisted(() => vi.fn());
 vi.mock('../../ui/index.ts', () => ({ addToast }));
 
+import { openBoards } from '../../project/index.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { changeToolState } from '../kit/page/toolState.ts';
 import { registerDestination } from './destinations.ts';
 import { startRun } from './runs.ts';
 
@@ -49,25 +52,30 @@ test('reports a refused run to its destination', async () => {
   await vi.waitFor(() => expect(fail).toHaveBeenCalledWith(expect.objectContaining({ job, target })));
 });
 
-test('shows why a run was refused unless its page is open, which shows it itself', async () => {
+test('shows why a run was refused unless its page shows the run', async () => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
   const refusal = { success: false, error: 'insufficient_credits', notAccepted: true };
-  for (const [hash, toasts] of [
-    ['#/ai/create?board=b', 0],
-    ['#/board?id=b', 1],
+  for (const [hash, isShown, toasts] of [
+    ['#/ai/create?board=b', true, 0],
+    ['#/ai/create?board=b', false, 1],
+    ['#/board?id=b', true, 1],
   ] as const) {
+    addToast.mockClear();
     vi.stubGlobal('location', { hash });
-    submitRun.mockResolvedValueOnce(refusal);
-    await startRun({
+    const answer = Promise.withResolvers<typeof refusal>();
+    submitRun.mockReturnValueOnce(answer.promise);
+    const jobId = await startRun({
       tool: 'create',
-      settings: { prompt: hash },
+      settings: { prompt: `${hash} ${isShown}` },
       assets: {} as BoardAssets,
-      isFollowed: true,
       destination: { kind: 'node', board, rect: { x: 0, y: 0, width: 360, height: 360 } },
     });
+    const run = { kind: 'run', jobId: jobId ?? '', boardId: 'b', source: null } as const;
+    changeToolState('create', { shown: isShown ? run : null });
+    answer.resolve(refusal);
     await vi.waitFor(() => expect(board.store.getState().content.nodes).toEqual([]));
-    expect(addToast, hash).toHaveBeenCalledTimes(toasts);
+    expect(addToast, `${hash} ${isShown}`).toHaveBeenCalledTimes(toasts);
   }
 });
 
@@ -106,4 +114,22 @@ test('offers to repeat a refused run if that can help, and reports when it was a
   expect(onAccepted).not.toHaveBeenCalled();
   retry.onClick();
   await vi.waitFor(() => expect(onAccepted).toHaveBeenCalledOnce());
+});
+
+// Changes of a closed board are not saved, so the user would pay for a result that is nowhere.
+test('retries a refused run on the open board if its own one was closed', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  vi.stubGlobal('location', { hash: '#/home' });
+  const open = () => createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const [board, reopened] = [open(), open()];
+  const session = { board: reopened, assets: {} } as BoardSession;
+  vi.spyOn(openBoards, 'open').mockResolvedValue({ ok: true, session });
+  addToast.mockClear();
+  submitRun.mockResolvedValueOnce({ success: false, error: 'team_ai_access_denied', notAccepted: true } as never);
+  const destination = { kind: 'node', board, rect: { x: 0, y: 0, width: 360, height: 360 } } as const;
+  await startRun({ tool: 'erase', settings: { at: 'closed' }, assets: {} as BoardAssets, destination });
+  await vi.waitFor(() => expect(addToast).toHaveBeenCalled());
+  board.close();
+  addToast.mock.lastCall?.[0].actions[0].onClick();
+  await vi.waitFor(() => expect(reopened.store.getState().content.nodes).toHaveLength(1));
 });

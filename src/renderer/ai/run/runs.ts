@@ -10,9 +10,12 @@ import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
-import { placeOf } from '../../platform/pages/navigation.ts';
+import { openBoards } from '../../project/index.ts';
 import { addToast } from '../../ui/index.ts';
-import { aiToolOf, toolRoute } from '../tools/registry.ts';
+import { placeUnseen } from '../board/places.ts';
+import { isRunShown } from '../kit/page/toolState.ts';
+import { keepBoardOpen } from '../kit/page/useResultBoard.ts';
+import { aiToolOf } from '../tools/registry.ts';
 import { type NodeDestination, type RunDestination, destinationOf as registeredDestination } from './destinations.ts';
 import { canRetry, failureText } from './failures.ts';
 import { findItemRun, removeItemRun, saveRunInItem } from './itemRuns.ts';
@@ -30,8 +33,6 @@ export interface AiRun {
   /** Reads the pictures that the run needs. */
   assets: ReadableAssets;
   destination: RunDestination;
-  /** True if the caller shows the progress and the errors itself. */
-  isFollowed?: boolean;
   /** Called when the server has accepted the job. Until then, it can refuse it, and the user's input is still needed. */
   onAccepted?: (() => void) | undefined;
 }
@@ -83,6 +84,7 @@ async function submitElsewhere(
   aiJobs.noteRefused(jobId, reason);
   await savedRuns.of(jobId).remove();
   removeItemRun(jobId);
+  if (destination.kind === 'window') showRefusal(jobId, reason, { ...generation, assets, onAccepted, destination });
   if (!job || destination.kind !== 'feature') return;
   // The progress disappears together with the job, so the user would not learn that the quota is used up, for example.
   const { name, target } = destination;
@@ -107,7 +109,7 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
   if (source && isSourceThere) edits.push({ type: 'edges.add', edges: [createBoardEdge(source.nodeId, node.id)] });
   const placed = board.edit(edits, 'none');
   if (!placed.ok) {
-    showRefusal('board_read_only', run);
+    showRefusal(ids.jobId, 'board_read_only', run);
     return null;
   }
   aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
@@ -124,7 +126,7 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
 async function submitFor(
   nodeId: string,
   submitted: JobIds & { generation: Generation },
-  { board, assets, isFollowed, onAccepted }: Pick<AiRun, 'assets' | 'isFollowed' | 'onAccepted'> & { board: OpenBoard },
+  { board, assets, onAccepted }: Pick<AiRun, 'assets' | 'onAccepted'> & { board: OpenBoard },
   { isRetry }: { isRetry: boolean },
 ): Promise<void> {
   const { jobId, generation } = submitted;
@@ -140,13 +142,13 @@ async function submitFor(
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;
   board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  // The user may have left the page that would show the error.
-  const isPageOpen = isFollowed && placeOf(location.hash).route === toolRoute(generation.tool);
-  if (!isPageOpen) showRefusal(reason, { ...generation, assets, onAccepted, destination: destinationOf(board, node) });
+  showRefusal(jobId, reason, { ...generation, assets, onAccepted, destination: destinationOf(board, node) });
 }
 
 /** The server does not have the job, so the run can be started again. */
-function showRefusal(code: string, run: AiRun): void {
+function showRefusal(jobId: string, code: string, run: AiRun): void {
+  // The page shows the error itself, unless the user has left it or opened another picture there.
+  if (isRunShown(run.tool, jobId)) return;
   addToast({
     type: 'error',
     title: textOf('activity:refused'),
@@ -154,8 +156,28 @@ function showRefusal(code: string, run: AiRun): void {
     duration: 0,
     // Without a retry, one toast says it all. Otherwise, they would pile up over the board.
     ...(canRetry(code)
-      ? { actions: [{ label: textOf('common:actions.retry'), onClick: () => void start(run) }] }
+      ? { actions: [{ label: textOf('common:actions.retry'), onClick: () => void retryRefused(run) }] }
       : { replaceKey: `ai-refused-${code}` }),
+  });
+}
+
+/** The user may have closed the board since. Its placeholder would not be saved there, and the result would be missing. */
+async function retryRefused(run: AiRun): Promise<void> {
+  const { destination } = run;
+  if (destination.kind !== 'node' || !destination.board.isClosed()) {
+    await start(run);
+    return;
+  }
+  const { board: closed, rect } = destination;
+  await keepBoardOpen(closed.boardId, async () => {
+    const answer = await openBoards.open(closed.boardId);
+    if (!answer.ok) {
+      showRefusal('', answer.reason === 'unreachable' ? 'network_unavailable' : 'board_read_only', run);
+      return;
+    }
+    const { board, assets } = answer.session;
+    // The project may have opened another of its boards, which lacks the source and the frame.
+    await start({ ...run, assets, destination: placeUnseen(board, run.source?.nodeId ?? null, rect) });
   });
 }
 

@@ -4,6 +4,7 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { withinStorageLimit } from '../../board/nodes/picture/withinStorageLimit.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { commonFailureOf } from '../../platform/errors/commonFailures.ts';
 import { draftMarkerOf } from '../../project/pictures/draftMarker.ts';
 import { FAILURES } from './failures.ts';
 
@@ -20,7 +21,8 @@ export interface PictureUse {
 export async function storePicture(picture: Blob, use: PictureUse): Promise<string> {
   const saved = await savePicture(picture, use).catch((cause) => {
     // Uploads fail with many codes. Without a common one, the user would read that the picture itself is broken.
-    throw Object.hasOwn(FAILURES, messageOf(cause)) ? cause : codedError('picture_not_uploaded', { cause });
+    const isKnown = Object.hasOwn(FAILURES, messageOf(cause)) || commonFailureOf(cause);
+    throw isKnown ? cause : codedError('picture_not_uploaded', { cause });
   });
   return saved.assetId;
 }

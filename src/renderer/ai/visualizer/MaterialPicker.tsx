@@ -11,12 +11,13 @@ import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import { MAX_SEARCH_LENGTH, type OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { createPromiseCache, invokeMain } from '../../bridge/index.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { addToast, Button, Dialog, ListState, Message, SearchField, Select, SkeletonTiles } from '../../ui/index.ts';
 import { PictureGrid } from '../kit/source/PictureGrid.tsx';
 import sourceStyles from '../kit/source/Source.module.css';
 import { SourcePicker } from '../kit/source/SourcePicker.tsx';
-import { SOURCE_FAILURES, type SourcePicture } from '../kit/source/sourcePicture.ts';
+import { type SourcePicture, sourceFailureText } from '../kit/source/sourcePicture.ts';
 import { usePages } from '../kit/source/usePages.ts';
 import { materialOfItem, materialOfPicture } from './materials.ts';
 import type { SurfaceMaterial } from './surfaces.ts';
@@ -46,7 +47,7 @@ export function MaterialPicker({ boardId, onPick, onClose }: MaterialPickerProps
       onPick(await materialOfPicture(picture));
     } catch (error) {
       console.warn('[MaterialVisualizer] a picture could not be read:', messageOf(error));
-      addToast({ type: 'error', message: textOf(SOURCE_FAILURES.missing) });
+      addToast({ type: 'error', message: sourceFailureText(error) });
     }
   }
   if (isPicture) {
@@ -131,7 +132,7 @@ function Materials({ groups, folderId, search, onPick }: MaterialsProps) {
       onPick(await materialOfItem(item, { groups, search, isFolderChosen: folderId !== '' }));
     } catch (error) {
       console.warn('[MaterialVisualizer] a material could not be read:', messageOf(error));
-      addToast({ type: 'error', message: t('materials.notReadable') });
+      addToast({ type: 'error', message: commonFailureTextOr(error, t('materials.notReadable')) });
     }
     setTaking(false);
   }

@@ -6,6 +6,7 @@ import { useStore } from 'zustand';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { addToast, Button } from '../../ui/index.ts';
 import { isMaskEmpty, type MaskShape, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
@@ -37,15 +38,19 @@ export function SelectionTools({ work, assets, source, surface: { id, type } }: 
   async function replace(step: Running, select: () => Promise<AlphaMask | null>): Promise<void> {
     setRunning(step);
     try {
-      const mask = await select();
-      if (mask) {
-        const shape = await shapeOfAlpha(mask);
-        work.drawMask(id, { ...shape, isWhole: true });
-      } else addToast({ type: 'warning', message: t('notFound') });
+      await work.inserts.run(async ({ signal, apply }) => {
+        const mask = await select();
+        const shape = mask && (await shapeOfAlpha(mask));
+        if (shape) apply(() => work.drawMask(id, { ...shape, isWhole: true }));
+        else if (!signal.aborted) addToast({ type: 'warning', message: t('notFound') });
+      });
     } catch (error) {
       console.warn('[MaterialVisualizer] a selection could not be made:', messageOf(error));
       if (isDailyLimit(error)) addToast({ type: 'warning', message: t('regions:analysisLimit') });
-      else addToast({ type: 'error', message: t(step === 'find' ? 'findFailed' : 'excludeFailed') });
+      else {
+        const text = t(step === 'find' ? 'findFailed' : 'excludeFailed');
+        addToast({ type: 'error', message: commonFailureTextOr(error, text) });
+      }
     }
     setRunning(null);
   }

@@ -111,7 +111,10 @@ async function addLayer(
   const { placeLayer } = await import('../layers/placeLayer.ts');
   const job = { id: crypto.randomUUID(), createdAt: new Date().toISOString(), assetId };
   if ((await placeLayer({ job, target })) !== 'placed') return;
-  session.change({ shown: { kind: 'made', assetId, boardId, source } });
+  showToolResult(VISUALIZER_TOOL, session, {
+    settings: session.settings,
+    shown: { kind: 'made', assetId, boardId, source },
+  });
 }
 
 async function renderLayer(
@@ -120,7 +123,7 @@ async function renderLayer(
 ): Promise<void> {
   const { boardId } = place.board;
   const { assets } = place.board;
-  const jobId = await startRun({ tool: VISUALIZER_TOOL, settings, assets, isFollowed: true, ...layer });
+  const jobId = await startRun({ tool: VISUALIZER_TOOL, settings, assets, ...layer });
   if (!jobId) return;
   showToolResult(VISUALIZER_TOOL, session, {
     settings,

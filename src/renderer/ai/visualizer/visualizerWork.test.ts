@@ -51,3 +51,15 @@ it('keeps the surfaces of the last session when a result of the same photo is re
   const own = await open('room');
   expect([own.shown, own.saved()]).toEqual(['wall,ceiling', 'wall,ceiling']);
 });
+
+it('keeps the perspective when the user undoes a change from before the room was measured', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const photo = { key: 'new', assetId: 'new', photoId: 'new', size: { width: 4, height: 3 } };
+  const { store, loaded, addSurface, undo } = openWork({ ...photo, assets: {} as ReadableAssets });
+  await loaded;
+  addSurface('wall');
+  expect(store.getState().cage).toBeNull();
+  await vi.waitUntil(() => store.getState().cage);
+  undo();
+  expect(store.getState()).toMatchObject({ surfaces: [{}], cage });
+});

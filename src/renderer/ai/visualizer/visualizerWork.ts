@@ -3,6 +3,7 @@
  * shortly after each change, and restored when the picture is opened again, also after a restart.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { type CancelableInserts, createCancelableInserts } from '../../../shared/async/cancelableInserts.ts';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { Size } from '../../../shared/board/model.ts';
@@ -53,6 +54,8 @@ export interface VisualizerWork {
   dragCage(cage: RoomCage): void;
   /** Measures the room again, and discards the user's changes to the cage. */
   estimate(): Promise<void>;
+  /** Selections that are still being detected. Undo cancels them. */
+  inserts: CancelableInserts;
   undo(): void;
   redo(): void;
   /** Saves everything again, after another version of the same picture was saved. */
@@ -146,6 +149,7 @@ function createWork(
   }));
   /** Successive changes with the same key are undone in one step, for example those of one slider. */
   let lastKey: string | null = null;
+  const inserts = createCancelableInserts(() => store.getState().past);
   const unsavedMasks = new Set<string>();
   /** Surfaces whose saved selection could not be read now. It must not be deleted. */
   const unreadable = new Set<string>();
@@ -203,6 +207,12 @@ function createWork(
     scheduleSave();
   }
 
+  /** Not an undo step: if the user has selected something in the meantime, undoing that must not remove the perspective. */
+  function showFirstEstimate(estimated: Partial<VisualizerStep>): void {
+    const complete = (step: VisualizerStep) => (step.cage ? step : { ...step, ...estimated });
+    store.setState(({ past, future }) => ({ ...estimated, past: past.map(complete), future: future.map(complete) }));
+  }
+
   async function estimate(): Promise<void> {
     store.setState({ isEstimating: true });
     try {
@@ -212,13 +222,12 @@ function createWork(
       const estimated = { cage, cageOrigin: room.source, measuredPlanes: room.planes };
       if (store.getState().cage) change(estimated);
       else {
-        // The user has not changed anything yet, so there is nothing to undo.
-        store.setState(estimated);
+        showFirstEstimate(estimated);
         scheduleSave();
       }
     } catch (error) {
       console.warn('[MaterialVisualizer] the room could not be estimated:', messageOf(error));
-      store.setState(({ cage }) => ({ cage: cage ?? START_CAGE }));
+      if (!store.getState().cage) showFirstEstimate({ cage: START_CAGE });
     }
     store.setState({ isEstimating: false });
   }
@@ -291,7 +300,10 @@ function createWork(
     },
     dragCage: (cage) => change({ cage, cageOrigin: 'user', measuredPlanes: [] }, 'cage'),
     estimate,
-    undo: () => move('past', 'future'),
+    inserts,
+    undo() {
+      if (!inserts.cancelLatest()) move('past', 'future');
+    },
     redo: () => move('future', 'past'),
     saveAgain() {
       if (!store.getState().isReady) return;

@@ -10,9 +10,10 @@ test('undo on the schedule page only reverts changes of the schedule', () => {
   board.edit([{ type: 'nodes.add', nodes: [note] }]);
   expect(board.store.getState()).toMatchObject({ canUndo: true, canUndoPlanning: false });
   board.edit([{ type: 'planning.set', planning: { tasks: [{ id: 'task' }] } }]);
+  board.edit([{ type: 'nodes.add', nodes: [{ ...note, id: 'result of an AI tool' }] }], { keepsRedo: true });
 
   stepPlanHistory(board, 'undo');
   expect(board.store.getState().content.planning).toEqual(before);
   stepPlanHistory(board, 'undo');
-  expect(board.store.getState().content.nodes).toHaveLength(1);
+  expect(board.store.getState().content.nodes).toHaveLength(2);
 });

@@ -1,15 +1,14 @@
+import { changesPlanning } from '../../../shared/board/editing/history.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { DELETED_TOAST } from '../../documents/planning/deletedToast.ts';
 import { dismissToast } from '../../ui/index.ts';
 
 /**
- * Undoes or redoes a step, but only if it changes the schedule. Both share one history, and the user can't see the
- * board here.
+ * Undoes or redoes the latest change of the schedule. The board shares its history, but the user can't see it here, and
+ * AI results can be added to it at any time.
  */
 export function stepPlanHistory(board: OpenBoard, way: 'undo' | 'redo'): void {
-  const { canUndoPlanning, canRedoPlanning } = board.store.getState();
-  if (!(way === 'undo' ? canUndoPlanning : canRedoPlanning)) return;
-  board[way]();
+  if (!board[way](changesPlanning)?.ok) return;
   // The deletion that it reports may just have been undone.
   dismissToast(DELETED_TOAST);
 }

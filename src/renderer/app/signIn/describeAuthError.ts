@@ -1,6 +1,7 @@
 import type { SocialProvider } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
 import { i18n } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { type AuthErrorFacts, type AuthField, refusalTextOf } from './authRefusals.ts';
 
 /** Returns the message for an error. A text is returned unchanged. */
@@ -16,7 +17,9 @@ export function describeAuthError(
   }
   const code = refusal.error ?? refusal.code ?? '';
   const detail = refusal.message ?? '';
-  if (!isProviderFailure(code)) return withReason(i18n.t('auth:errors.failed'), code || detail);
+  if (!isProviderFailure(code)) {
+    return commonFailureTextOr({ code, message: detail }, withReason(i18n.t('auth:errors.failed'), code || detail));
+  }
   const name = i18n.t(`auth:providers.${provider ?? 'any'}`);
   return withReason(i18n.t('auth:errors.oauthProviderFailed', { provider: name }), detail);
 }

@@ -60,10 +60,10 @@ export function RecoveryView({ auth, view }: AuthViewProps) {
           inputMode="numeric"
           autoComplete="one-time-code"
           autoFocus
-          maxLength={6}
           value={code}
           error={view.fieldErrors.code}
-          onChange={setCode}
+          // No `maxLength`: it would cut off a digit if the code is copied with a space.
+          onChange={(text) => setCode(text.replace(/\D/g, '').slice(0, 6))}
         />
       )}
       <Button type="submit" variant="primary" fullWidth busy={view.busy} disabled={!ready}>

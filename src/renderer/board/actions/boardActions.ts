@@ -88,8 +88,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     shortcut: 'Mod+Z',
     enabled: ({ editable, canUndo }) => editable && canUndo,
     run({ canvas }) {
-      const isCanceled = canvas.features.list.some((feature) => feature.cancelChange?.(canvas));
-      if (isCanceled || cancelAddition(canvas.board)) return;
+      if (cancelAddition(canvas.board)) return;
       const result = canvas.board.undo();
       // Otherwise, undo would seem to be broken.
       if (result?.ok && !result.changed && result.skipped?.length) showBoardNotice('canvas:notices.changedSince');

@@ -1,15 +1,16 @@
 import { expect, test, vi } from 'vitest';
 import type { LiveDragState } from '../../../shared/board/geometry/liveDrags.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
+import { createShapeNode, createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
 import { normalizeTable } from '../../../shared/board/table/tableModel.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { beginMove } from '../gestures/moveGesture.ts';
+import { addNode } from '../gestures/placeGesture.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
-import { createCanvas } from './canvas.ts';
+import { createCanvas, SELECT_TOOL } from './canvas.ts';
 
 const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} };
 const keys = { shiftKey: false, altKey: false, ctrlKey: false, metaKey: false };
@@ -70,6 +71,21 @@ test('sends keys to table cells only while the table exists and is the only sele
   expect(cellsAfter(() => canvas.select({ nodes: [table.id] }))).not.toBeNull();
   expect(cellsAfter(() => canvas.select({ nodes: [table.id, 'note'] }))).toBeNull();
   expect(cellsAfter(canvas.board.undo)).toBeNull();
+});
+
+test.each<[string, (canvas: ReturnType<typeof open>['canvas']) => void, string | null]>([
+  ['is selected again', (canvas) => canvas.select({ nodes: ['drawn'] }), 'drawn'],
+  ['is undone', (canvas) => canvas.board.undo(), null],
+  ['is no longer selected', (canvas) => canvas.select({}), null],
+  ['is followed by another tool', (canvas) => canvas.setTool('pen'), null],
+])('lets the first letter go into a new shape, which then %s', (_case, change, expected) => {
+  const { canvas } = open();
+  const shape = createShapeNode({ position: { x: 0, y: 0 }, shape: 'rectangle' });
+  addNode(canvas, { ...shape, id: 'drawn' }, { awaitsText: true });
+  canvas.setTool(SELECT_TOOL);
+  expect(canvas.state.getState().awaitingText).toBe('drawn');
+  change(canvas);
+  expect(canvas.state.getState().awaitingText).toBe(expected);
 });
 
 test('leaves the edited table cell when the board stops accepting edits, because its text would be lost', () => {

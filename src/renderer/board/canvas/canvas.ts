@@ -56,6 +56,8 @@ export interface CanvasState {
   draft: Draft | null;
   /** The id of the node whose text is being edited. */
   editing: string | null;
+  /** The id of a shape that was just drawn. Letters go into its text, all other keys go to the board. */
+  awaitingText: string | null;
   tool: string;
   /**
    * The selected cells of the only selected table. `isMoved` is set when another user inserted or deleted rows or
@@ -123,6 +125,7 @@ export function createCanvas({
     selection: NOTHING,
     draft: null,
     editing: null,
+    awaitingText: null,
     tool: SELECT_TOOL,
     cells: null,
     mounted: new Set(),
@@ -141,9 +144,11 @@ export function createCanvas({
 
   const release = board.store.subscribe(({ content, editable }, before) => {
     // Also leave the table cell: its text would be refused, but stay visible in the field as if it were saved.
-    if (!editable && before.editable) state.setState({ draft: null, editing: null, cells: null });
+    if (!editable && before.editable) {
+      state.setState({ draft: null, editing: null, awaitingText: null, cells: null });
+    }
     if (content === before.content) return;
-    const { scene, selection, editing, cells } = state.getState();
+    const { scene, selection, editing, awaitingText, cells } = state.getState();
     const next = content.nodes === before.content.nodes ? scene : sceneOf(content, scene);
     state.setState({
       scene: next,
@@ -153,6 +158,7 @@ export function createCanvas({
         strokes: withoutMissing(selection.strokes, (id) => content.flowStrokes.some((stroke) => stroke.id === id)),
       },
       editing: editing && next.byId.has(editing) ? editing : null,
+      awaitingText: awaitingText && next.byId.has(awaitingText) ? awaitingText : null,
       cells: cells && updatedCellSelection(next, cells, { before: scene, isOwnChange: board.isOwnChange() }),
     });
   });
@@ -169,7 +175,11 @@ export function createCanvas({
     const { nodes = [], edges = [], strokes = [] } = selection;
     const next = { nodes: new Set(nodes), edges: new Set(edges), strokes: new Set(strokes) };
     const isAlone = (nodeId: string) => next.nodes.has(nodeId) && next.nodes.size + next.strokes.size === 1;
-    state.setState(({ cells }) => ({ selection: next, cells: cells && isAlone(cells.nodeId) ? cells : null }));
+    state.setState(({ cells, awaitingText }) => ({
+      selection: next,
+      cells: cells && isAlone(cells.nodeId) ? cells : null,
+      awaitingText: awaitingText && isAlone(awaitingText) ? awaitingText : null,
+    }));
   }
 
   function hideToolbar(reason: ToolbarHideReason): void {
@@ -233,13 +243,22 @@ export function createCanvas({
       state.setState({ draft });
     },
     setTool(tool: string): void {
-      state.setState({ tool, editing: null });
+      const isDrawing = tool !== SELECT_TOOL && tool !== 'hand';
+      state.setState({ tool, editing: null, ...(isDrawing && { awaitingText: null }) });
     },
     /** Starts editing the text of a node. Null ends editing. */
     editText(nodeId: string | null): void {
       const isLocked = nodeId !== null && state.getState().scene.byId.get(nodeId)?.node.data.locked === true;
       if (nodeId !== null && (isLocked || !board.store.getState().editable)) return;
-      state.setState({ editing: nodeId, ...(nodeId !== null && { mounted: mountedWith(nodeId) }) });
+      state.setState({
+        editing: nodeId,
+        awaitingText: null,
+        ...(nodeId !== null && { mounted: mountedWith(nodeId) }),
+      });
+    },
+    /** Starts editing the text of a selected node with the first typed letter. */
+    awaitText(nodeId: string): void {
+      state.setState({ awaitingText: nodeId, mounted: mountedWith(nodeId) });
     },
     showMenu(kind: MenuKind, place: Point | null): void {
       state.setState({ menus: { contextMenu: null, canvasMenu: null, [kind]: place } });

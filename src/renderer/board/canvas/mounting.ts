@@ -23,6 +23,8 @@ const REST_MS = 140;
 /** The extra area that is mounted on each side, as a fraction of the visible area. */
 const MOUNT_MARGIN = 0.3;
 
+const MOUNTING_STATE = ['scene', 'editing', 'awaitingText', 'cells'] as const;
+
 export interface View {
   state: StoreApi<CanvasState>;
   viewport: ViewportControl;
@@ -36,9 +38,10 @@ export function followView({ state, viewport, content }: View): () => void {
 
   function mountNext(): void {
     frame = 0;
-    const { scene, mounted, editing, cells } = state.getState();
+    const { scene, mounted, editing, awaitingText, cells } = state.getState();
     const { edges } = content();
-    const next = nextMounted({ scene, edges, visible: viewport.visible(), mounted, written: editing ?? cells?.nodeId });
+    const written = editing ?? awaitingText ?? cells?.nodeId;
+    const next = nextMounted({ scene, edges, visible: viewport.visible(), mounted, written });
     if (next === mounted) return;
     state.setState({ mounted: next });
     schedule();
@@ -58,8 +61,8 @@ export function followView({ state, viewport, content }: View): () => void {
     clearTimeout(resting);
     resting = setTimeout(rest, REST_MS);
   });
-  const releaseScene = state.subscribe(({ scene, editing, cells }, before) => {
-    if (scene !== before.scene || editing !== before.editing || cells !== before.cells) schedule();
+  const releaseScene = state.subscribe((next, before) => {
+    if (MOUNTING_STATE.some((key) => next[key] !== before[key])) schedule();
   });
   schedule();
 

@@ -21,7 +21,7 @@ import { isEditingText, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
 import { addLinkCard, pastedLink } from '../links/linkCards.ts';
 import { changeTable, selectedTableCells } from '../nodes/table/boardTables.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
-import { readWholeTable } from '../nodes/table/readCells.ts';
+import { hasOnlyCells, readWholeTable } from '../nodes/table/readCells.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
 import { fitHeightToText } from '../text/fitHeightToText.ts';
@@ -226,14 +226,14 @@ async function receive(
   const [html, plain] = [transfer.getData('text/html'), transfer.getData('text/plain')];
   const pictureUrl = readPastedImageUrl(transfer);
   const pasted = clipFromHtml(html) ? null : readWholeTable(transfer);
-  const reading = readClipboardItems(transfer);
+  // Check for cells before files: spreadsheets also put an image of the cells on the clipboard.
+  const reading = readClipboardItems(hasOnlyCells(transfer) ? null : transfer);
   const clip = clipFromHtml(html || ((await copied) ?? ''));
   if (clip) {
     const work = () => pasteClip(canvas, clip, at);
     await (clip.boardId === canvas.board.boardId ? work() : keepBoardOpen(canvas, work));
     return;
   }
-  // Check for a table before files: spreadsheets also put an image of the cells on the clipboard.
   if (pasted) {
     pasteTable(canvas, pasted.table, at);
     if (!pasted.isWhole) reportMissingCells();
@@ -246,7 +246,10 @@ async function receive(
     await addFiles(canvas, files, at);
     return;
   }
+  const download = startAddition(canvas.board);
   const fetched = pictureUrl && (await canvas.assets.fetchImage?.(pictureUrl.url).catch(() => null));
+  download.finish();
+  if (download.isCanceled()) return;
   if (fetched) {
     await commitClipboardImage(canvas, { type: fetched.type, blob: fetched }, at);
     return;
@@ -286,14 +289,19 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     showBoardNotice('canvas:notices.copiedByOtherAccount', { type: 'warning' });
     return;
   }
+  const waiting = startAddition(canvas.board);
   await untilCut();
+  waiting.finish();
+  if (waiting.isCanceled()) return;
+  // Not earlier: the cut is an edit of its own, and undo only cancels what was started after the last edit.
+  const addition = startAddition(canvas.board);
   const nodes = await prepareNodesForPaste({
     nodes: clip.nodes,
     resolveAsset: (assetId) => canvas.assets.loadAsset(assetId, SMALLEST_PICTURE),
   });
   const sized = { ...clip, nodes };
   const bounds = clipBounds(sized);
-  if (!bounds) return;
+  if (!bounds) return addition.finish();
   const travel = {
     x: Math.round(at.x - bounds.x - bounds.width / 2),
     y: Math.round(at.y - bounds.y - bounds.height / 2),
@@ -303,7 +311,6 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
   const { boardId: targetBoardId } = canvas.board;
   const hideNotice = showWaiting('canvas:paste.waiting');
-  const addition = startAddition(canvas.board);
   try {
     // No `await` for a clip of the same project: another paste in between could use the same ids.
     const records =

@@ -5,7 +5,7 @@ import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { registerDraftSenders } from '../../platform/drafts/draftSenders.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { readWholeTable } from '../nodes/table/readCells.ts';
+import { hasOnlyCells, readCells, readWholeTable } from '../nodes/table/readCells.ts';
 import { collectNodeAssetReferences, snapshotAssetImportScope } from './assetImportScope.ts';
 import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
 import type { BoardClip } from './boardClip.ts';
@@ -202,6 +202,21 @@ test.each([
     getData: (type) => (type === `text/${format === 'html' ? 'html' : 'plain'}` ? content : ''),
   });
   expect(pasted).toMatchObject({ isWhole, table: { rows: 200, columns: 2 } });
+});
+
+test('keeps the paragraphs of table cells apart', () => {
+  const html = '<table><tr><td>\n<p>1200</p><p>600</p></td><td><div><p>Oak</p></div><br>oiled</td></tr></table>';
+  const cells = readCells({ getData: () => html })?.cells.flat();
+  expect(cells).toEqual([{ text: '1200\n600' }, { text: 'Oak\noiled' }]);
+});
+
+test.each([
+  ['<table><tr><td>18 mm</td></tr></table>', true],
+  ['<table><tr><td><img src="https://a.test/sofa.png">Sofa</td></tr></table>', false],
+  ['<img src="https://a.test/sofa.png">', false],
+  ['<p>Sofa</p><table><tr><td>18 mm</td></tr></table>', false],
+])('pastes the text instead of its image from %s: %s', (html, isText) => {
+  expect(hasOnlyCells({ getData: () => html })).toBe(isText);
 });
 
 test('copies the content of a node unchanged', () => {

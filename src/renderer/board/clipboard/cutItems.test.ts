@@ -14,6 +14,7 @@ import {
   returnCutItems,
   untilCut,
 } from './cutItems.ts';
+import { cancelAddition } from './pendingAdditions.ts';
 
 const node = (id: string, more: Partial<BoardNode> = {}): BoardNode => ({
   id,
@@ -84,6 +85,7 @@ test.each<[string, (board: OpenBoard, clip: BoardClip) => unknown, string[], str
     null,
   ],
   ['something else is copied', () => dispatchEvent(new Event('copy')), ALL, 'board_cut_replaced'],
+  ['it is undone', (board) => cancelAddition(board), ALL, null],
   ['the board becomes read-only', (board) => board.setAccess('read-only'), ALL, 'board_read_only'],
 ])('handles a slow cut if %s', async (_case, change, left, code) => {
   const { board, clip, ids } = open();

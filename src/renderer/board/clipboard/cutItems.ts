@@ -13,6 +13,7 @@ import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
 import type { BoardClip } from './boardClip.ts';
 import { keepSharedFiles } from './clipboardDocuments.ts';
 import { forgetCutDocuments, noteCutDocuments } from './cutDocuments.ts';
+import { type PendingAddition, startAddition } from './pendingAdditions.ts';
 
 type CutItems = Pick<BoardContent, 'nodes' | 'edges' | 'flowStrokes'>;
 
@@ -30,6 +31,8 @@ interface PendingCut {
   copied: Pick<CutItems, 'nodes' | 'flowStrokes'>;
   /** True if the user has copied something else, so that the clipboard no longer contains the items. */
   isReplaced: boolean;
+  /** Lets undo cancel the cut. */
+  addition: PendingAddition;
   done: Promise<void>;
 }
 
@@ -42,7 +45,7 @@ onAccountCleanup(forgetCut);
 
 /**
  * Removes the copied items from their board as soon as they can be pasted anywhere. Rejects with a code if that fails, or if
- * the items or the clipboard have changed in the meantime: the items then stay on the board.
+ * the items or the clipboard have changed in the meantime: the items then stay on the board. Undo cancels a slow cut.
  */
 export function cutItems(
   board: OpenBoard,
@@ -53,11 +56,13 @@ export function cutItems(
   const copied = itemsOf(board, clip);
   // Users press the keys again if nothing seems to happen. The clipboard then has the newest version of the items. A copied
   // board can have items with the same ids.
-  if (pendingCut?.board === board && isSameValue(idsIn(pendingCut.clip), idsIn(clip))) {
+  const isSameCut = pendingCut?.board === board && isSameValue(idsIn(pendingCut.clip), idsIn(clip));
+  if (pendingCut && isSameCut && !pendingCut.addition.isCanceled()) {
     Object.assign(pendingCut, { clip, copied, isReplaced: false });
     return pendingCut.done;
   }
-  const cut: PendingCut = { board, clip, copied, isReplaced: false, done: Promise.resolve() };
+  const addition = startAddition(board);
+  const cut: PendingCut = { board, clip, copied, isReplaced: false, addition, done: Promise.resolve() };
   const ending = new AbortController();
   const replace = () => {
     cut.isReplaced = true;
@@ -68,12 +73,14 @@ export function cutItems(
   const nodeIds = clip.nodes.map(({ id }) => id);
   cut.done = Promise.all([mayDelete(board.boardId, nodeIds), keepFilesOf(cut, keepFiles)])
     .then(([isAllowed]) => {
+      if (addition.isCanceled()) return;
       if (!isAllowed) throw codedError('board_cut_forbidden');
       if (cut.isReplaced) throw codedError('board_cut_replaced');
       removeUnchanged(board, cut.clip, cut.copied);
     })
     .finally(() => {
       ending.abort();
+      addition.finish();
       if (pendingCut === cut) pendingCut = null;
     });
   return cut.done;

@@ -1,6 +1,7 @@
 /** Explains to the user why nodes were not cut or pasted. */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { TextKey } from '../../locales/index.ts';
+import { commonFailureKeyOf } from '../../platform/errors/commonFailures.ts';
 import { dismissToast } from '../../ui/index.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 
@@ -49,7 +50,7 @@ export function showCutFailure(error: unknown): void {
 function explain(error: unknown, failures: Failures, otherwise: TextKey): TextKey {
   const code = codeOf(error) ?? messageOf(error);
   console.warn('[board] nodes were not cut or pasted:', code);
-  return (Object.hasOwn(failures, code) && failures[code]) || otherwise;
+  return (Object.hasOwn(failures, code) && failures[code]) || commonFailureKeyOf(error) || otherwise;
 }
 
 /** Shows a notice if copying the files takes long. Returns the function that hides it. */

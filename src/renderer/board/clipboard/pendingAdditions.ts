@@ -1,6 +1,7 @@
 /**
  * Additions that the user has started but that are not on the board yet, such as photos that are still being saved. Undo
- * cancels them. Otherwise it would revert the edit before, and the photos would still appear.
+ * cancels them. Otherwise it would revert the edit before, and the photos would still appear. The same applies to other
+ * edits that take a while, such as a cut that has not removed its items yet.
  */
 import type { OpenBoard } from '../store/openBoard.ts';
 

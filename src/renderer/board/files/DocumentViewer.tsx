@@ -170,9 +170,10 @@ function usePages({ canvas, node }: OpenDocument, attempt: number): Reading {
   return reading;
 }
 
-/** The viewer opens documents instead of importing them, so it replaces the general import error. */
+/** The viewer opens documents instead of importing them, so it replaces the errors of uploads. */
 const FAILURES_HERE: Readonly<Record<string, 'canvas:boardDocument.notOpened'>> = {
   'canvas:boardDocument.importFailed': 'canvas:boardDocument.notOpened',
+  'canvas:boardDocument.notAllowed': 'canvas:boardDocument.notOpened',
 };
 
 function PutOnBoard({ canvas, node, pages, number }: OpenDocument & { pages: PdfPages; number: number }) {

@@ -10,6 +10,7 @@ import type { PresentationExtractRequest } from '../../../shared/channels/file.t
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { TextKey } from '../../locales/index.ts';
+import { commonFailureKeyOf } from '../../platform/errors/commonFailures.ts';
 
 export interface DocumentFacts {
   assetId: string;
@@ -100,10 +101,13 @@ const FAILURE_WORDS = [
   ['board_document_upload_owner_storage_full', 'canvas:boardDocument.ownerStorageFull'],
   ['board_document_upload_storage_full', 'canvas:boardDocument.storageFull'],
   ['board_document_upload_sha_in_progress', 'canvas:boardDocument.uploadInProgress'],
+  ['board_document_upload_board_not_found', 'canvas:boardDocument.notAllowed'],
+  ['team_asset_access_denied', 'canvas:boardDocument.notAllowed'],
   ['board_document_desktop_upload_signature_invalid', 'canvas:boardDocument.notItsKind'],
   ['board_document_desktop_upload_file_invalid', 'canvas:boardDocument.fileInvalid'],
   ['ENOENT', 'canvas:boardDocument.fileGone'],
   ['local_file_access_denied', 'canvas:boardDocument.fileGone'],
+  ['EACCES', 'canvas:boardDocument.fileLocked'],
   ['team_document_import_type_invalid', 'canvas:boardDocument.notForTeams'],
   ['team_storage_quota_exceeded', 'canvas:boardDocument.teamStorageFull'],
   ['drawing_ppt_converter_unavailable', 'canvas:boardDocument.noConverter'],
@@ -119,6 +123,8 @@ export function boardDocumentErrorText(error: unknown, translate: (key: TextKey)
   const told = `${codeOf(error) ?? ''} ${messageOf(error)}`;
   const [, words] = FAILURE_WORDS.find(([code]) => told.includes(code)) ?? [];
   if (words) return translate(words);
+  const common = commonFailureKeyOf(error);
+  if (common) return translate(common);
   const message = messageOf(error);
   return message && !BARE_CODE.test(message) ? message : translate('canvas:boardDocument.importFailed');
 }

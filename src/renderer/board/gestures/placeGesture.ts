@@ -16,6 +16,8 @@ export interface NewNode {
   node: BoardNode;
   /** Starts editing the text immediately. */
   editsText?: boolean;
+  /** Starts editing the text with the first typed letter. Until then, the keys go to the board. */
+  awaitsText?: boolean;
   /** The top left corner of the node is at the pressed point, instead of its center. */
   beginsAtPress?: boolean;
   /** Later edits with the same value are merged into the undo step that adds the node. */
@@ -83,7 +85,7 @@ export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
 export function addNode(
   canvas: BoardCanvasCore,
   node: BoardNode,
-  { editsText = false, merge }: Pick<NewNode, 'editsText' | 'merge'> = {},
+  { editsText = false, awaitsText = false, merge }: Pick<NewNode, 'editsText' | 'awaitsText' | 'merge'> = {},
 ): void {
   const place = { ...node.position, ...sizeOf(node) };
   const [placed = node] = assignToFrames(canvas, [node]);
@@ -100,6 +102,7 @@ export function addNode(
   if (ok) canvas.select({ nodes: [node.id] });
   if (ok && node.type === 'tableNode') canvas.selectCells(node.id, { row: 0, column: 0 });
   if (ok && editsText) canvas.editText(node.id);
+  if (ok && awaitsText) canvas.awaitText(node.id);
 }
 
 function proportionalCorner(start: Point, { x, y }: Point, ratio: number): Point {

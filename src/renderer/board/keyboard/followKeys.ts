@@ -2,7 +2,7 @@ import { followWorkArea } from '../../ui/workArea.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { handleBoardKey } from './boardKeys.ts';
-import { isEditingText, isOnBoardPage } from './isEditableTarget.ts';
+import { isEditingText, isLetter, isOnBoardPage } from './isEditableTarget.ts';
 
 /** After this time without a key press, the user has probably noticed that the text was deleted. */
 const TYPING_PAUSE_MS = 1_000;
@@ -39,6 +39,9 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
       event.preventDefault();
       return;
     }
+    // A slider or a button can have the focus while a text is open. Its next letters must not choose tools.
+    const isForText = event.key !== ' ' && isLetter(event) && !isEditingText(event.target);
+    if (isForText && focusOpenText(element)) return;
     // The browser sends paste events only if an element has the focus.
     if (event.target === document.body) takeFocus(element);
     if (event.key === ' ' && !isEditingText(event.target)) {
@@ -76,6 +79,18 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
     removeEventListener('keyup', release);
     removeEventListener('blur', restoreTool);
   };
+}
+
+/** Returns the focus to the text or cell that is being edited. Returns false if there is none. */
+export function focusOpenText(board: HTMLElement): boolean {
+  const words = board.querySelector<HTMLElement>('[contenteditable="true"]');
+  const field = words ?? board.querySelector<HTMLElement>('[data-cell] textarea');
+  field?.focus({ preventScroll: true });
+  if (words) {
+    getSelection()?.selectAllChildren(words);
+    getSelection()?.collapseToEnd();
+  }
+  return field !== null;
 }
 
 /** Focuses the board without an outline. */

@@ -1,8 +1,19 @@
 /**
- * Marks the text field of a selected cell that is not being edited yet. Until the first letter is typed, its keys go to
- * the board.
+ * Marks the text field of a selected cell or a new shape that is not being edited yet. Until the first letter is typed,
+ * its keys go to the board.
  */
 export const WAITING_FIELD = 'data-waiting';
+
+/** Returns whether the key types text. Keys that an input method handles are reported as "Process". */
+export function isLetter({
+  key,
+  isComposing,
+  ctrlKey,
+  metaKey,
+  altKey,
+}: Pick<KeyboardEvent, 'key' | 'isComposing' | 'ctrlKey' | 'metaKey' | 'altKey'>): boolean {
+  return isComposing || key === 'Process' || ([...key].length === 1 && !ctrlKey && !metaKey && !altKey);
+}
 
 /**
  * Returns whether the target is in the window of the board, which includes the top bar, or whether nothing has the

@@ -6,7 +6,7 @@
 import { bindToBoard } from '../../../shared/board/content/boardBinding.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import { applyBoardCommands } from '../../../shared/board/editing/commands.ts';
-import { createBoardHistory, type HistoryMove } from '../../../shared/board/editing/history.ts';
+import { createBoardHistory, type EntryFilter, type HistoryMove } from '../../../shared/board/editing/history.ts';
 import type { BoardBackEnd, BoardContent, CommitReceipt, CommitResult } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 
@@ -39,12 +39,13 @@ export function createMemoryBackEnd({ boardId, body, persist = memoryReceipt }: 
     for (const listener of [...listeners]) listener({ content, local });
   }
 
-  function move(take: typeof history.undo): CommitResult | null {
+  function move(take: typeof history.undo, isMeant?: EntryFilter): CommitResult | null {
     const before = content;
     let receipt = memoryReceipt();
-    const moved: HistoryMove | null = take(before, (next) => {
+    const write = (next: BoardContent) => {
       if (next !== before) receipt = persist(next);
-    });
+    };
+    const moved: HistoryMove | null = take(before, write, isMeant);
     if (!moved) return null;
     show(moved.content, true);
     return { ok: true, changed: moved.content !== before, commandIds: [], receipt, skipped: moved.skipped };
@@ -66,8 +67,8 @@ export function createMemoryBackEnd({ boardId, body, persist = memoryReceipt }: 
       show(outcome.content, true);
       return { ok: true, changed: true, commandIds, receipt };
     },
-    undo: () => move(history.undo),
-    redo: () => move(history.redo),
+    undo: (isMeant) => move(history.undo, isMeant),
+    redo: (isMeant) => move(history.redo, isMeant),
     adopt: (next) => show(read(next), false),
     subscribe(listener) {
       listeners.add(listener);

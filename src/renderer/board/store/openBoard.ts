@@ -4,7 +4,12 @@
  */
 
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { type BoardHistory, changesPlanning, createBoardHistory } from '../../../shared/board/editing/history.ts';
+import {
+  type BoardHistory,
+  changesPlanning,
+  createBoardHistory,
+  type EntryFilter,
+} from '../../../shared/board/editing/history.ts';
 import type {
   BoardBackEnd,
   BoardCommand,
@@ -20,7 +25,7 @@ export interface BoardView {
   content: BoardContent;
   canUndo: boolean;
   canRedo: boolean;
-  /** Whether the next step changes the schedule. Its page does not undo changes of the board, which it doesn't show. */
+  /** Whether a step changes the schedule. Its page does not undo changes of the board, which it doesn't show. */
   canUndoPlanning: boolean;
   canRedoPlanning: boolean;
   /** False on a read-only board, and while the board is frozen for saving. */
@@ -60,8 +65,8 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
       content,
       canUndo: history.undoEntries.length > 0,
       canRedo: history.redoEntries.length > 0,
-      canUndoPlanning: changesPlanning(history.undoEntries.at(-1)),
-      canRedoPlanning: changesPlanning(history.redoEntries.at(-1)),
+      canUndoPlanning: history.undoEntries.some(changesPlanning),
+      canRedoPlanning: history.redoEntries.some(changesPlanning),
       editable: access === 'read-write' && !frozen,
     };
   }
@@ -111,8 +116,9 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
     },
     /** Returns the step that the next undo reverts. */
     latestStep: () => backEnd.history.undoEntries.at(-1),
-    undo: () => travel(() => backEnd.undo()),
-    redo: () => travel(() => backEnd.redo()),
+    /** Reverts the latest step, or the latest one for which `isMeant` returns true. */
+    undo: (isMeant?: EntryFilter) => travel(() => backEnd.undo(isMeant)),
+    redo: (isMeant?: EntryFilter) => travel(() => backEnd.redo(isMeant)),
     /** Replaces the back end without closing the board. The new one continues the undo history. */
     setBackEnd(next: BoardBackEnd): void {
       release();

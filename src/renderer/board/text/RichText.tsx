@@ -3,6 +3,7 @@ import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
+import { isLetter, WAITING_FIELD } from '../keyboard/isEditableTarget.ts';
 import { heightForText } from './fitHeightToText.ts';
 import styles from './RichText.module.css';
 import { replaceHtmlKeepingCaret } from './replaceHtmlKeepingCaret.ts';
@@ -18,12 +19,16 @@ interface RichTextProps {
   placeholder?: string;
 }
 
-/** Shows the text of a node, or its editor while the text is being edited. */
+/**
+ * Shows the text of a node, or its editor while the text is being edited. The editor of a new shape has the focus before
+ * the first letter is typed, because input methods can compose Hangul only in a focused editor.
+ */
 export function RichText({ node, placeholder }: RichTextProps) {
   const isWriting = useCanvasState(({ editing }) => editing === node.id);
+  const isWaiting = useCanvasState(({ awaitingText }) => awaitingText === node.id);
   const html = textHtmlOf(node);
-  return isWriting ? (
-    <TextEditor node={node} html={html} placeholder={placeholder} />
+  return isWriting || isWaiting ? (
+    <TextEditor node={node} html={html} placeholder={placeholder} isWaiting={isWaiting} />
   ) : (
     <Words html={html} node={node} />
   );
@@ -42,7 +47,13 @@ function Words({ html, node }: WordsProps) {
   return <div ref={element} className={styles.words} style={cssOf(node)} data-node-content />;
 }
 
-function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: string | undefined }) {
+interface TextEditorProps extends WordsProps {
+  placeholder: string | undefined;
+  /** Until the first letter is typed, the other keys and the pointer belong to the board. */
+  isWaiting: boolean;
+}
+
+function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
   const canvas = useCanvas();
   // The creation of a text and its first words are one undo step. Later, each editing session is a step of its own.
   const step = useRef('');
@@ -105,11 +116,15 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
       aria-label={placeholder}
       contentEditable
       suppressContentEditableWarning
+      // Otherwise, the on-screen keyboard of a tablet would cover the shape that was just drawn.
+      inputMode={isWaiting ? 'none' : undefined}
       data-node-content
-      data-own-escape
-      data-own-pointer
+      data-own-escape={isWaiting ? undefined : true}
+      data-own-pointer={isWaiting ? undefined : true}
       data-placeholder={placeholder}
+      {...{ [WAITING_FIELD]: isWaiting || undefined }}
       onInput={() => {
+        if (isWaiting) canvas.editText(node.id);
         compare();
         scrollCaretIntoView(canvas);
       }}
@@ -121,11 +136,14 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
         compare();
       }}
       onKeyDown={({ nativeEvent }) => {
+        // Space moves the board. No text begins with it.
+        if (isWaiting && (nativeEvent.key === ' ' || !isLetter(nativeEvent))) return;
         nativeEvent.stopPropagation();
         if (nativeEvent.key === 'Escape' && !nativeEvent.isComposing) canvas.editText(null);
         else if (element.current) handleRichTextKey(element.current, nativeEvent);
       }}
       onPaste={(event) => {
+        if (isWaiting) return;
         event.preventDefault();
         event.stopPropagation();
         const pasted = event.clipboardData.getData('text/html');

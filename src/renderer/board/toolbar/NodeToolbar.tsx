@@ -14,7 +14,7 @@ import { isLocked, selectionBounds } from '../canvas/selection.ts';
 import { duplicateSelection } from '../clipboard/copies.ts';
 import { edgeEnds } from '../edges/boardEdges.ts';
 import type { SettingsProps } from '../features.ts';
-import { takeFocus } from '../keyboard/followKeys.ts';
+import { focusOpenText, takeFocus } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
@@ -73,7 +73,7 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
         const isDone = event.key === 'Escape' || (event.key === 'Enter' && isEditableTarget(event.target));
         if (!isDone || !board) return;
         event.preventDefault();
-        restoreFocus(board);
+        if (!focusOpenText(board)) takeFocus(board);
       }}
     >
       {first?.node.type === 'tableNode' && table ? (
@@ -109,17 +109,6 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
 function settingsOf({ features }: BoardCanvasCore, node: BoardNode): ComponentType<SettingsProps>[] {
   const settings = features.settingsOf(node);
   return settings.length ? settings : [OpacityButton];
-}
-
-/** Returns the focus to the text or cell that is being edited, or else to the board. */
-function restoreFocus(board: HTMLElement): void {
-  const words = board.querySelector<HTMLElement>('[contenteditable="true"]');
-  const field = words ?? board.querySelector<HTMLElement>('[data-cell] textarea');
-  if (field) field.focus({ preventScroll: true });
-  else takeFocus(board);
-  if (!words) return;
-  getSelection()?.selectAllChildren(words);
-  getSelection()?.collapseToEnd();
 }
 
 /** Returns the center of a selected edge, so that the toolbar appears there. */

@@ -57,7 +57,7 @@ export function newArrow(position: Point, placing: Partial<Placing> = {}): NewNo
 }
 
 function createShape(shape: ShapeKind, position: Point, { travel }: Partial<Placing>): NewNode {
-  if (!isOpenShape(shape)) return { node: createShapeNode({ position, shape }) };
+  if (!isOpenShape(shape)) return { node: createShapeNode({ position, shape }), awaitsText: true };
   // Snap lines that are almost horizontal or vertical.
   const way = (length: number, other: number) => (Math.abs(length) > Math.abs(other) / 20 ? Math.sign(length) : 0);
   const lineDirection = travel ? { x: way(travel.x, travel.y), y: way(travel.y, travel.x) } : { x: 1, y: 0 };

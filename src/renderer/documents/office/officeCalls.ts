@@ -2,7 +2,8 @@
 import type { OfficeFailure, OfficeFilesCalls } from '../../../shared/channels/officeFiles.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { i18n } from '../../locales/index.ts';
+import { i18n, type TextKey, textOf } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 
 type Channel = keyof OfficeFilesCalls;
 type Success<Name extends Channel> = Exclude<OfficeFilesCalls[Name]['answer'], OfficeFailure>;
@@ -23,5 +24,5 @@ export function describeOfficeError(error: unknown): string {
   const code = typeof error === 'string' ? error : (codeOf(error) ?? messageOf(error));
   const key = `officeFiles:errors.${code}`;
   const isKnown = /^\w+$/.test(code) && i18n.exists(key);
-  return String(i18n.t((isKnown ? key : 'officeFiles:errors.unknown') as 'officeFiles:errors.unknown'));
+  return isKnown ? textOf(key as TextKey) : commonFailureTextOr(error, i18n.t('officeFiles:errors.unknown'));
 }

@@ -5,6 +5,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { showMissingLinks } from '../../board/files/missingLinks.ts';
 import { chooseFiles, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { createFileNotices } from '../../platform/errors/fileNotices.ts';
 import { addToast, confirm, dismissToast } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { createEstimateSheet } from './excelFiles.ts';
@@ -37,6 +38,7 @@ export async function importOfficeFiles(
   files: readonly File[],
   onAdded?: (file: AddedFile, index: number) => void,
 ): Promise<void> {
+  const notifyFailure = createFileNotices((name) => t('officeFiles:addFailed', { name }));
   for (const [index, file] of files.entries()) {
     const { name } = file;
     const notice = addToast({ message: t('officeFiles:adding', { name }), duration: 0 });
@@ -45,12 +47,7 @@ export async function importOfficeFiles(
       if (added.hasMissingLinks) void showMissingLinks(name);
       onAdded?.(added.file, index);
     } catch (error) {
-      addToast({
-        type: 'error',
-        title: t('officeFiles:addFailed', { name }),
-        message: describeOfficeError(error),
-        duration: 0,
-      });
+      notifyFailure(name, describeOfficeError(error), { type: 'error', duration: 0 });
     } finally {
       dismissToast(notice);
     }

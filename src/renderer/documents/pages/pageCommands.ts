@@ -9,8 +9,9 @@ import { ownTitle } from '../../../shared/records/untitled.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
-import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
+import { openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
@@ -19,7 +20,6 @@ import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import { copyImagesOfOthers } from './copyImagesOfOthers.ts';
 import type { PageDocument } from './export/pageDocument.ts';
 import { pages } from './state/index.ts';
-import type { PageContent } from './state/pageKind.ts';
 
 const { lists, detail, store } = pages;
 
@@ -91,17 +91,18 @@ export async function restorePage(item: TrashedItem): Promise<void> {
 }
 
 export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', page: PageRecord | null): Promise<void> {
+  const openNext = openPageFromHere();
   await attempt(async () => {
     const title = i18n.t('pages:conflict.copyName', { name: page ? titleOf(page) : '' });
-    // The project would refuse the copy, too.
-    const isForbidden = store.getState().contentSaveError === 'page_edit_forbidden';
-    const boardId = choice === 'copy' && page && isForbidden ? await createProjectForCopy(page) : undefined;
-    const elsewhere = boardId && {
-      boardId,
-      prepare: (content: PageContent) => copyImagesOfOthers(content, page?.boardId ?? null),
-    };
-    const copy = await detail.resolveConflict(choice, { title, ...elsewhere });
-    if (copy) openPage('pages', { id: copy.boardId, page: copy.id });
+    const { contentSaveError, activeBoardId } = store.getState();
+    const copy = await detail.resolveConflict(choice, async (content) => {
+      // The project would refuse the copy, too.
+      if (!page || contentSaveError !== 'page_edit_forbidden')
+        return lists.createPage(activeBoardId ?? '', title, content);
+      const boardId = await createProjectForCopy(page);
+      return lists.createPage(boardId, title, await copyImagesOfOthers(content, page.boardId));
+    });
+    if (copy) openNext('pages', { id: copy.boardId, page: copy.id });
   });
 }
 
@@ -153,6 +154,7 @@ export async function attempt(
     } as const;
     const reason = known[codeOf(error) as keyof typeof known] ?? `${failure}Detail`;
     const title = i18n.t(`pages:${failure}`);
-    addToast({ type: 'error', title, message: i18n.t(`pages:${reason}`), replaceKey: 'page-change' });
+    const message = commonFailureTextOr(error, i18n.t(`pages:${reason}`));
+    addToast({ type: 'error', title, message, replaceKey: 'page-change' });
   }
 }

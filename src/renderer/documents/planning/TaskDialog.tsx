@@ -26,14 +26,18 @@ const MOST_DAYS = 3_650;
 export function TaskDialog({ task, isNew, planning, onSave, onDelete, onClose }: TaskDialogProps) {
   const { t } = useTranslation('canvas');
   const { ganttTasks: tasks, ganttLinks: links } = planning;
-  const [form, setForm] = useState<TaskEdit>(() => ({
-    ...planningTaskForm(task),
-    duration: taskDays(task).days,
-    color: task.color,
-    progress: task.progress,
-    status: normalizePlanningStatus(task.status),
-    predecessors: links.filter(({ target }) => target === task.id).map(({ source }) => source),
-  }));
+  const [form, setForm] = useState<TaskEdit>(() => {
+    const predecessors = links.filter(({ target }) => target === task.id).map(({ source }) => source);
+    return {
+      ...planningTaskForm(task),
+      duration: taskDays(task).days,
+      color: task.color,
+      progress: task.progress,
+      status: normalizePlanningStatus(task.status),
+      predecessors,
+      earlierPredecessors: predecessors,
+    };
+  });
   const change = (part: Partial<TaskEdit>) => setForm((current) => ({ ...current, ...part }));
   const isGroup = groupIdsOf(tasks).has(task.id);
   const nameOf = ({ text }: PlanningTask) => text || t('planning.untitled');

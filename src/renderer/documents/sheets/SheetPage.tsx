@@ -105,6 +105,8 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
       <header className={styles.bar}>
         <DocumentBackLink boardId={id} canvas={canvas ?? null} />
         <TitleField
+          // A focused field keeps its text, which would become the title of the next sheet.
+          key={sheetId}
           title={title}
           disabled={!isEditable || state.detailLoading}
           onDone={() => editor.current?.focus()}

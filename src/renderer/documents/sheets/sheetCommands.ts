@@ -13,6 +13,7 @@ import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.t
 import { i18n } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
@@ -109,14 +110,16 @@ export async function resolveSheetConflict(
   choice: 'mine' | 'theirs' | 'copy',
   { boardId, title }: { boardId: ProjectId; title: string },
 ): Promise<void> {
+  const openNext = openPageFromHere();
   await attemptSheetChange(async () => {
     // The project would refuse the copy, too.
     const isForbidden = sheets.store.getState().contentSaveError === SHEET_ERRORS.forbidden;
-    const target =
-      choice === 'copy' && openId && isForbidden ? await createProjectForCopy({ id: openId, title }) : boardId;
     const name = i18n.t('sheets:conflict.copyName', { name: titleOf({ title }) });
-    const created = await session.resolve(choice, { boardId: target, title: name });
-    if (created) openSheet(created.boardId, created.id);
+    const copy = await session.resolveConflict(choice, async (content) => {
+      const target = openId && isForbidden ? await createProjectForCopy({ id: openId, title }) : boardId;
+      return lists.create(target, name, content);
+    });
+    if (copy) openNext('sheets', { id: copy.boardId, sheet: copy.id });
   });
 }
 
@@ -174,6 +177,7 @@ export async function attemptSheetChange(task: () => Promise<unknown>): Promise<
     console.warn('[sheets] a change failed:', error);
     const reason = REASONS[codeOf(error) as keyof typeof REASONS] ?? 'changeFailedDetail';
     const title = i18n.t('sheets:changeFailed');
-    addToast({ type: 'error', title, message: i18n.t(`sheets:${reason}`), replaceKey: 'sheet-change' });
+    const message = commonFailureTextOr(error, i18n.t(`sheets:${reason}`));
+    addToast({ type: 'error', title, message, replaceKey: 'sheet-change' });
   }
 }

@@ -1,6 +1,7 @@
 /** Error messages for the error codes of slides. */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { i18n } from '../../locales/index.ts';
+import { i18n, type TextKey, textOf } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 
 /** The error of an invalid AI draft. Its message lists all problems. */
 export const DRAFT_INVALID = 'markup_draft_invalid';
@@ -10,5 +11,5 @@ export function describeSlideError(error: unknown): string {
   const code = typeof error === 'string' ? error : (codeOf(error) ?? messageOf(error));
   const key = `markup:errors.${code}`;
   const isKnown = /^[a-z_]+$/.test(code) && i18n.exists(key);
-  return String(i18n.t((isKnown ? key : 'markup:errors.unknown') as 'markup:errors.unknown'));
+  return isKnown ? textOf(key as TextKey) : commonFailureTextOr(error, i18n.t('markup:errors.unknown'));
 }

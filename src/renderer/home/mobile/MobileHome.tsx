@@ -50,8 +50,15 @@ export function MobileHome() {
   const folderId = folders.find(
     (folder) => space?.organizationId && folder.organizationId === space.organizationId,
   )?.id;
+  // Without a folder, a project for the selected team would end up in the account's own space.
+  const isTeamMissing = Boolean(space?.organizationId) && !folderId;
   const create = (
-    <Button variant="primary" icon={Plus} onClick={guard(() => void createProject(folderId ?? null))}>
+    <Button
+      variant="primary"
+      icon={Plus}
+      disabled={isTeamMissing}
+      onClick={guard(() => void createProject(folderId ?? null))}
+    >
       {t('boardList.create')}
     </Button>
   );

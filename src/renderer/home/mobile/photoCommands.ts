@@ -5,6 +5,7 @@ import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.
 import type { ProjectId } from '../../../shared/ids.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { commonFailureKeyOf } from '../../platform/errors/commonFailures.ts';
 import { openBoards, photoUploads, projects } from '../../project/index.ts';
 import { isVideoFile } from '../../project/photos/phoneVideos.ts';
 import type { PhotoTarget, PhotoUpload } from '../../project/photos/photoUploads.ts';
@@ -93,17 +94,17 @@ function showOutcome(sending: Sending, uploads: readonly PhotoUpload[]): void {
   addToast({
     type: 'error',
     title: i18n.t(`phone:${texts}.failed`, { count: failed.length }),
-    message:
-      message ||
-      i18n.t(
-        all.some(({ errorCode }) => errorCode === 'photo_board_in_use')
-          ? 'phone:photos.boardInUse'
-          : 'common:boardList.retryHint',
-      ),
+    message: message || reasonOf(all),
     duration: 0,
     replaceKey: notice,
     actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(sending, failed) }],
   });
+}
+
+function reasonOf(failed: readonly PhotoUpload[]): string {
+  if (failed.some(({ errorCode }) => errorCode === 'photo_board_in_use')) return i18n.t('phone:photos.boardInUse');
+  const [cause] = failed.flatMap(({ errorCode }) => commonFailureKeyOf(errorCode) ?? []);
+  return i18n.t(cause ?? 'common:boardList.retryHint');
 }
 
 function itemOf({ type, size, name }: File): Required<Pick<UploadItem, 'id' | 'kind' | 'type' | 'size'>> {

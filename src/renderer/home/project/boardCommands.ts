@@ -3,6 +3,7 @@
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import { freeNumberedName } from '../../../shared/records/texts.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
@@ -24,8 +25,8 @@ import { createRecoveryCopy } from './recoveryCopies.ts';
 const creations = createSingleFlight<void>();
 
 export async function createBoard(boardId: ProjectId): Promise<void> {
-  const number = (canvasLists.getState()[boardId]?.length ?? 0) + 1;
-  const name = i18n.t('project:boards.newName', { number });
+  const taken = (canvasLists.getState()[boardId] ?? []).map(({ name }) => name);
+  const name = freeNumberedName((number) => i18n.t('project:boards.newName', { number }), taken);
   const openNext = openPageFromHere();
   const canvas = createCanvasId();
   await keepInputWhile(() =>

@@ -71,9 +71,16 @@ export const aiPanel = createStore<AiPanelState>(() => ({
   createPrompt: '',
 }));
 
-/** Call this when a document opens. Otherwise, a request would change an area that was selected in another document. */
-export function resetAreasFor(docId: string): void {
+/**
+ * Call this when a document opens. Otherwise, a request would change an area that was selected in another document, or
+ * extend the picture because a reopened layer of the other one had.
+ */
+export function resetPanelFor(docId: string): void {
   const { areasDocId, requests } = aiPanel.getState();
   if (areasDocId === docId) return;
-  aiPanel.setState({ areasDocId: docId, requests: requests.map((each) => ({ ...each, area: 'current' })) });
+  aiPanel.setState({
+    areasDocId: docId,
+    reopenedId: null,
+    requests: requests.map((each) => ({ ...each, area: 'current' })),
+  });
 }

@@ -12,7 +12,7 @@ vi.mock('../../ai/kit/mask/restoreMask.ts', () => ({
 }));
 vi.mock('../selection/selections.ts', () => ({ selectPicture: async (_: unknown, { id }: { id: string }) => id }));
 
-import { aiPanel } from './aiPanelState.ts';
+import { aiPanel, resetPanelFor } from './aiPanelState.ts';
 import { reopenRecipe } from './reopenRecipe.ts';
 import { isExtendingFrame } from './runFromPanel.ts';
 
@@ -36,4 +36,10 @@ test.each([
   const frame = setState.mock.lastCall?.[0].frame ?? null;
   const isExtending = frame !== null && isExtendingFrame(frame, document, aiPanel.getState());
   expect({ selection: select.mock.lastCall?.[0], frame, isExtending }).toEqual(expected);
+});
+
+test('does not extend the next picture because of a reopened layer', () => {
+  aiPanel.setState({ reopenedId: 'result', isReopenedExtension: true });
+  resetPanelFor('next');
+  expect(isExtendingFrame({ x: 0, y: 0, ...document }, document, aiPanel.getState())).toBe(false);
 });

@@ -19,6 +19,7 @@ registerDestination({
       title: textOf('imageEditor:ai.failed'),
       message: jobFailureText(job.error ?? ''),
       duration: 0,
+      replaceKey: `layer-failed-${job.error}`,
     });
   },
 });

@@ -115,7 +115,6 @@ function send(
     settings,
     source,
     assets: assetsOfBoard(boardId),
-    isFollowed: true,
     destination: {
       kind: 'feature',
       name: DOCUMENT_DESTINATION,

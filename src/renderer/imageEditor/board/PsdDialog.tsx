@@ -19,7 +19,8 @@ export function PsdDialog() {
   if (drop?.canvas !== canvas) return null;
   const { files, at } = drop;
   const [first] = files;
-  const close = () => psdDrops.setState({ drop: null });
+  const isOpen = () => psdDrops.getState().drop === drop;
+  const close = () => isOpen() && psdDrops.setState({ drop: null });
 
   async function addFlat(): Promise<void> {
     setReading(true);
@@ -30,8 +31,11 @@ export function PsdDialog() {
           return new File([flat], file.name.replace(/\.psd$/i, '.png'), { type: flat.type });
         }),
       );
-      close();
-      await addPictures(canvas, pictures, at);
+      // Reading a large file takes a while. The user may have canceled, and may even have dropped another file.
+      if (isOpen()) {
+        close();
+        await addPictures(canvas, pictures, at);
+      }
     } catch (error) {
       console.warn('[image editor] a Photoshop file could not be read:', messageOf(error));
       addToast({ type: 'error', message: t('psd.unreadable') });

@@ -11,6 +11,7 @@ import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { pictureView } from '../../board/nodes/picture/PictureNode.tsx';
 import { textOf } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { addToast } from '../../ui/index.ts';
 import { IMAGE_EDITOR_TOOLS } from '../ai/editorTools.ts';
 import '../ai/resultDestination.ts';
@@ -38,8 +39,8 @@ async function openNode(canvas: BoardCanvasCore, node: BoardNode, tool?: 'crop')
 async function openPicture(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
   try {
     openInEditor({ kind: 'picture', picture: await sourceOfNode(canvas, node) }, placeOf(canvas));
-  } catch {
-    addToast({ type: 'error', message: textOf('imageEditor:notices.unreadable') });
+  } catch (error) {
+    addToast({ type: 'error', message: commonFailureTextOr(error, textOf('imageEditor:notices.unreadable')) });
   }
 }
 

@@ -3,6 +3,7 @@
  * coordinates are document pixels.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { type CancelableInserts, createCancelableInserts } from '../../../shared/async/cancelableInserts.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { findLayer, type ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { createHistory, type HistoryEntry } from './history.ts';
@@ -55,6 +56,8 @@ export interface EditorDocument {
   /** Resolves when no stroke is in progress. Changes from other sources, such as AI results, wait for this. */
   idle(): Promise<void>;
   isPainting(): boolean;
+  /** Photos that are being read, and are added as layers afterwards. Undo cancels them. */
+  readonly inserts: CancelableInserts;
   undo(): void;
   redo(): void;
   /**
@@ -96,6 +99,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     canRedo: false,
     revision: 0,
   }));
+  const inserts = createCancelableInserts(() => state.getState().revision);
   let painting: Painting | null = null;
   const waiting: (() => void)[] = [];
 
@@ -176,7 +180,10 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     },
     idle: () => (painting ? new Promise((resolve) => void waiting.push(resolve)) : Promise.resolve()),
     isPainting: () => painting !== null,
-    undo: () => step('undo'),
+    inserts,
+    undo() {
+      if (painting || !inserts.cancelLatest()) step('undo');
+    },
     redo: () => step('redo'),
     annotate(change) {
       history.annotate(change);

@@ -22,6 +22,7 @@ import { selectedPixels } from '../tools/movePixels.ts';
 import { contentBoxes } from './hitLayers.ts';
 import type { ImageEditor } from './imageEditor.ts';
 import {
+  activateLayer,
   addLayerAbove,
   changeLayer,
   copyOfLayer,
@@ -250,7 +251,15 @@ export function createLayerCommands(editor: ImageEditor) {
         y: Math.round((height - canvas.height) / 2),
       };
       const layer = { ...newRasterLayer(doc(), name), x, y, width: canvas.width, height: canvas.height };
-      add(layer, [[layer.id, 'canvas', canvas]]);
+      const surfaces: readonly SurfaceChange[] = [[layer.id, 'canvas', canvas]];
+      if (ui.getState().textId === null) {
+        add(layer, surfaces);
+        return;
+      }
+      // Large pictures take a while to load. A text that the user is writing by then stays open.
+      document.change((each) => activateLayer(addLayerAbove(each, each.activeLayerId, layer), each.activeLayerId), {
+        surfaces,
+      });
     },
     /** Shows the transform handles. The layers are changed when the transform is applied. */
     startTransform(): void {

@@ -8,7 +8,7 @@ import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
 import type { AiToolId } from '../ai/aiPanelState.ts';
-import { aiPanel, resetAreasFor } from '../ai/aiPanelState.ts';
+import { aiPanel, resetPanelFor } from '../ai/aiPanelState.ts';
 import { AiLockOverlay } from '../ai/panel/AiRunWaitingRow.tsx';
 import { restorePreparedAreas } from '../ai/reopenRecipe.ts';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
@@ -17,7 +17,7 @@ import type { EditorDocument } from '../document/editorDocument.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { createDocumentCommands } from '../editor/documentCommands.ts';
 import { createImageEditor } from '../editor/imageEditor.ts';
-import { createLayerCommands, type LayerCommands } from '../editor/layerCommands.ts';
+import { createLayerCommands } from '../editor/layerCommands.ts';
 import { type DialogName, layersUnderPointer, type MenuActions, transformMenu } from '../editor/menus.ts';
 import { notifyEditor } from '../editor/notices.ts';
 import { LayersPanel } from '../panels/LayersPanel.tsx';
@@ -99,7 +99,7 @@ export function EditorWorkspace({
     if (!isReadOnly) clipboard.addFiles(files);
   }, [clipboard, isReadOnly]);
   useEffect(() => {
-    resetAreasFor(editor.doc().docId);
+    resetPanelFor(editor.doc().docId);
     restorePreparedAreas(editor);
   }, [editor]);
   useEffect(() => () => closeObjectSelect(editor), [editor]);
@@ -168,7 +168,7 @@ export function EditorWorkspace({
           <SourcePicker
             boardId={boardId}
             onClose={() => setPicking(false)}
-            onPick={(picture) => void addPicture(parts.layers, picture)}
+            onPick={(picture) => void addPicture(parts, picture)}
           />
         </Suspense>
       )}
@@ -177,13 +177,15 @@ export function EditorWorkspace({
   );
 }
 
-async function addPicture(layers: LayerCommands, { assetId, boardId, name }: SourcePicture): Promise<void> {
+async function addPicture({ editor, layers }: EditorParts, { assetId, boardId, name }: SourcePicture): Promise<void> {
   try {
-    const bitmap = await readPicture(assetsOfBoard(boardId), assetId);
-    const canvas = createCanvas(bitmap.width, bitmap.height);
-    penOf(canvas).drawImage(bitmap, 0, 0);
-    bitmap.close();
-    layers.addPicture(canvas, name);
+    await editor.document.inserts.run(async ({ apply }) => {
+      const bitmap = await readPicture(assetsOfBoard(boardId), assetId);
+      const canvas = createCanvas(bitmap.width, bitmap.height);
+      penOf(canvas).drawImage(bitmap, 0, 0);
+      bitmap.close();
+      apply(() => layers.addPicture(canvas, name));
+    });
   } catch {
     notifyEditor('imageEditor:notices.unreadable', { type: 'error' });
   }

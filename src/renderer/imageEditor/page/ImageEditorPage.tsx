@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { NewProjectButton, useHasNoProject } from '../../ai/kit/page/NewProjectButton.tsx';
 import { canGenerateOn } from '../../ai/run/teamScope.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { projects } from '../../project/index.ts';
@@ -164,7 +165,11 @@ function Waiting({ opening, onRetry, ...place }: WaitingProps) {
   if (opening.status === 'opening') return <Opening progress={opening.progress} />;
   const known = FAILURES.find((code) => code === opening.code);
   return (
-    <Message role="alert" title={t('failed.title')} detail={t(`failed.${known ?? 'other'}`)}>
+    <Message
+      role="alert"
+      title={t('failed.title')}
+      detail={known ? t(`failed.${known}`) : commonFailureTextOr(opening.code, t('failed.other'))}
+    >
       <Button onClick={() => location.assign(linkBack(place))}>{t('backToBoard')}</Button>
       {known ? (
         <Button onClick={() => openPage('imageEditor', place.boardId ? { id: place.boardId } : {})}>

@@ -1,5 +1,6 @@
 /** Copies and pastes pixels, also between this editor and other programs. */
 import { useEffect, useMemo } from 'react';
+import type { PendingInsert } from '../../../shared/async/cancelableInserts.ts';
 import { nameWithoutExtension } from '../../../shared/records/texts.ts';
 import { readSystemClipboard } from '../../board/clipboard/readTransfer.ts';
 import { i18n, type TextKey } from '../../locales/index.ts';
@@ -24,28 +25,35 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       // If the system's clipboard is not available, the pixels can still be pasted in this window.
       await navigator.clipboard.write([item]).catch(() => {});
     };
-    const add = async (file: File) => {
+    const { inserts } = editor.document;
+    const add = async (file: File, { apply }: PendingInsert) => {
       const bitmap = await createImageBitmap(file);
       const canvas = createCanvas(bitmap.width, bitmap.height);
       penOf(canvas).drawImage(bitmap, 0, 0);
       bitmap.close();
       // The clipboard gives every picture the same name, which is not a useful name for a layer.
       const name = nameWithoutExtension(file.name);
-      layers.addPicture(
-        canvas,
-        ['image', 'clipboard', ''].includes(name) ? i18n.t('imageEditor:layers.pastedName') : name,
-      );
+      const isUnnamed = ['image', 'clipboard', ''].includes(name);
+      apply(() => layers.addPicture(canvas, isUnnamed ? i18n.t('imageEditor:layers.pastedName') : name));
     };
     const addFiles = (files: readonly File[]) => {
-      for (const file of files) void add(file).catch(() => notifyEditor('imageEditor:notices.unreadable'));
+      for (const file of files) {
+        inserts.run((insert) => add(file, insert)).catch(() => notifyEditor('imageEditor:notices.unreadable'));
+      }
     };
+    /** Images of a board can take a while to load. */
+    const readUnlessCanceled = (readFiles: () => Promise<readonly File[]>) =>
+      inserts.run(async ({ signal }) => {
+        const files = await readFiles();
+        return signal.aborted ? [] : files;
+      });
     // Don't read the system's clipboard for pixels of this editor: it may still contain an older image.
     const pasteImages = (readFiles: () => Promise<readonly File[]>, failure: TextKey) => {
       if (editor.isReadOnly) return;
       const own = commands.pasted();
       // Each pasted layer needs its own canvas. Otherwise, painting on one of them would change all.
       if (own) layers.addPicture(copyCanvas(own.canvas), i18n.t('imageEditor:layers.pastedName'), own.box);
-      else void readFiles().then(addFiles, () => notifyEditor(failure));
+      else void readUnlessCanceled(readFiles).then(addFiles, () => notifyEditor(failure));
     };
     return {
       copy: () => void write(commands.copy()),

@@ -11,7 +11,14 @@ const actions = {} as ShortcutActions;
 
 function Page({ parts }: { parts: EditorParts }) {
   useShortcuts(parts, actions);
-  return <input type="radio" />;
+  return (
+    <>
+      <input type="radio" />
+      <div data-image-canvas>
+        <textarea />
+      </div>
+    </>
+  );
 }
 
 test('moves the layer with the arrow keys, but not while they select a radio button', () => {
@@ -25,5 +32,16 @@ test('moves the layer with the arrow keys, but not while they select a radio but
   expect(nudge).not.toHaveBeenCalled();
   press(document.body);
   expect(nudge).toHaveBeenCalledWith({ x: 1, y: 0 });
+  act(() => root.unmount());
+});
+
+test('types letters into the open text after a click on a slider, instead of choosing a tool', () => {
+  const chooseTool = vi.fn();
+  const ui = createStore(() => ({ tool: 'text', textId: 'text' }));
+  const root = createRoot(document.body);
+  act(() => root.render(<Page parts={{ editor: { ui, chooseTool } } as unknown as EditorParts} />));
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'b', code: 'KeyB', bubbles: true }));
+  expect(document.activeElement).toBe(document.querySelector('textarea'));
+  expect(chooseTool).not.toHaveBeenCalled();
   act(() => root.unmount());
 });

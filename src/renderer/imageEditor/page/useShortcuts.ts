@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { isLetter } from '../../board/keyboard/isEditableTarget.ts';
 import type { DialogName } from '../editor/menus.ts';
 import { runToolbarCommand } from '../editor/toolbarCommands.ts';
 import { closePolygon } from '../tools/selectTools.ts';
@@ -34,6 +35,11 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
       // The arrow keys select another radio button, and must not move the layer.
       const isChoosing = ARROWS[event.key] && target?.matches('input[type="radio"]');
       if (event.defaultPrevented || event.isComposing || isChoosing || target?.closest(ELSEWHERE)) return;
+      // After a click on a slider, for example, the letters still belong to the open text. They must not choose tools.
+      if (editor.ui.getState().textId !== null && isLetter(event)) {
+        document.querySelector<HTMLElement>('[data-image-canvas] textarea')?.focus();
+        return;
+      }
       if (press(parts, actions, event)) event.preventDefault();
     };
     const onKeyUp = ({ key, code }: KeyboardEvent) => {

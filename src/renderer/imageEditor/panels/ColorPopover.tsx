@@ -1,5 +1,5 @@
 import { ColorPicker } from '@mantine/core';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Popover, TextField, useEscape } from '../../ui/index.ts';
 import styles from './ToolRail.module.css';
@@ -18,14 +18,28 @@ interface ColorPopoverProps {
 export function ColorPopover({ color, isOpen, position, onClose, onPick, children }: ColorPopoverProps) {
   const { t } = useTranslation('imageEditor');
   useEscape(isOpen, onClose);
-  const pick = (next: string) => /^#[0-9a-f]{6}$/i.test(next) && next !== color && onPick(next.toLowerCase());
+  const [code, setCode] = useState(color);
+  useEffect(() => setCode(color), [color]);
+  const pick = (text: string) => {
+    // Color codes are often copied without "#" or with spaces.
+    const [, digits] = /^\s*#?([0-9a-f]{6})\s*$/i.exec(text) ?? [];
+    const next = `#${digits?.toLowerCase()}`;
+    if (digits && next !== color) onPick(next);
+  };
   return (
     <Popover position={position} opened={isOpen} onChange={(next) => !next && onClose()}>
       <Popover.Target>{children}</Popover.Target>
       <Popover.Dropdown>
         <div className={styles.picker}>
           <ColorPicker fullWidth value={color} onChange={pick} swatches={SWATCHES} swatchesPerRow={8} />
-          <TextField aria-label={t('tools.colorCode')} key={color} defaultValue={color} onChange={pick} />
+          <TextField
+            aria-label={t('tools.colorCode')}
+            value={code}
+            onChange={(next) => {
+              setCode(next);
+              pick(next);
+            }}
+          />
         </div>
       </Popover.Dropdown>
     </Popover>

@@ -2,6 +2,7 @@
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { isEditableTarget } from '../../board/keyboard/isEditableTarget.ts';
 import { Button, Checkbox, Select } from '../../ui/index.ts';
 import { useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import { toolOf } from '../tools/toolList.ts';
@@ -14,8 +15,15 @@ import { TextOptions } from './TextOptions.tsx';
 export function OptionBar() {
   const { t } = useTranslation('imageEditor');
   const { id, icon: Icon } = useEditorUi((state) => toolOf(state.tool));
+  const isWriting = useEditorUi((state) => state.textId !== null);
   return (
-    <div className={styles.bar} role="toolbar" aria-label={t('options.label')}>
+    <div
+      className={styles.bar}
+      role="toolbar"
+      aria-label={t('options.label')}
+      // An open text keeps the focus. Otherwise, its next letters would choose tools.
+      onMouseDown={(event) => isWriting && !isEditableTarget(event.target) && event.preventDefault()}
+    >
       <span className={styles.tool}>
         <Icon size={16} strokeWidth={1.6} aria-hidden />
         {t(`tools.${id}`)}

@@ -11,6 +11,7 @@ import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { createMediaNode } from '../../ai/board/mediaNode.ts';
 import { storePoster } from '../../ai/videos/depictVideo.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import type { PendingAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { captureAccountScope, invokeMain } from '../../bridge/index.ts';
 import type { DraggedItem } from '../draggedItems.ts';
 import type { Refusal } from './shownBoard.ts';
@@ -20,7 +21,12 @@ const isOfKind = (kind: 'video' | 'model_3d', { fileExt }: DraggedItem) =>
 
 export const isLibraryMedia = (item: DraggedItem) => isOfKind('video', item) || isOfKind('model_3d', item);
 
-export async function putMedia(canvas: BoardCanvasCore, item: DraggedItem, at: Point): Promise<Refusal> {
+/** Returns null if the item was added, or if the user has canceled that. */
+export async function putMedia(
+  canvas: BoardCanvasCore,
+  item: DraggedItem,
+  { at, addition }: { at: Point; addition: PendingAddition },
+): Promise<Refusal> {
   const { boardId } = canvas.board;
   try {
     const stored = await importToAccount(item);
@@ -31,7 +37,9 @@ export async function putMedia(canvas: BoardCanvasCore, item: DraggedItem, at: P
       ? await storePoster(assetId, boardId)
       : await (await import('../../ai/models/depictModel.ts')).storeModelPicture(assetId, boardId);
     const node = await createMediaNode(canvas, { assetId, mimeType, pictureId, data: { label: item.name } }, at);
-    const isAdded = node && canvas.edit([{ type: 'nodes.add', nodes: [node] }], { keepsRedo: true }).ok;
+    if (addition.isCanceled()) return null;
+    const undo = { merge: addition.merge, keepsRedo: true };
+    const isAdded = node && canvas.edit([{ type: 'nodes.add', nodes: [node] }], undo).ok;
     return isAdded ? null : 'board_import_failed';
   } catch (error) {
     console.warn('[library] a video or model could not be put on the board:', messageOf(error));

@@ -10,6 +10,7 @@ import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
 import { bringDocuments } from '../../board/clipboard/files.ts';
+import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { addPictures } from '../../board/clipboard/pictures.ts';
 import { i18n } from '../../locales/index.ts';
 import { type DraggedItem, readDraggedItems, readDraggedOnlineItems } from '../draggedItems.ts';
@@ -112,16 +113,17 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
   bringDocuments(canvas, documents, at, (file) => files.get(file) ?? '');
   const arePlaced = pictures.length > 0 && (await addPictures(canvas, pictures, at));
   const places = placesOfMedia(items.filter(isMedia).length, { at, files: files.size }).values();
+  const addition = startAddition(canvas.board);
   return Promise.all(
     items.map(async (item, index) => {
-      if (isMedia(item)) return putMedia(canvas, item, places.next().value ?? at);
+      if (isMedia(item)) return putMedia(canvas, item, { at: places.next().value ?? at, addition });
       const entry = read[index];
       if (!entry) return 'library_file_missing';
       if (!isAccepted(entry[0])) return 'team_document_import_type_invalid';
       const isPlaced = isDocument(entry[0]) ? canvas.assets.documents !== undefined : arePlaced;
       return isPlaced ? null : 'board_import_failed';
     }),
-  );
+  ).finally(addition.finish);
 }
 
 const isMedia = (item: Arriving): item is DraggedItem => !(item instanceof File) && isLibraryMedia(item);

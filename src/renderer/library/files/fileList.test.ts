@@ -41,6 +41,7 @@ test('finds Korean names from a Mac', () => {
 
 test('keeps the extension of a renamed file', () => {
   expect(renamed('model.3dm.bak', 'final ')).toBe('final.3dm.bak');
+  expect(renamed('plan.dwg', 'Ground floor.DWG')).toBe('Ground floor.DWG');
   expect(renamed('plan.dwg', '  ')).toBeNull();
   expect(renamed('plan.dwg', 'plan')).toBeNull();
 });

@@ -83,6 +83,9 @@ export function splitName(name: string): { stem: string; ending: string } {
 
 /** Returns null if the name has not changed. */
 export function renamed(name: string, stem: string | null): string | null {
-  const next = stem?.trim() + splitName(name).ending;
-  return stem?.trim() && next !== name ? next : null;
+  const wanted = stem?.trim() ?? '';
+  const { ending } = splitName(name);
+  // The user may have typed or pasted the extension, too.
+  const next = wanted.toLowerCase().endsWith(ending.toLowerCase()) ? wanted : wanted + ending;
+  return wanted && next !== name ? next : null;
 }

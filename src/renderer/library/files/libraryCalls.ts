@@ -3,6 +3,7 @@ import type { FileLibraryCalls, LibraryAnswer, LibraryScope } from '../../../sha
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { currentExpectedUserId, hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
 import { type TextKey, textOf } from '../../locales/index.ts';
+import { commonFailureKeyOf } from '../../platform/errors/commonFailures.ts';
 import { addToast } from '../../ui/index.ts';
 
 type Value<Name extends keyof FileLibraryCalls> =
@@ -80,7 +81,7 @@ const ERROR_TEXTS: Readonly<Record<string, TextKey>> = {
 };
 
 export function libraryErrorText(code: string | null): string {
-  return textOf(ERROR_TEXTS[code ?? ''] ?? 'fileLibrary:errors.unknown');
+  return textOf(ERROR_TEXTS[code ?? ''] ?? commonFailureKeyOf(code) ?? 'fileLibrary:errors.unknown');
 }
 
 /** For a download, the errors of the file system are about the folder in which the file should be saved. */

@@ -1,9 +1,10 @@
 /** The actions for online items. */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
-import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { currentAccount, currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { addToast } from '../../ui/index.ts';
 import { libraryAddNotice } from '../board/libraryAddNotice.ts';
 import { thumbnailOf } from '../captureMediaThumbnail.ts';
@@ -43,15 +44,18 @@ export async function downloadOnlineItem({ id }: Pick<Item, 'id'>): Promise<void
 
 /** Saves a copy among the user's own items, which is also available offline. */
 export async function keepOnlineItem(item: Item): Promise<void> {
-  const outcome = await keep(item).catch((error) => {
+  try {
+    const outcome = await keep(item);
+    const tally = { total: 1, success: Number(outcome === 'saved'), duplicate: Number(outcome === 'duplicate') };
+    addToast(libraryAddNotice(tally));
+  } catch (error) {
     console.warn('[library] an online item could not be kept:', messageOf(error));
-    return 'failed' as const;
-  });
-  const tally = { total: 1, success: Number(outcome === 'saved'), duplicate: Number(outcome === 'duplicate') };
-  addToast(libraryAddNotice(tally));
+    const { type, message } = libraryAddNotice({ total: 1, success: 0, duplicate: 0 });
+    addToast({ type, message: commonFailureTextOr(error, message) });
+  }
 }
 
-async function keep({ id, name, thumbnailUrl, updatedAt }: Item): Promise<'saved' | 'duplicate' | 'failed'> {
+async function keep({ id, name, thumbnailUrl, updatedAt }: Item): Promise<'saved' | 'duplicate'> {
   const { assetId, mimeType, fileExt } = await invokeMain('online-library:materialize-reference', {
     itemId: id,
     updatedAt,
@@ -72,5 +76,6 @@ async function keep({ id, name, thumbnailUrl, updatedAt }: Item): Promise<'saved
     expectedUserId: currentExpectedUserId(),
   });
   if (answer.success) return 'saved';
-  return answer.duplicate ? 'duplicate' : 'failed';
+  if (!answer.duplicate) throw codedError(answer.error ?? 'library_item_save_failed');
+  return 'duplicate';
 }

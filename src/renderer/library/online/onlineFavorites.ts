@@ -6,6 +6,7 @@ import { listOf } from '../../../shared/records/looseValues.ts';
 import { currentAccount, invokeMain } from '../../bridge/index.ts';
 import { recall, remember } from '../../bridge/remembered.ts';
 import { i18n } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { addToast } from '../../ui/index.ts';
 import { findLegacyFavorites, markLegacyFavoritesHandled } from './usedItems.ts';
 
@@ -59,7 +60,8 @@ export async function toggleFavorite(itemId: string): Promise<void> {
   if (answer.success) return;
   withItem(!value);
   const failure = FAILURES.find((code) => code === answer.error) ?? 'other';
-  addToast({ type: 'error', message: i18n.t(`library:online.favoriteFailures.${failure}`) });
+  const message = commonFailureTextOr(answer.error, i18n.t(`library:online.favoriteFailures.${failure}`));
+  addToast({ type: 'error', message });
 }
 
 /** Runs once for each account. */

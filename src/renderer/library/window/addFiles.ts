@@ -23,7 +23,7 @@ const MOST_NAMES = 3;
 const NODE_TYPES = { image: 'referenceNode', document: DOCUMENT_NODE_TYPE, video: 'mediaNode', model_3d: 'mediaNode' };
 
 /** The reasons why a file can't be added. Each has its own error message. */
-const REFUSALS = ['unsupported', 'tooLarge', 'unreadable', 'failed'] as const;
+const REFUSALS = ['unsupported', 'tooLarge', 'unreadable', 'diskFull', 'failed'] as const;
 type Outcome = 'saved' | 'duplicate' | (typeof REFUSALS)[number];
 
 /** The number of running calls of `addFiles`. Until they have finished, closing the window only hides it. */
@@ -108,14 +108,16 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
     });
     if (answer.success) return 'saved';
     if (answer.duplicate) return 'duplicate';
-    return answer.reason === 'unsupported_type' ? 'unsupported' : 'failed';
+    return answer.reason === 'unsupported_type' ? 'unsupported' : outcomeOf(answer.error);
   } catch (error) {
     console.warn('[library] a file could not be added:', messageOf(error));
-    return 'failed';
+    return outcomeOf(messageOf(error));
   } finally {
     URL.revokeObjectURL(address);
   }
 }
+
+const outcomeOf = (code: string | undefined): Outcome => (code === 'ENOSPC' ? 'diskFull' : 'failed');
 
 interface FileFacts {
   kind: LibraryAssetType;

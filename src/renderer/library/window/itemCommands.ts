@@ -6,6 +6,7 @@ import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { noteSavedFile } from '../../platform/downloads/downloadActivity.ts';
 import { showSaveFailure } from '../../platform/downloads/saveFailures.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { followTransfer } from '../boardTransfer.ts';
 import { fileNameOf } from '../draggedItems.ts';
@@ -39,7 +40,7 @@ export async function putOnBoard(
   addToast({
     replaceKey: PLACING,
     type: 'warning',
-    message: i18n.t(`library:refusals.${known}`),
+    message: commonFailureTextOr(refusal, i18n.t(`library:refusals.${known}`)),
     actions: isWithoutBoard ? [{ label: i18n.t('library:chooseProject'), onClick: chooseProject }] : [],
   });
 }
@@ -192,7 +193,7 @@ async function showFailure(change: Promise<unknown>): Promise<boolean> {
     return true;
   } catch (error) {
     console.warn('[library] a change failed:', codeOf(error) ?? messageOf(error));
-    addToast({ type: 'error', message: i18n.t('library:changeFailed') });
+    addToast({ type: 'error', message: commonFailureTextOr(error, i18n.t('library:changeFailed')) });
     return false;
   }
 }

@@ -245,6 +245,8 @@ const common: English<typeof korean> = {
   changeFailures: {
     notAllowed: 'You don’t have permission to do this. Ask the owner of the project.',
     storageFull: 'Your storage is full. Delete files you no longer need, then try again.',
+    teamStorageFull: 'Your team’s storage is full. Free up space and try again.',
+    diskFull: 'This computer’s disk is full. Free up some space and try again.',
     stillSaving: 'The board is still being saved. Try again in a moment.',
     slidesUnsent:
       'Some slides in this project have changes that couldn’t be uploaded. Open the slides to see why, then try again.',
@@ -255,6 +257,7 @@ const common: English<typeof korean> = {
     signInAgain: 'Your session has expired. Sign in again, then try once more.',
     updateNeeded: 'This needs a newer version of Tarvexbrd. Update the app, then try again.',
     offline: 'Can’t reach the server. Check your internet connection and try again.',
+    serverBusy: 'The server has a problem right now. Try again in a few minutes.',
     unknown: 'Try again. If this keeps happening, contact support. ({{code}})',
   },
   board: {

@@ -29,6 +29,7 @@ const library: English<typeof korean> = {
     tooLarge:
       'Files over {{MAX_LOCAL_LIBRARY_FILE_BYTES, size}} can’t be added. Upload large files to the files of a project: {{names}}',
     unreadable: 'This file can’t be read: {{names}}',
+    diskFull: 'This computer’s disk is full. Free up some space, then add these files again: {{names}}',
     failed: 'Couldn’t add these files. Try again: {{names}}',
   },
   dropHere: 'Drop files here to add them to your library',

@@ -77,6 +77,9 @@ const markup: English<typeof korean> = {
     conflictCopy: 'These slides were edited in two places at once. Your version is saved as “{{title}}”.',
     openCopy: 'Open copy',
     mediaIssue: 'Some images haven’t finished uploading. They may be missing on other computers.',
+    mediaRefused:
+      'Your team’s storage didn’t accept some images, so others can’t see them. Check whether the storage is full.',
+    mediaLost: 'Some images are missing on this computer, so they couldn’t be uploaded. Add them again.',
     mediaAdding_one: 'Adding {{count}} image',
     mediaAdding_other: 'Adding {{count}} images',
     mediaDownloading_one: 'Downloading {{count}} image',

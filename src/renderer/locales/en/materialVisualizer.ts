@@ -24,7 +24,7 @@ const materialVisualizer: English<typeof korean> = {
   },
   find: 'Find with AI',
   notFound: 'Couldn’t find this surface in the photo. Select it by hand.',
-  findFailed: 'Couldn’t look for the surface. Check your internet connection, or select it by hand.',
+  findFailed: 'Couldn’t look for the surface. Try again, or select it by hand.',
   exclude: 'Exclude furniture',
   excludeFailed: 'Couldn’t exclude the furniture. Use the eraser instead.',
   estimateAgain: 'Detect perspective again',

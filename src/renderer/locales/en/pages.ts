@@ -87,6 +87,7 @@ const pages: English<typeof korean> = {
     saving: 'Your changes are being saved.',
     saved: 'All changes are saved.',
     waiting: 'Your changes are on this computer. They’ll be saved once you’re online.',
+    refused: 'Your changes are on this computer. They couldn’t be saved to the project yet.',
     conflict: 'Your changes are on this computer. Choose what to do with them.',
   },
   conflict: {

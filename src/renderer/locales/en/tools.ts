@@ -85,6 +85,7 @@ const tools: English<typeof korean> = {
       photo: 'Photo',
       photoMissing: 'Couldn’t load the photo',
       photoFailed: 'Couldn’t upload the photo. Check your internet connection and add it again.',
+      photoUnreadable: 'This file can’t be opened as an image. Choose another one.',
       mostPhotos: 'You can add up to {{count}} photos to a comment.',
       time: { justNow: 'just now', minutes: '{{count}} min ago', hours: '{{count}} hr ago', yesterday: 'yesterday' },
       failure: {

@@ -25,6 +25,7 @@ const library = {
     tooLarge:
       '{{MAX_LOCAL_LIBRARY_FILE_BYTES, size}}보다 큰 파일은 담을 수 없어요. 큰 파일은 프로젝트의 ‘파일’에 올려 주세요: {{names}}',
     unreadable: '읽을 수 없는 파일이에요: {{names}}',
+    diskFull: '컴퓨터의 저장 공간이 부족해요. 공간을 확보한 뒤 다시 추가해 주세요: {{names}}',
     failed: '담지 못했어요. 다시 시도해 주세요: {{names}}',
   },
   dropHere: '여기에 놓으면 라이브러리에 담아요',

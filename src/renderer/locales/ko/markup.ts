@@ -73,6 +73,9 @@ const markup = {
     conflictCopy: '동시에 바뀐 내용이 있어서 내 변경을 ‘{{title}}’에 따로 남겼어요.',
     openCopy: '사본 열기',
     mediaIssue: '일부 이미지를 아직 업로드하지 못했어요. 다른 컴퓨터에서는 안 보일 수 있어요.',
+    mediaRefused:
+      '팀 저장 공간에 일부 이미지를 올리지 못해 다른 사람에게 보이지 않아요. 저장 공간이 가득 찼는지 확인해 주세요.',
+    mediaLost: '일부 이미지가 이 컴퓨터에 없어서 업로드하지 못했어요. 이미지를 다시 추가해 주세요.',
     mediaAdding_other: '이미지 {{count}}개 넣는 중',
     mediaDownloading_other: '이미지 {{count}}개 다운로드 중',
     mediaMissing_other: '이미지 {{count}}개를 불러오지 못했어요. 자리는 그대로 두었어요.',

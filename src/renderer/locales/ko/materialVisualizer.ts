@@ -21,7 +21,7 @@ const materialVisualizer = {
   },
   find: 'AI로 찾기',
   notFound: '이 사진에서는 그런 면을 찾지 못했어요. 직접 선택해 주세요.',
-  findFailed: '면을 찾지 못했어요. 인터넷 연결을 확인하거나 직접 선택해 주세요.',
+  findFailed: '면을 찾지 못했어요. 다시 시도하거나 직접 선택해 주세요.',
   exclude: '가구 제외',
   excludeFailed: '가구를 제외하지 못했어요. 지우개로 지워 주세요.',
   estimateAgain: '원근 다시 찾기',

@@ -78,6 +78,7 @@ const tools = {
       photo: '사진',
       photoMissing: '사진을 불러올 수 없어요',
       photoFailed: '사진을 업로드하지 못했어요. 인터넷 연결을 확인하고 다시 추가해 주세요.',
+      photoUnreadable: '이미지로 열 수 없는 파일이에요. 다른 파일을 선택해 주세요.',
       mostPhotos: '댓글 하나에 사진을 {{count}}장까지 추가할 수 있어요.',
       time: { justNow: '방금', minutes: '{{count}}분 전', hours: '{{count}}시간 전', yesterday: '어제' },
       failure: {

@@ -70,9 +70,12 @@ export function searchEverywhere(query: string, signal: AbortSignal, show: (resu
   });
 }
 
-/** Compares without regard to case and to the Unicode normalization form, which differs for Hangul from a Mac. */
+/**
+ * Compares without regard to case, to the kind of spaces, and to the Unicode normalization form, which differs for
+ * Hangul from a Mac.
+ */
 export function matchesQuery(text: string, query: string): boolean {
-  const plain = (value: string) => value.normalize('NFC').toLocaleLowerCase();
+  const plain = (value: string) => value.normalize('NFC').replace(/\s/g, ' ').toLocaleLowerCase();
   return plain(text).includes(plain(query));
 }
 

@@ -136,7 +136,8 @@ export function createInvitations({
         if (!GONE.includes(codeOf(error) ?? '')) throw error;
         return 'gone';
       });
-      // Any answer of the server settles the invitation.
+      // Any answer of the server settles the invitation. An earlier list would show it again.
+      lastRead += 1;
       const invitations = inbox.getState().invitations.filter(({ id }) => id !== inviteId);
       inbox.setState({ invitations });
       return ANSWERS[status] ?? 'gone';

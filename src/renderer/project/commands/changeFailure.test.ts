@@ -19,6 +19,7 @@ it.each<[unknown, ChangeFailure]>([
   [codedError('markup_board_document_limit'), 'tooManySlides'],
   [codedError('markup_server_timeout'), 'offline'],
   [codedError('project_quota_exceeded'), 'storageFull'],
+  [codedError('ENOSPC'), 'diskFull'],
   [codedError('app_update_required'), 'updateNeeded'],
   [codedError('board_canvas_response_invalid'), 'unknown'],
   ['something else', 'unknown'],
@@ -43,7 +44,7 @@ it('finds the reason if the database adds a general code', () => {
 
 it('lists only codes that still exist', () => {
   const files = globSync(['src/{main,shared,renderer}/**/*.{ts,tsx}', 'cloud/**/*.{ts,sql}'], {
-    exclude: ['**/*.test.ts', '**/changeFailure.ts'],
+    exclude: ['**/*.test.ts', '**/changeFailure.ts', '**/commonFailures.ts'],
   });
   const source = files.map((file) => readFileSync(file, 'utf8')).join('\n');
   const codes = Object.keys(FAILURES).filter((code) => /^[a-z]+(_[a-z]+)+$/.test(code));

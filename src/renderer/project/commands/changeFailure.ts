@@ -1,24 +1,23 @@
 /** Explains to the user why a change of projects or boards failed. */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
+import { COMMON_FAILURES, type CommonFailure } from '../../platform/errors/commonFailures.ts';
 import { addToast } from '../../ui/index.ts';
 import { syncSupabaseProjects } from '../index.ts';
 
 export type ChangeFailure =
+  | CommonFailure
   | 'changedMeanwhile'
   | 'notAllowed'
-  | 'storageFull'
   | 'stillSaving'
   | 'slidesUnsent'
   | 'slidesElsewhere'
   | 'tooManySlides'
-  | 'signInAgain'
-  | 'updateNeeded'
-  | 'offline'
   | 'unknown';
 
-/** Codes that are missing here get a neutral text. Name the network only if the network or the session check has failed. */
+/** Codes that are missing here get a neutral text. */
 export const FAILURES: Readonly<Record<string, ChangeFailure>> = {
+  ...COMMON_FAILURES,
   board_canvas_id_taken: 'changedMeanwhile',
   board_canvas_not_found: 'changedMeanwhile',
   board_canvas_order_stale: 'changedMeanwhile',
@@ -53,8 +52,6 @@ export const FAILURES: Readonly<Record<string, ChangeFailure>> = {
   board_read_only: 'notAllowed',
   image_doc_edit_forbidden: 'notAllowed',
   team_permission_denied: 'notAllowed',
-  project_quota_exceeded: 'storageFull',
-  team_storage_quota_exceeded: 'storageFull',
   board_move_body_not_saved: 'stillSaving',
   project_copy_sync_pending: 'stillSaving',
   solo_sync_pending: 'stillSaving',
@@ -81,52 +78,12 @@ export const FAILURES: Readonly<Record<string, ChangeFailure>> = {
   markup_server_pull_incomplete: 'slidesUnsent',
   markup_server_reload_required: 'slidesUnsent',
   markup_server_scope_unsupported: 'slidesUnsent',
-  auth_required: 'signInAgain',
-  auth_session_expired: 'signInAgain',
-  not_authenticated: 'signInAgain',
-  PGRST301: 'signInAgain',
-  'JWT expired': 'signInAgain',
-  app_update_required: 'updateNeeded',
-  // Every change starts with a lease from the server.
-  account_write_lease_acquire_failed: 'offline',
-  account_write_lease_acquire_uncertain: 'offline',
-  account_write_lease_recovery_failed: 'offline',
-  account_write_lease_recovery_pending: 'offline',
-  // An earlier change left a lease that could not be released yet.
-  account_write_lease_release_uncertain: 'offline',
-  auth_session_unavailable: 'offline',
-  auth_unavailable: 'offline',
-  board_canvas_offline: 'offline',
-  board_save_unconfirmed: 'offline',
-  board_write_unconfirmed: 'offline',
-  image_doc_unavailable: 'offline',
-  markup_server_timeout: 'offline',
-  markup_server_unavailable: 'offline',
-  network_unavailable: 'offline',
-  paid_ai_server_timeout: 'offline',
-  personal_board_trash_request_failed: 'offline',
-  project_auth_unavailable: 'offline',
-  project_catalog_auth_unavailable: 'offline',
-  project_catalog_remote_request_failed: 'offline',
-  project_copy_offline: 'offline',
-  project_copy_twins_unavailable: 'offline',
-  project_delete_unconfirmed: 'offline',
-  project_not_saved_online: 'offline',
-  project_remote_read_failed: 'offline',
-  remote_unavailable: 'offline',
-  'fetch failed': 'offline',
-  'TypeError: fetch failed': 'offline',
 };
 
 /** The code can be a general one of the database, and the message then has the code of the cause. */
 export function changeFailureOf(error: unknown): ChangeFailure {
   const known = [codeOf(error) ?? '', messageOf(error)].find((code) => Object.hasOwn(FAILURES, code));
   return (known && FAILURES[known]) || 'unknown';
-}
-
-/** Returns the text about the connection if that is why the change failed. Otherwise, returns the given text. */
-export function offlineTextOr(error: unknown, text: string): string {
-  return changeFailureOf(error) === 'offline' ? i18n.t('common:changeFailures.offline') : text;
 }
 
 /** Retrying would fail again. */

@@ -48,7 +48,7 @@ const PREVIEWS_AT_ONCE = 2;
 
 /** The user has to solve the problem first, so retrying is useless. */
 const FINAL_REFUSALS =
-  /storage_full|quota_exceeded|signature_invalid|file_invalid|input_invalid|type_invalid|operation_conflict|board_not_found|local_file_access_denied|ENOENT|EACCES/;
+  /storage_full|quota_exceeded|signature_invalid|file_invalid|input_invalid|type_invalid|operation_conflict|board_not_found|access_denied|ENOENT|EACCES|ENOSPC/;
 
 /** The main process no longer knows the upload, or has already sent its outcome to the server. */
 const SETTLED = /completion_(unknown|conflict)|account_changed/;

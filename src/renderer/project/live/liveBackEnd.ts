@@ -44,8 +44,8 @@ export function createLiveBackEnd(controller: LiveConnection): BoardBackEnd {
       if (outcome.changed) show(true);
       return { ok: true, changed: outcome.changed, commandIds: outcome.commandIds, receipt };
     },
-    undo: () => move(undoCollaborationStep),
-    redo: () => move(redoCollaborationStep),
+    undo: (isMeant) => move((binding) => undoCollaborationStep(binding, isMeant)),
+    redo: (isMeant) => move((binding) => redoCollaborationStep(binding, isMeant)),
     subscribe(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);

@@ -4,6 +4,7 @@ import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { preparePictures, readPictures } from '../../board/clipboard/importPictures.ts';
+import { hasOnlyCells } from '../../board/nodes/table/readCells.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
 export const MOST_PHOTOS = 4;
@@ -43,7 +44,7 @@ export function fileDropPasteHandlers(intake: (files: readonly File[]) => void, 
   return {
     onPaste(event: ClipboardEvent) {
       const { files } = event.clipboardData;
-      if (!files.length) return;
+      if (!files.length || hasOnlyCells(event.clipboardData)) return;
       event.preventDefault();
       intake([...files]);
     },

@@ -9,7 +9,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope, type InvokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import type { BodyKey, LocalBodies, LocalBodyInfo } from '../saving/localBodies.ts';
-import { canvasLists, noteCanvases, noteLocalCanvases } from '../state/canvasLists.ts';
+import { beginCanvasRead, canvasLists, noteLocalCanvases } from '../state/canvasLists.ts';
 import { canvasesOf, type ServerAnswer } from './opening.ts';
 import { type BoardRequest, readServerBoard } from './readServerBoard.ts';
 
@@ -27,6 +27,7 @@ interface BoardReadingOptions {
 
 export function createBoardReading({ rows, localBodies, invoke, onLateAnswer }: BoardReadingOptions) {
   async function readWithTimeout(boardId: ProjectId, request: BoardRequest): Promise<ServerAnswer> {
+    const noteCanvases = beginCanvasRead(boardId);
     const asked = readServerBoard(invoke, boardId, request);
     const { canvasId } = request;
     const hasCopy = (await localCanvases(boardId)).some((copy) => !canvasId || copy.canvasId === canvasId);
@@ -41,7 +42,7 @@ export function createBoardReading({ rows, localBodies, invoke, onLateAnswer }: 
     void asked.then((answer) => {
       if (!isLate || answer.kind !== 'board' || !isAccountScopeCurrent(request.scope)) return;
       rows.noteRevision(boardId, answer.board.revision);
-      noteCanvases(boardId, canvasesOf(answer.board));
+      noteCanvases(canvasesOf(answer.board));
       onLateAnswer(boardId);
     });
     return Promise.race([asked, patience]);
@@ -75,9 +76,10 @@ export function createBoardReading({ rows, localBodies, invoke, onLateAnswer }: 
 
   /** Updates the list of a project's boards. Offline, it lists the local copies. Returns false if there are none. */
   async function readCanvases(boardId: ProjectId, ownership: BoardAuthority['ownership']): Promise<boolean> {
+    const noteCanvases = beginCanvasRead(boardId);
     const answer = await readWithTimeout(boardId, { scope: captureAccountScope(), ownership });
     if (answer.kind === 'board') {
-      noteCanvases(boardId, canvasesOf(answer.board));
+      noteCanvases(canvasesOf(answer.board));
       return true;
     }
     if (canvasLists.getState()[boardId]) return true;

@@ -281,12 +281,23 @@ export function createWorkSession(
 
 /** Read-only: boards of a newer release, and boards of others to which the account has no access. */
 function createViewSession(
-  { place: { boardId, canvasId }, row }: Pick<PrivateBodyOptions, 'place' | 'row'>,
+  { place: { boardId, canvasId }, row, rows, read }: Pick<PrivateBodyOptions, 'place' | 'row' | 'rows' | 'read'>,
   { content, reason }: { content: BoardContent; reason: 'shared' | 'newer-format' },
 ): BoardSession {
   const backEnd = createMemoryBackEnd({ boardId, body: content });
   const board = createOpenBoard({ boardId, backEnd, readOnly: true });
   const nothing = async () => {};
+  let shownRevision = rows.revisionOf(boardId) ?? 0;
+
+  async function followRow(): Promise<void> {
+    // The row of a shared board doesn't contain the edits of its members.
+    if (reason === 'shared' || (rows.revisionOf(boardId) ?? 0) <= shownRevision) return;
+    const answer = await read();
+    if (answer.kind !== 'body') return;
+    shownRevision = answer.body.revision;
+    backEnd.adopt(answer.body.content);
+  }
+
   return {
     boardId,
     canvasId,
@@ -300,7 +311,7 @@ function createViewSession(
     unsyncedEdits: () => null,
     saveLocally: async () => true,
     saveNow: nothing,
-    followRow: nothing,
+    followRow,
     loadLatest: nothing,
     work: { freeze: board.freeze, thaw: board.thaw, drain: nothing },
     people: null,

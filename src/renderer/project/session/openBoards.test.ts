@@ -16,7 +16,7 @@ import { createBoardRows } from '../saving/boardRows.ts';
 import { fingerprintOf } from '../saving/bodyFingerprints.ts';
 import { saveBody } from '../saving/bodySave.ts';
 import { createTestLocalBodies, labelsOf, textBoard } from '../saving/testRow.ts';
-import { canvasLists, isDeletedCanvas } from '../state/canvasLists.ts';
+import { canvasLists, isDeletedCanvas, noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
 import { type BoardStorage, createRowStorage } from './boardSession.ts';
@@ -79,6 +79,18 @@ it('lists the local copies offline and opens the most recent one', async () => {
   await vi.advanceTimersByTimeAsync(2_000);
   const opened = await opening;
   expect(opened.ok && [opened.session.canvasId, opened.session.projectName()]).toEqual(['Bath', 'House']);
+});
+
+it('keeps a new board in the list if an earlier read is answered late', async () => {
+  const { openBoards, answers } = await setUp();
+  const entry = (id: string, position: number) => ({ id, name: id, position, backupOfCanvasId: null });
+  const read = Promise.withResolvers<object>();
+  answers['project:get-board-detail'] = () => read.promise;
+  const reading = openBoards.readCanvases('b');
+  noteCanvases('b', [entry('Kitchen', 0), entry('New', 1)]);
+  read.resolve({ id: 'b', name: 'House', revision: 4, canvases: [entry('Kitchen', 0)], ...textBoard('sofa') });
+  await reading;
+  expect(canvasLists.getState().b?.map(({ id }) => id)).toEqual(['Kitchen', 'New']);
 });
 
 it('shows the server content if the response arrives while the board is opening', async () => {
@@ -237,6 +249,26 @@ function sharedDocument(canvasId: string, content: BoardContent): BoardStorage {
   } as never);
   return { ...storage, people: {} as never };
 }
+
+it('shows new edits in a board of a newer program, which can only be viewed', async () => {
+  const { openBoards, answers, canvasId, parts } = await setUpSharing();
+  const store = (revision: number, label: string) => {
+    answers['project:get-board-detail'] = () => ({
+      ...{ id: 'b', name: 'House', revision, canvasId, schemaVersion: 1_000 },
+      ...textBoard(label),
+    });
+    parts.rows.noteRevision('b', revision);
+  };
+  store(5, 'sofa');
+  await openBoards.open('b', canvasId);
+  const session = openBoards.get('b');
+  store(6, 'lamp');
+  await session?.followRow();
+  expect([session?.viewOnly, session && labelsOf(session.board.store.getState().content)]).toEqual([
+    'newer-format',
+    ['lamp'],
+  ]);
+});
 
 it.each([
   ['board_collaboration_connect_timed_out', 'unreachable'],

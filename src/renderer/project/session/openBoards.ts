@@ -23,7 +23,7 @@ import type { LiveStorageOptions } from '../live/liveStorage.ts';
 import { createUnsentEdits, type LivePlace, type UnsentEdits } from '../live/unsentEdits.ts';
 import { fingerprintOf, unsyncedEditsOf } from '../saving/bodyFingerprints.ts';
 import type { BodyKey } from '../saving/localBodies.ts';
-import { noteCanvases } from '../state/canvasLists.ts';
+import { beginCanvasRead } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createBoardReading } from './boardReading.ts';
 import {
@@ -144,6 +144,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const [lastOpen] = wantedCanvas ? [] : await reading.localCanvases(boardId);
     const wanted = wantedCanvas ?? lastOpen?.canvasId ?? null;
     markStartup('boardBodyReadStart');
+    const noteCanvases = beginCanvasRead(boardId);
     const heard = await reading.readWithTimeout(boardId, { scope, canvasId: wanted, ownership });
     markStartup('boardBodyReadEnd');
     const answer: ServerAnswer = (await isDeletedUnderEdits(heard, wanted)) ? { kind: 'gone' } : heard;
@@ -180,7 +181,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       const { thumbnailAssetId, catalogThumbnailAssetId } = placeOf(boardId)?.board ?? {};
       const listedThumbnail = { catalogThumbnailAssetId: thumbnailAssetId ?? catalogThumbnailAssetId ?? null };
       projects.patchBoard({ ...answer.board, ...contentOf(plan), ...listedThumbnail });
-      noteCanvases(boardId, canvasesOf(answer.board));
+      noteCanvases(canvasesOf(answer.board));
     }
     let session = storage && createWorkSession(saving, storage);
     if (!session) {

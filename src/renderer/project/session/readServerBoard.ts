@@ -1,8 +1,10 @@
 import type { BoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
+import type { BoardRecord } from '../../../shared/board/records.ts';
+import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import type { AccountScope, InvokeMain } from '../../bridge/index.ts';
 import { fetchServerBoard } from '../records/serverBoard.ts';
-import type { ServerAnswer } from './opening.ts';
+import { canvasesOf, type ServerAnswer } from './opening.ts';
 
 export interface BoardRequest {
   scope: AccountScope;
@@ -28,4 +30,22 @@ export async function readServerBoard(
   const request = { expectedUserId: scope.userId, boardIds: [boardId] };
   const proof = await invoke('project:list-deleted-board-ids', request).catch(() => null);
   return { kind: proof?.success ? 'gone' : 'unreachable' };
+}
+
+/**
+ * Reads the project once for each of its boards, without those that can't be read. Don't use `canvasLists` for this: it
+ * has no entry for a project whose boards were not opened in this window.
+ */
+export async function readAllServerBoards(
+  invoke: InvokeMain,
+  boardId: ProjectId,
+  request: Omit<BoardRequest, 'canvasId'>,
+): Promise<BoardRecord[]> {
+  const first = await readServerBoard(invoke, boardId, request);
+  if (first.kind !== 'board') return [];
+  const others = canvasesOf(first.board).filter(({ id }) => id !== openBoardCanvasId(first.board));
+  const answers = await Promise.all(
+    others.map(({ id }) => readServerBoard(invoke, boardId, { ...request, canvasId: id })),
+  );
+  return [first, ...answers].flatMap((answer) => (answer.kind === 'board' ? [answer.board] : []));
 }

@@ -11,8 +11,28 @@ export const canvasLists = createStore<CanvasLists>(() => ({}));
 /** The lists that were made from local copies. A board that is missing there may still exist on the server. */
 const localLists = new WeakSet<readonly BoardCanvasEntry[]>();
 
+/** Increases with every read and every change of a list. */
+let requests = 0;
+/** The request that the shown list of each project comes from. */
+const shownRequests = new Map<string, number>();
+
+/** Shows a list that is current now: the answer to a change, or a notice from the server. */
 export function noteCanvases(boardId: ProjectId, canvases: readonly BoardCanvasEntry[]): void {
-  canvasLists.setState({ [boardId]: canvases.toSorted((a, b) => a.position - b.position) });
+  beginCanvasRead(boardId)(canvases);
+}
+
+/**
+ * Call it before reading a project, and the returned function with its boards. If a newer list is shown by then, it does
+ * nothing: otherwise, a new board would disappear, and a deleted one would be listed again.
+ */
+export function beginCanvasRead(boardId: ProjectId): (canvases: readonly BoardCanvasEntry[]) => void {
+  requests += 1;
+  const own = requests;
+  return (canvases) => {
+    if (own < (shownRequests.get(boardId) ?? 0)) return;
+    shownRequests.set(boardId, own);
+    canvasLists.setState({ [boardId]: canvases.toSorted((a, b) => a.position - b.position) });
+  };
 }
 
 /** Lists the boards with a local copy, unless the server has listed the boards meanwhile. */

@@ -11,6 +11,7 @@ import {
   type PublicBoardLinkKind,
 } from '../../../shared/channels/publicBoardLink.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { openBoards } from '../../project/index.ts';
 import { Button, Form, NumberField, PasswordField, SegmentedControl, Select, TextField } from '../../ui/index.ts';
 import { scrollIntoDialogView } from '../../ui/scrollIntoDialogView.ts';
 import styles from './GuestLinkSection.module.css';
@@ -32,7 +33,11 @@ const UNCHANGED = 'unchanged';
 
 export function GuestLinkForm({ boardId, canvases, hasEditLinks, link, prepare, onDone }: GuestLinkFormProps) {
   const { t } = useTranslation(['share', 'common']);
-  const [canvasId, setCanvasId] = useState(canvases[0]?.canvasId ?? '');
+  const [canvasId, setCanvasId] = useState(() => {
+    // Users share what they see. With the first board as the default, they would publish another one by mistake.
+    const shownId = openBoards.get(boardId)?.canvasId;
+    return (canvases.find((canvas) => canvas.canvasId === shownId) ?? canvases[0])?.canvasId ?? '';
+  });
   const [kind, setKind] = useState<PublicBoardLinkKind>(link?.kind ?? 'view');
   const [label, setLabel] = useState(link?.label ?? '');
   const [days, setDays] = useState<string>(link ? UNCHANGED : '7');

@@ -6,7 +6,7 @@ import type { SessionUser } from '../../../shared/channels/auth.ts';
 import type { InspectedLinkInvite, LinkInviteTarget } from '../../../shared/channels/linkInvite.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { offlineTextOr } from '../../project/commands/changeFailure.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
@@ -104,7 +104,9 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
       {reading ? <Explanation reading={reading} user={user} /> : <SkeletonRows count={1} />}
       {/* Otherwise, the text above already contains the reason. */}
       {refusal && isOpen && (
-        <p role="alert">{offlineTextOr(codedError(refusal), t(refusalTextOf(refusal), { owner: invite.invitedBy }))}</p>
+        <p role="alert">
+          {commonFailureTextOr(codedError(refusal), t(refusalTextOf(refusal), { owner: invite.invitedBy }))}
+        </p>
       )}
     </Dialog>
   );

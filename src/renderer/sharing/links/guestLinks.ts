@@ -11,7 +11,7 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { offlineTextOr } from '../../project/commands/changeFailure.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
 import { addToast } from '../../ui/index.ts';
 import { copyLink } from './copyLink.ts';
@@ -92,7 +92,7 @@ async function attempt<Answer extends { success: boolean }>(
     console.warn('[share] a guest link was not changed:', codeOf(error) ?? messageOf(error));
     const isFull = codeOf(error) === 'public_board_link_limit';
     const text = i18n.t(isFull ? 'share:guestLink.failed.limit' : 'share:guestLink.failed.other');
-    const message = offlineTextOr(error, text);
+    const message = commonFailureTextOr(error, text);
     addToast({ type: 'error', message, replaceKey: 'share-link' });
     return null;
   }

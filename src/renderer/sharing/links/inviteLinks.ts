@@ -4,7 +4,7 @@ import type { LinkInvite, LinkInviteTarget } from '../../../shared/channels/link
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { offlineTextOr } from '../../project/commands/changeFailure.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
 import { addToast } from '../../ui/index.ts';
 import { copyLink } from './copyLink.ts';
@@ -74,6 +74,6 @@ function showFailure(error: unknown): void {
   console.warn('[share] an invite link was not changed:', messageOf(error));
   const code = codeOf(error) ?? '';
   const failure = code in FAILURES ? FAILURES[code as keyof typeof FAILURES] : 'other';
-  const message = offlineTextOr(error, i18n.t(`share:link.failed.${failure}`));
+  const message = commonFailureTextOr(error, i18n.t(`share:link.failed.${failure}`));
   addToast({ type: 'error', message, replaceKey: 'share-link' });
 }

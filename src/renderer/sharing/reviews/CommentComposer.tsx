@@ -3,8 +3,9 @@ import { type RefObject, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { fileDropPasteHandlers, MOST_PHOTOS, uploadReviewPhoto } from '../../project/pictures/reviewPhotos.ts';
 import { addToast, Button, IconButton } from '../../ui/index.ts';
 import type { NewReviewComment } from './boardReview.ts';
@@ -101,7 +102,9 @@ export function CommentComposer({
     } catch (error) {
       console.warn('[board-review] photo upload failed:', messageOf(error));
       drop(photo);
-      addToast({ type: 'warning', message: t('project.review.photoFailed') });
+      const isUnreadable = codeOf(error) === 'board_review_media_file_required';
+      const text = t(isUnreadable ? 'project.review.photoUnreadable' : 'project.review.photoFailed');
+      addToast({ type: 'warning', message: commonFailureTextOr(error, text) });
     }
   }
 

@@ -11,6 +11,7 @@ import type {
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
+import { commonFailureOf } from '../../platform/errors/commonFailures.ts';
 import { createBoardProfiles } from '../../project/live/boardProfiles.ts';
 import { createSeenThreads, type SeenThreads } from './seenThreads.ts';
 
@@ -146,7 +147,7 @@ export function createBoardReview({
       const answer = await invoke(channel, request as BoardReviewCalls[ChangeChannel]['argument'] as never).catch(
         (error) => console.warn('[board-review] request failed:', messageOf(error)),
       );
-      if (!answer?.success) return answer?.error === 'network_unavailable' ? 'offline' : 'failed';
+      if (!answer?.success) return commonFailureOf(answer?.error) === 'offline' ? 'offline' : 'failed';
       const { status, stateVersion } = answer;
       // A new comment doesn't conflict with those of others, so retry with the newest version.
       const mayFollow = channel === 'board-review:add-comment' && status === 'stale' && attempt < MOST_ATTEMPTS;

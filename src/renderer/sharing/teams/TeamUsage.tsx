@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { aiJobOfType } from '../../../shared/ai/aiJobTable.ts';
 import type { TeamOrganization, TeamUsageEntry } from '../../../shared/channels/teamOrganization.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { teams } from '../../project/index.ts';
 import { addToast, Button, Message } from '../../ui/index.ts';
 import { PersonRow } from '../PeopleList.tsx';
@@ -26,7 +27,7 @@ export function TeamUsage({ team: { organizationId, usage } }: { team: TeamOrgan
       setOlder((held) => ({ entries: [...(held?.entries ?? []), ...page.entries], hasMore: page.hasMore }));
     } catch (error) {
       console.warn('[teams] older usage could not be read:', messageOf(error));
-      addToast({ type: 'error', message: t('usage.moreFailed'), replaceKey: 'team-usage' });
+      addToast({ type: 'error', message: commonFailureTextOr(error, t('usage.moreFailed')), replaceKey: 'team-usage' });
     }
     setReading(false);
   }

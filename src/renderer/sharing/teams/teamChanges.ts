@@ -3,8 +3,8 @@ import type { ResourceNamespaceMap } from 'i18next';
 import type { TeamMember, TeamOrganization } from '../../../shared/channels/teamOrganization.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
-import { offlineTextOr } from '../../project/commands/changeFailure.ts';
 import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
 import { removeWithoutNotice } from '../../project/ownRemovals.ts';
 import { addToast, confirm } from '../../ui/index.ts';
@@ -39,7 +39,7 @@ const REFUSALS: Readonly<Record<string, Refusal>> = {
 export function teamRefusalText(error: unknown): string {
   const code = codeOf(error) ?? messageOf(error);
   const refusal = Object.hasOwn(REFUSALS, code) && REFUSALS[code];
-  return refusal ? i18n.t(`team:refused.${refusal}`) : offlineTextOr(error, i18n.t('team:refused.other'));
+  return refusal ? i18n.t(`team:refused.${refusal}`) : commonFailureTextOr(error, i18n.t('team:refused.other'));
 }
 
 export function nameOfMember({ displayName, email }: Pick<TeamMember, 'displayName' | 'email'>): string {

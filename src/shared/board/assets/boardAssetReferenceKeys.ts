@@ -1,6 +1,7 @@
 /**
  * The names of all fields in board content that contain asset ids. If you add such a field to node data, add it here,
- * too. Otherwise its assets count as unused: they are not copied with the node, and the server deletes them.
+ * too. Otherwise its assets count as unused: they are not copied with the node, and the server deletes them. The name must
+ * end with "assetId" or "assetIds": the server shows other people only the assets in such fields.
  */
 
 export const assetIdKeys = Object.freeze([

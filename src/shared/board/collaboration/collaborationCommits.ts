@@ -11,7 +11,7 @@ import {
   type StoredRecord,
 } from '../editing/changes.ts';
 import { applyBoardCommands } from '../editing/commands.ts';
-import type { HistoryMove } from '../editing/history.ts';
+import type { EntryFilter, HistoryMove } from '../editing/history.ts';
 import { describeStep, RECORD_MAPS, revertStep, SHARED_MAPS } from '../editing/steps.ts';
 import type { BoardContent, BoardEnvelope, CommitRefusal, PlainRecord } from '../model.ts';
 import { assertCollaborationDocumentIdentity, type CollaborationBinding } from './collaborationBinding.ts';
@@ -137,12 +137,12 @@ function withRecordsOf(content: BoardContent, mine: BoardContent): BoardContent 
 }
 
 /** Returns null if there is nothing to undo. */
-export function undoCollaborationStep(binding: CollaborationBinding): HistoryMove | null {
-  return binding.undoManager.undo(binding.snapshot, (content) => writeContent(binding, content));
+export function undoCollaborationStep(binding: CollaborationBinding, isMeant?: EntryFilter): HistoryMove | null {
+  return binding.undoManager.undo(binding.snapshot, (content) => writeContent(binding, content), isMeant);
 }
 
-export function redoCollaborationStep(binding: CollaborationBinding): HistoryMove | null {
-  return binding.undoManager.redo(binding.snapshot, (content) => writeContent(binding, content));
+export function redoCollaborationStep(binding: CollaborationBinding, isMeant?: EntryFilter): HistoryMove | null {
+  return binding.undoManager.redo(binding.snapshot, (content) => writeContent(binding, content), isMeant);
 }
 
 /** Writes the difference between the snapshot and the new content to the document. Returns the changed paths. */

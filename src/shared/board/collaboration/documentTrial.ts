@@ -10,6 +10,7 @@ import type { ProjectId } from '../../ids.ts';
 import { type LooseRecord, recordOf, textOf } from '../../records/looseValues.ts';
 import { isSameValue } from '../content/plainValues.ts';
 import { keepsOrder } from '../editing/changes.ts';
+import type { PlainRecord } from '../model.ts';
 import { nodeKindOf } from '../nodes/nodeKinds.ts';
 import {
   type CollaborationUpdatePreview,
@@ -37,6 +38,8 @@ export interface TrialOutcome extends Pick<CollaborationUpdatePreview, 'changed'
   /** The ids of the pages, sheets, slides and files that the update adds to cards. */
   cardDocuments: readonly string[];
   removedNodeIds: readonly string[];
+  /** The changed records and fields after the update, as plain data. Can include others that have not changed. */
+  content: readonly unknown[];
 }
 
 export interface AddedImageDocument {
@@ -91,8 +94,10 @@ export function createDocumentTrial(document: Y.Doc): DocumentTrial {
       const imageDocuments = addedImageDocuments(before, after, nodeIds);
       const cardDocuments = addedCardDocuments(before, after, nodeIds);
       const removedNodeIds = removedNodes(before, after, before.collections.nodes.records.keys());
+      const { contract } = preview.durable;
+      const content = contract ? [contract.records, after.metadata.toJSON(), after.planning.toJSON()] : [];
       preview.document.destroy();
-      return { ...preview, changesPlanning, imageDocuments, cardDocuments, removedNodeIds };
+      return { ...preview, changesPlanning, imageDocuments, cardDocuments, removedNodeIds, content };
     },
   };
 }
@@ -136,14 +141,15 @@ function tryUpdate(
     if (isTied && !hasValidOrder(types, idsBefore)) return null;
     const changesPlanning = written.types.some((type: unknown) => type === types.planning);
     if (changesPlanning) assertPlanning(types.planning);
-    assertChangedRecords(types, changes, boardId);
+    const records = readChangedRecords(types, changes, boardId);
+    const content = changesPlanning ? [...records, types.planning.toJSON()] : records;
     selection.assertAllowed(news, current);
     const before = documentTypes(current);
     const imageDocuments = addedImageDocuments(before, types, changes.records.nodes);
     const cardDocuments = addedCardDocuments(before, types, changes.records.nodes);
     const removedNodeIds = removedNodes(before, types, changes.records.nodes);
     const repair = mended?.update ?? null;
-    return { changed: true, repair, changesPlanning, imageDocuments, cardDocuments, removedNodeIds };
+    return { changed: true, repair, changesPlanning, imageDocuments, cardDocuments, removedNodeIds, content };
   } catch {
     // The full preview finds out which rule was broken.
     return null;
@@ -159,6 +165,7 @@ const UNCHANGED: TrialOutcome = {
   imageDocuments: [],
   cardDocuments: [],
   removedNodeIds: [],
+  content: [],
 };
 
 function removedNodes(before: DocumentTypes, after: DocumentTypes, nodeIds: Iterable<string>): string[] {
@@ -267,15 +274,24 @@ function assertPlanning(planning: DocumentTypes['planning']): void {
   }
 }
 
-function assertChangedRecords(types: DocumentTypes, { records: changed }: DocumentChanges, boardId: ProjectId): void {
+/** Throws if one of the records is invalid. */
+function readChangedRecords(
+  types: DocumentTypes,
+  { records: changed }: DocumentChanges,
+  boardId: ProjectId,
+): PlainRecord[] {
   const { nodes } = types.collections;
+  const read: PlainRecord[] = [];
   for (const descriptor of COLLECTIONS) {
     const { records } = types.collections[descriptor.key];
     for (const id of changed[descriptor.key]) {
       if (!records.has(id)) continue;
-      const { source, target } = readSharedRecord(descriptor, records.get(id), id, boardId);
+      const record = readSharedRecord(descriptor, records.get(id), id, boardId);
+      read.push(record);
+      const { source, target } = record;
       const isLoose = [source, target].some((end) => typeof end !== 'string' || !nodes.records.has(end));
       if (descriptor.key === 'edges' && isLoose) throw new Error('orphan edge');
     }
   }
+  return read;
 }

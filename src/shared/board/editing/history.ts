@@ -25,6 +25,10 @@ export interface HistoryMove {
   skipped: readonly ChangePath[];
 }
 
+export type EntryFilter = (entry: UndoEntry) => boolean;
+
+type Move = [content: BoardContent, write: (content: BoardContent) => void, isMeant?: EntryFilter];
+
 export type BoardHistory = ReturnType<typeof createBoardHistory>;
 
 export function createBoardHistory({ limit = 200 } = {}) {
@@ -42,14 +46,20 @@ export function createBoardHistory({ limit = 200 } = {}) {
   }
 
   /** `write` stores the content. If it throws, the entry stays in its list. */
-  function move(from: UndoEntry[], to: UndoEntry[], content: BoardContent, write: (content: BoardContent) => void) {
-    const entry = from.at(-1);
+  function move(
+    [from, to]: [UndoEntry[], UndoEntry[]],
+    content: BoardContent,
+    write: (content: BoardContent) => void,
+    isMeant: EntryFilter = () => true,
+  ) {
+    const index = from.findLastIndex(isMeant);
+    const entry = from[index];
     if (!entry) return null;
     const { content: reverted, skipped } = revertStep(content, entry.step);
     const step = describeStep(content, reverted);
     const next = step.length ? reverted : content;
     write(next);
-    from.pop();
+    from.splice(index, 1);
     if (step.length) to.push({ paths: entry.paths, conflicted: skipped.length > 0, step });
     return { content: next, skipped };
   }
@@ -86,10 +96,9 @@ export function createBoardHistory({ limit = 200 } = {}) {
       undoEntries.unshift(...earlier.undoEntries);
       redoEntries.unshift(...earlier.redoEntries);
     },
-    undo: (content: BoardContent, write: (content: BoardContent) => void): HistoryMove | null =>
-      move(undoEntries, redoEntries, content, write),
-    redo: (content: BoardContent, write: (content: BoardContent) => void): HistoryMove | null =>
-      move(redoEntries, undoEntries, content, write),
+    /** Reverts the latest step, or the latest one for which `isMeant` returns true. */
+    undo: (...given: Move): HistoryMove | null => move([undoEntries, redoEntries], ...given),
+    redo: (...given: Move): HistoryMove | null => move([redoEntries, undoEntries], ...given),
     destroy(): void {
       undoEntries.length = 0;
       redoEntries.length = 0;
@@ -98,8 +107,8 @@ export function createBoardHistory({ limit = 200 } = {}) {
 }
 
 /** Returns whether undoing the entry changes the schedule. */
-export function changesPlanning(entry: UndoEntry | undefined): boolean {
-  return entry?.step.some(({ before, after }) => !isSameValue(before?.planning, after?.planning)) === true;
+export function changesPlanning({ step }: UndoEntry): boolean {
+  return step.some(({ before, after }) => !isSameValue(before?.planning, after?.planning));
 }
 
 function pathsOf(step: BoardStep): ChangePath[] {

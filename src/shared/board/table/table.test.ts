@@ -176,9 +176,18 @@ it('converts cells to spreadsheet text and back, with line breaks, tabs and quot
     ['a "b" c', '"open'],
     ['last', ''],
   ]);
+  expect(textToLines('"natural"')).toEqual([['"natural"']]);
   const part = tablePart(labelled(3, 3, [merge]), { row: 0, column: 0, endRow: 1, endColumn: 2 });
   expect([textsOf(part), part.merges]).toEqual([['00', '02', '12'], [merge]]);
   expect(tableToHtml(part)).toContain('<td rowspan="2" colspan="2" style=');
+});
+
+it.each([
+  ...['00123', '3-5', '1/2', '8801234567890123'].map((text) => [text, true] as const),
+  ...['1,200', '0.5', '2026-12-29', 'Oak 3-5'].map((text) => [text, false] as const),
+])('copies "%s" with text format for spreadsheets: %s', (text, isText) => {
+  const html = tableToHtml(normalizeTable({ rows: 1, columns: 1, cells: [{ text }] }));
+  expect(html.includes(`<td style="mso-number-format:'\\@';`)).toBe(isText);
 });
 
 it('keeps unchanged cells as the same objects and normalizes the others', () => {

@@ -17,6 +17,10 @@ export const TABLE_ATTRIBUTE = 'data-board-cells';
 /** With any other line break, spreadsheets would start a new cell. */
 const BREAK_IN_CELL = '<br style="mso-data-placement:same-cell">';
 
+/** Spreadsheets would turn "00123" into 123, "3-5" into a date, and the last digits of long numbers into zeros. */
+const MISREAD_TEXT = /^\s*(?:0\d+|\d{1,3}(?:[-/]\d{1,3}){1,2}|\d{16,})\s*$/;
+const TEXT_FORMAT = "mso-number-format:'\\@'";
+
 export function tablePart(table: TableModel, rect: TableRect): TableModel {
   const { row, column, endRow, endColumn } = rect;
   const rows = endRow - row + 1;
@@ -41,7 +45,8 @@ export function tableToHtml(table: TableModel): string {
   const rows = Array.from({ length: table.rows }, (_, row) => {
     const cells = (lines.get(row) ?? []).map(({ cell, rowSpan, columnSpan }) => {
       const spans = `${rowSpan > 1 ? ` rowspan="${rowSpan}"` : ''}${columnSpan > 1 ? ` colspan="${columnSpan}"` : ''}`;
-      return tableCellHtml(cell).replace('<td', `<td${spans}`).replaceAll('\n', BREAK_IN_CELL);
+      const html = tableCellHtml(cell).replace('<td', `<td${spans}`).replaceAll('\n', BREAK_IN_CELL);
+      return MISREAD_TEXT.test(cell.text) ? html.replace('style="', `style="${TEXT_FORMAT};`) : html;
     });
     return `<tr>${cells.join('')}</tr>`;
   });
@@ -63,6 +68,8 @@ export function textToLines(text: string): string[][] {
   const lines: string[][] = [[]];
   const cells = /(?:"((?:[^"]|"")*)"(?=[\t\r\n]|$)|([^\t\r\n]*))(\t|\r?\n|\r|$)/y;
   const whole = text.replace(/\r?\n$/, '');
+  // Spreadsheets only quote texts with these characters. Other quotes belong to the text.
+  if (!/[\t\r\n]|""/.test(whole)) return [[whole]];
   for (let match = cells.exec(whole); match; match = cells.exec(whole)) {
     const [, quoted, plain = '', end] = match;
     lines.at(-1)?.push(quoted === undefined ? plain : quoted.replaceAll('""', '"').replaceAll('\r\n', '\n'));

@@ -4,7 +4,16 @@ import { calendarEventForm, calendarEventFromForm, normalizeCalendarEvent } from
 import { holidayOf, nextWorkingDay } from './holidays.ts';
 import { createLink, linkRefusal } from './planningLinks.ts';
 import { createQuickTask, type PlanningTask, planningTaskForm } from './planningTask.ts';
-import { addTask, deleteTask, indentTask, linkTasks, moveTask, outdentTask, saveTask } from './taskEdits.ts';
+import {
+  addTask,
+  deleteTask,
+  indentTask,
+  linkTasks,
+  moveTask,
+  outdentTask,
+  saveTask,
+  type TaskEdit,
+} from './taskEdits.ts';
 import { delayOf, taskDays } from './taskSchedule.ts';
 
 const zone = process.env.TZ;
@@ -20,6 +29,10 @@ const task = (id: string, start: string, days: number, more: Partial<PlanningTas
 });
 const plan = (tasks: PlanningTask[], links: [string, string][] = []) =>
   normalizeBoardPlanning({ ganttTasks: tasks, ganttLinks: links.map(([from, to]) => createLink(from, to)) });
+const formOf = (edited: PlanningTask, predecessors: readonly string[] = []): TaskEdit => {
+  const { color, progress, status } = edited;
+  return { ...planningTaskForm(edited), color, progress, status, predecessors, earlierPredecessors: predecessors };
+};
 const spans = ({ ganttTasks }: { ganttTasks: readonly PlanningTask[] }) =>
   Object.fromEntries(ganttTasks.map((one) => [one.id, `${taskDays(one).start} ${taskDays(one).days}`]));
 
@@ -38,16 +51,30 @@ test.each([
     expect(new Date('2026-01-01').getTimezoneOffset()).toBe(offset);
     const form = planningTaskForm(made);
     expect([form.startKey, form.duration]).toEqual([day, 3]);
-    const edited = saveTask(
-      { ...form, text: 'new', progress: 10, color: made.color, status: 'done', predecessors: [] },
-      made,
-    );
+    const edited = saveTask({ ...formOf(made), text: 'new', progress: 10, status: 'done' }, made);
     const moved = moveTask('tiling', { start: day, days: 4 })(edited(plan([made])));
     const saved = normalizeCalendarEvent({ ...event, ...calendarEventFromForm(calendarEventForm(event)) });
     process.env.TZ = 'Asia/Seoul';
     expect(spans(moved)).toEqual({ tiling: `${day} 4` });
     expect([saved.start, calendarEventForm(saved).endKey]).toEqual([day, day]);
   }
+});
+
+test('keeps the predecessors that others have changed while the form of a task was open', () => {
+  const tasks = ['demolition', 'wiring', 'walls', 'paint'].map((id) => task(id, '2026-03-02', 1));
+  const [, , , paint] = tasks as [PlanningTask, PlanningTask, PlanningTask, PlanningTask];
+  // The user removes the wiring. Meanwhile, a colleague has removed the demolition and added the walls.
+  const form = { ...formOf(paint, ['demolition', 'wiring']), predecessors: ['demolition'] };
+  const saved = saveTask(
+    form,
+    paint,
+  )(
+    plan(tasks, [
+      ['wiring', 'paint'],
+      ['walls', 'paint'],
+    ]),
+  );
+  expect(saved.ganttLinks.map(({ source }) => source)).toEqual(['walls']);
 });
 
 test('moves successors to working days and adjusts groups to their tasks', () => {

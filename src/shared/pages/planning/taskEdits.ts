@@ -11,6 +11,8 @@ export interface TaskEdit extends PlanningTaskForm {
   status: string;
   /** The ids of the tasks that have to end first. */
   predecessors: readonly string[];
+  /** The predecessors when the form was opened. */
+  earlierPredecessors: readonly string[];
 }
 
 export function addTask(task: PlanningTask, parentId: string | 0 = 0): PlanningUpdate {
@@ -118,9 +120,10 @@ export function saveTask(form: TaskEdit, before: PlanningTask): PlanningUpdate {
     const ganttTasks = mergeEditedTask(planning.ganttTasks, edited, before);
     const parent = form.parent === String(before.parent) ? parentOf(ganttTasks, before) : form.parent;
     const next = applyTaskEdit(before.id, { type }, parent)({ ...planning, ganttTasks });
-    const wanted = new Set(form.predecessors);
-    const kept = next.ganttLinks.filter(({ source, target }) => target !== before.id || wanted.has(source));
-    const linked = form.predecessors.reduce((plan, source) => linkTasks(source, before.id)(plan), {
+    const added = form.predecessors.filter((id) => !form.earlierPredecessors.includes(id));
+    const removed = form.earlierPredecessors.filter((id) => !form.predecessors.includes(id));
+    const kept = next.ganttLinks.filter(({ source, target }) => target !== before.id || !removed.includes(source));
+    const linked = added.reduce((plan, source) => linkTasks(source, before.id)(plan), {
       ...next,
       ...(kept.length < next.ganttLinks.length && { ganttLinks: kept }),
     });

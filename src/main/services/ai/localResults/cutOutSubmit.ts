@@ -2,9 +2,9 @@
 
 import { hasImageMagicForMime } from '../../../../shared/assets/imageSignatures.ts';
 import type { CutOutResultRequest, LocalResultAnswer } from '../../../../shared/channels/ai.ts';
-import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
+import { errorTextForPage } from '../../../bridge/channelFailures.ts';
 import { bytesOf, copyOf } from '../../../utils/byteSlices.ts';
 import { withAccountOf } from '../submits/requestAccount.ts';
 import { type LocalResultHost, localResultHost, storeLocalResult } from './localResults.ts';
@@ -49,7 +49,7 @@ export function createCutOutSubmit(host: LocalResultHost = localResultHost) {
         return { success: true, ...stored };
       } catch (error) {
         account.assertCurrent();
-        return { success: false, error: messageOf(error) };
+        return { success: false, error: errorTextForPage(error, 'cut_out_failed') };
       }
     });
 }

@@ -3,6 +3,7 @@ import type { LocalResultAnswer, RefusedSubmit, SeamlessSubmitRequest } from '..
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { parseImageDataUrl, type TilePicture } from '../../../../shared/tiles/tileManagerRequest.ts';
+import { errorTextForPage } from '../../../bridge/channelFailures.ts';
 import { withAccountOf } from '../submits/requestAccount.ts';
 import { type LocalResultHost, localResultHost, storeLocalResult } from './localResults.ts';
 
@@ -53,7 +54,7 @@ export function createSeamlessSubmit(host: LocalResultHost = localResultHost) {
         return { success: true, ...stored };
       } catch (error) {
         account.assertCurrent();
-        return { success: false, error: messageOf(error) };
+        return { success: false, error: errorTextForPage(error, 'seamless_texture_failed') };
       }
     });
 }

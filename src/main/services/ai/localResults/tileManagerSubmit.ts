@@ -9,6 +9,7 @@ import {
   type TileManagerRequest,
   tileSourceProvenance,
 } from '../../../../shared/tiles/tileManagerRequest.ts';
+import { errorTextForPage } from '../../../bridge/channelFailures.ts';
 import { withAccountOf } from '../submits/requestAccount.ts';
 import { type LocalResultHost, localResultHost, storeLocalResult } from './localResults.ts';
 import { createTeamTileSubmit, type TeamTileSubmit } from './teamTileSubmit.ts';
@@ -68,7 +69,7 @@ export function createTileManagerSubmit(
         return { success: true, ...stored, dataUrl };
       } catch (error) {
         account.assertCurrent();
-        return { success: false, error: messageOf(error) || 'tile_manager_failed', status: codeOf(error) ?? null };
+        return { success: false, error: errorTextForPage(error, 'tile_manager_failed'), status: codeOf(error) ?? null };
       }
     });
 }

@@ -41,6 +41,8 @@ export type ServerLists = ReturnType<typeof createServerLists>;
 export function createServerLists({ parts, outbox, pushUnsynced, checkDeleted }: ServerListParts) {
   const { calls, states } = parts;
   const cache = new Map<string, CachedList>();
+  /** Increases whenever cached lists are forgotten. */
+  let forgotten = 0;
   const keyOf = ({ operationPrefix }: ScopedDrawingRepository, source: ListSource) =>
     [operationPrefix, source].join('|');
 
@@ -109,8 +111,11 @@ export function createServerLists({ parts, outbox, pushUnsynced, checkDeleted }:
     const key = keyOf(scoped, source);
     const cached = cache.get(key);
     if (cached && performance.now() - cached.fetchedAt < LIST_CACHE_MS) return cached.rows;
+    const before = forgotten;
     const keep = (rows: readonly LooseRecord[], isAnswered = true) => {
-      cache.set(key, { fetchedAt: performance.now(), rows, isAnswered });
+      // A document was deleted or restored while this list was being read, so the next one must be read again.
+      const fetchedAt = forgotten === before ? performance.now() : Number.NEGATIVE_INFINITY;
+      cache.set(key, { fetchedAt, rows, isAnswered });
       return rows;
     };
     const fetched = async () => keep(await fetchRows(scoped, source, await openContext()));
@@ -162,6 +167,7 @@ export function createServerLists({ parts, outbox, pushUnsynced, checkDeleted }:
       !isEligible(scoped) ||
       sourcesOf(scoped, boardId).every((source) => cache.get(keyOf(scoped, source))?.isAnswered === true),
     forget({ operationPrefix }: ScopedDrawingRepository): void {
+      forgotten += 1;
       for (const key of cache.keys()) if (key.startsWith(`${operationPrefix}|`)) cache.delete(key);
     },
   };

@@ -17,9 +17,9 @@ interface StoredDocument {
 
 /**
  * What happens to a call: it is refused, it is carried out but the answer is lost, or there is never an answer. An
- * object is used as the answer; a function runs during the call.
+ * object is used as the answer; a function runs while the answer is on its way.
  */
-export type ServerFault = 'refuse' | 'drop-answer' | 'silence' | LooseRecord | (() => void);
+export type ServerFault = 'refuse' | 'drop-answer' | 'silence' | LooseRecord | (() => unknown);
 
 export type TestServer = ReturnType<typeof createTestServer>;
 
@@ -156,7 +156,7 @@ export function createTestServer() {
         if (struck?.fault === 'silence') return new Promise(() => {});
         if (typeof struck?.fault === 'object') return { data: struck.fault, error: null };
         const data = JSON.parse(JSON.stringify(procedures[procedure]?.(sent, email) ?? null));
-        if (typeof struck?.fault === 'function') struck.fault();
+        if (typeof struck?.fault === 'function') await struck.fault();
         return struck?.fault === 'drop-answer'
           ? { data: null, error: { message: 'fetch failed' } }
           : { data, error: null };

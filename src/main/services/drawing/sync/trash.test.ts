@@ -44,6 +44,13 @@ test('sends a deletion without a connection later, and hides the document until 
   expect(await restarted.textOf(id)).toBe('first');
 });
 
+test('lists slides that were restored while the list was being read', async () => {
+  await remove(computer);
+  server.fault('documents_list', () => computer.sync.restoreFromTrash(computer.scoped, id));
+  await listed(computer);
+  expect(await listed(computer)).toEqual([id]);
+});
+
 test('does not delete slides that somebody else is editing', async () => {
   const other = openComputer(server, { email: 'colleague@example.com' });
   await other.open(id);

@@ -34,7 +34,9 @@ export function createLibraryServer({
 
   function requireScope(scope: AccountScope | null | undefined): SignedInScope {
     const userId = scope?.userId;
-    if (!scope || !userId || !isCurrent(scope)) throw codedError('file_library_account_changed');
+    if (!scope || !userId || !accounts.isAccountScopeCurrent(scope)) throw codedError('file_library_account_changed');
+    // Without a connection, the session can't be refreshed, but the user is still signed in.
+    if (!accounts.isCurrentSessionUsable()) throw codedError('auth_session_unavailable');
     return { userId, generation: scope.generation };
   }
 

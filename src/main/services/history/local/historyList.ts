@@ -10,6 +10,7 @@ import {
   HOME_HISTORY_LIMIT,
   OPTION_PLACES,
   SEARCHED_COLUMNS,
+  searchPattern,
 } from '../historyQuery.ts';
 
 export interface LocalHistoryPage {
@@ -95,7 +96,9 @@ function conditionsOf(query: HistoryQuery, homeUserId: string | null): Condition
     since ? { sql: 'created_at >= ?', values: [since] } : null,
     until ? { sql: 'created_at <= ?', values: [until] } : null,
     query.includesHidden ? null : { sql: 'has_local_history = 1', values: [] },
-    search ? anyOf(SEARCHED_COLUMNS.map((column) => ({ sql: `${column} LIKE ?`, values: [`%${search}%`] }))) : null,
+    search
+      ? anyOf(SEARCHED_COLUMNS.map((column) => ({ sql: `${column} LIKE ?`, values: [searchPattern(search)] })))
+      : null,
     ...optionConditionsOf(query),
   ];
   const present = conditions.filter((condition) => condition !== null);

@@ -20,7 +20,13 @@ import {
   remoteFailure,
   rowsOf,
 } from '../../project/remote/remoteRows.ts';
-import { type HistoryQuery, HOME_HISTORY_LIMIT, OPTION_PLACES, SEARCHED_COLUMNS } from '../historyQuery.ts';
+import {
+  type HistoryQuery,
+  HOME_HISTORY_LIMIT,
+  OPTION_PLACES,
+  SEARCHED_COLUMNS,
+  searchPattern,
+} from '../historyQuery.ts';
 import {
   CANONICAL_COLUMNS,
   OWN_RECIPE_COLUMNS,
@@ -264,7 +270,7 @@ function conditionGroupsOf(query: HistoryQuery, hasCanonical: boolean): string[]
     places.flatMap((path) => isOneOf(optionColumnPath(path), words));
   const searched = SEARCHED_COLUMNS.filter((column) => hasCanonical || !CANONICAL_COLUMNS.includes(column));
   return [
-    search ? searched.map((column) => `${column}.ilike.${quoted(`%${patternOf(search)}%`)}`) : [],
+    search ? searched.map((column) => `${column}.ilike.${quoted(searchPattern(patternOf(search)))}`) : [],
     [
       ...(usesColumns ? isOneOf('history_feature', features) : []),
       ...(usesOptions ? inOptions(OPTION_PLACES.feature, features) : []),

@@ -75,6 +75,16 @@ test.each([
   expect(rows.flatMap((row) => row[1]?.v ?? []).slice(1)).toEqual(values);
 });
 
+test.each([
+  ['1.1', undefined],
+  ['1.10', '0.00'],
+  ['8801234567890', '0'],
+  ['"1,200"', '#,##0'],
+])('gives the CSV number %s a format in which it looks the same', (text, pattern) => {
+  const cell = csvToWorkbook(Buffer.from(text), 'x').sheets.sheet1?.cellData?.[0]?.[0];
+  expect(cell?.s).toEqual(pattern && { n: { pattern } });
+});
+
 test('converts a CSV file in a separate process, which also renders its preview', async () => {
   const path = join(makeTestFolder('tarvexbrd-csv-'), '비용.CSV');
   await writeFile(path, '품목,금액\n의자,1200');

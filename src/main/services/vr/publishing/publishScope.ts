@@ -5,7 +5,12 @@ import { type AccountScope, authSessionProvider as auth } from '../../../supabas
 export function createPublishScope(changed: string) {
   return {
     assertCurrent(scope: AccountScope): void {
-      if (!auth.isCurrentSessionUsable() || !auth.isAccountScopeCurrent(scope)) throw codedError(changed);
+      if (!auth.isAccountScopeCurrent(scope)) {
+        const isExpired = auth.getReauthState()?.userId === scope.userId;
+        throw codedError(isExpired ? 'auth_session_expired' : changed);
+      }
+      // Without a connection, the session can't be refreshed, but the account is still the same.
+      if (!auth.isCurrentSessionUsable()) throw codedError('auth_session_unavailable');
     },
   };
 }

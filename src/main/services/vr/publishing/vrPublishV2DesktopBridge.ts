@@ -63,6 +63,10 @@ const WINDOW_CODES: ReadonlyMap<string, string> = new Map([
   ['auth_session_unavailable', 'vr_publish_server_unavailable'],
   ['paid_ai_server_timeout', 'vr_publish_server_unavailable'],
   ['vr_source_unreachable', 'vr_publish_server_unavailable'],
+  ['account_write_lease_acquire_failed', 'vr_publish_server_unavailable'],
+  ['account_write_lease_auth_unusable', 'vr_publish_server_unavailable'],
+  ['account_write_lease_recovery_failed', 'vr_publish_server_unavailable'],
+  ['account_write_lease_recovery_pending', 'vr_publish_server_unavailable'],
   ['account_write_lease_expired', 'vr_publish_operation_abandoned'],
 ]);
 const REPORT_PASSWORD_MIN_LENGTH = 6;
@@ -272,7 +276,8 @@ function assertSender({ sender, senderFrame }: ChannelEvent): void {
 }
 
 function captureScope(): AccountScope {
-  if (!auth.isCurrentSessionUsable()) throw codedError('not_authenticated');
+  if (!auth.getCurrentSession()) throw codedError('not_authenticated');
+  if (!auth.isCurrentSessionUsable()) throw codedError('auth_session_unavailable');
   const { userId, generation } = auth.captureAccountScope();
   if (!uuid.safeParse(userId).success) throw codedError('vr_publish_account_scope_invalid');
   return Object.freeze({ userId, generation });

@@ -6,6 +6,7 @@ import { groupFolders } from '../../../../shared/library/online/folderGroups.ts'
 import { onlineItemName } from '../../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
 import { invokeMain } from '../../../bridge/index.ts';
+import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
 import { addToast, Button, Dialog, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
 import { PictureGrid } from '../../kit/source/PictureGrid.tsx';
 import { usePages } from '../../kit/source/usePages.ts';
@@ -39,7 +40,7 @@ export function DesignReferencePicker({ editor, onClose }: DesignReferencePicker
       onClose();
     } catch (error) {
       console.warn('[concept] a design reference could not be read:', messageOf(error));
-      addToast({ type: 'error', message: t('conceptToImage.design.failed') });
+      addToast({ type: 'error', message: commonFailureTextOr(error, t('conceptToImage.design.failed')) });
       setTaking(false);
     }
   }

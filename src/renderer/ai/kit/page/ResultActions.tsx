@@ -24,8 +24,10 @@ export function ResultActions({ session, assetId, assets, boardId }: ResultActio
   const { t } = useTranslation('aiTools');
   const name = textOf(session.tool.label);
   const source = { assetId, name, boardId, nodeId: null };
+  // The other tool may still have the destination of an earlier picture, such as the board of a team.
+  const next = { source, boardId: session.boardId };
   const others = allAiTools().flatMap(({ id, label, icon, page, takesNoPicture }) =>
-    page && !takesNoPicture ? [{ label: textOf(label), icon, run: () => openTool(id, { source }) }] : [],
+    page && !takesNoPicture ? [{ label: textOf(label), icon, run: () => openTool(id, next) }] : [],
   );
   return (
     <div className={styles.corner}>

@@ -22,7 +22,7 @@ import { editShownEntry, sourceOfEntry } from './openTool.ts';
 import { ResultActions } from './ResultActions.tsx';
 import type { ToolPageProps } from './ToolPage.tsx';
 import styles from './ToolStage.module.css';
-import { openToolState, type ShownResult } from './toolState.ts';
+import { hideRun, isPictureOpen, openToolState, type ShownResult } from './toolState.ts';
 import type { ToolSession } from './useTool.ts';
 
 interface ToolStageProps extends Pick<ToolPageProps, 'stage' | 'empty' | 'result'> {
@@ -40,7 +40,7 @@ export interface ToolResult {
 }
 
 export function ToolStage({ session, stage, empty, result, onAgain }: ToolStageProps) {
-  const { shown, source, boardId, tool } = session;
+  const { shown, source, boardId } = session;
   const show = result ?? ((shownResult: ToolResult) => <Result {...shownResult} session={session} />);
   if (shown?.kind === 'run') {
     return <Run key={shown.jobId} run={shown} session={session} show={show} onAgain={onAgain} />;
@@ -62,7 +62,12 @@ export function ToolStage({ session, stage, empty, result, onAgain }: ToolStageP
   }
   if (stage && source) return <ChangeableSource session={session}>{stage}</ChangeableSource>;
   if (source) return <Source session={session} source={source} />;
-  return empty ?? <SourceDrop boardId={boardId} onPick={(picked) => openToolState(tool.id, { source: picked })} />;
+  return empty ?? <SourceDrop boardId={boardId} onPick={(picked) => replaceSource(session, picked)} />;
+}
+
+/** Storing a large file takes a while. The user may have opened another picture in the meantime, which is kept. */
+function replaceSource({ tool, source }: ToolSession, picked: SourcePicture | null): void {
+  if (isPictureOpen(tool.id, source)) openToolState(tool.id, { source: picked });
 }
 
 /** Looking at an older result doesn't change the settings of the page. The user can take over those of the result. */
@@ -106,7 +111,7 @@ function Source({ session, source }: { session: ToolSession; source: SourcePictu
 function ChangeableSource({ session, children }: { session: ToolSession; children: ReactNode }) {
   const { t } = useTranslation('aiTools');
   const [isPicking, setPicking] = useState(false);
-  const pick = (source: SourcePicture | null) => openToolState(session.tool.id, { source });
+  const pick = (source: SourcePicture | null) => replaceSource(session, source);
   const file = useSourceFile(pick);
   return (
     <div className={styles.source} {...file.handlers}>
@@ -170,7 +175,7 @@ function Run({ session, run, show, onAgain }: RunProps) {
     );
   }
   async function cancel(): Promise<void> {
-    if (await cancelJob(run.jobId)) back();
+    if (await cancelJob(run.jobId)) hideRun(tool.id, run.jobId);
   }
   return (
     <div className={styles.running}>

@@ -1,9 +1,8 @@
 import type { BoardNode, PlainRecord } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
-import { textOf } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import type { ShownBoard } from '../../board/shownPicture.ts';
-import { sourceOfNode } from '../source/sourcePicture.ts';
+import { sourceFailureText, sourceOfNode } from '../source/sourcePicture.ts';
 import { openTool } from './openTool.ts';
 
 /** Opens the page of a tool with a picture of the board and the settings that the user has chosen there. */
@@ -18,6 +17,6 @@ export async function openToolWith(
     openTool(tool, { boardId: board.board.boardId, ...(source && { source }), ...(settings && { settings }) });
   } catch (error) {
     console.warn('[ai] a picture could not be prepared:', messageOf(error));
-    addToast({ type: 'error', message: textOf('aiTools:source.missing') });
+    addToast({ type: 'error', message: sourceFailureText(error) });
   }
 }

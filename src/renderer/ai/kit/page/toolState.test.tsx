@@ -54,13 +54,14 @@ it.each(['in the same session', 'after a restart'])('removes the other sides of 
   expect(state().settings).not.toHaveProperty('views');
 });
 
-// While a run starts, the user can already continue with another picture.
+const shown = { kind: 'run', jobId: 'job', boardId: 'board', source: first } as const;
+
+// While a run starts, the user can already open another picture. There, "Try again" would send that one.
 it.each([
-  ['the same picture', first, { ...first, nodeId: 'added' }],
-  ['another picture', { ...first, nodeId: 'other' }, { ...first, nodeId: 'other' }],
-])('shows a new run, and keeps %s that is open by then', async (tool, open, expected) => {
+  ['shows a new run', first, { shown, source: { ...first, nodeId: 'added' } }],
+  ['hides a new run while another picture is open', { ...first, nodeId: 'other' }, { shown: null }],
+])('%s', async (tool, open, expected) => {
   const state = await showState(tool);
-  const shown = { kind: 'run', jobId: 'job', boardId: 'board', source: first } as const;
   await act(async () => {
     changeToolState(tool, { source: open });
     showToolResult(
@@ -69,5 +70,5 @@ it.each([
       { settings: {}, shown, source: { ...first, nodeId: 'added' } },
     );
   });
-  expect(state()).toMatchObject({ shown, source: expected });
+  expect(state()).toMatchObject({ source: open, ...expected });
 });

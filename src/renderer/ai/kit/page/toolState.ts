@@ -8,7 +8,8 @@ import { createStore } from 'zustand/vanilla';
 import type { PlainRecord } from '../../../../shared/board/model.ts';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import { aiToolOf } from '../../tools/registry.ts';
+import { placeOf } from '../../../platform/pages/navigation.ts';
+import { aiToolOf, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 
 export interface ToolState {
@@ -138,9 +139,24 @@ export function isPictureOpen(tool: string, source: SourcePicture | null): boole
   return pictureKey(states.getState()[tool]?.source ?? null) === pictureKey(source);
 }
 
+/** Returns true while the user sees the progress and the errors of the run on the page of its tool. */
+export function isRunShown(tool: string, jobId: string): boolean {
+  return isOnPage(tool, jobId) && placeOf(location.hash).route === toolRoute(tool);
+}
+
+/** Shows the source again, unless the page already shows something else. */
+export function hideRun(tool: string, jobId: string): void {
+  if (isOnPage(tool, jobId)) changeToolState(tool, { shown: null });
+}
+
+function isOnPage(tool: string, jobId: string): boolean {
+  const { shown } = states.getState()[tool] ?? EMPTY;
+  return shown?.kind === 'run' && shown.jobId === jobId;
+}
+
 /**
- * Shows a result with the settings that it was made with. If the user has changed the settings or the picture since
- * `before`, the newer ones are kept. `source` is the same picture in the place where the run has put it.
+ * Shows a result with the settings that it was made with. If the user has changed the settings since `before`, the newer
+ * ones are kept. `source` is the same picture in the place where the run has put it.
  */
 export function showToolResult(
   tool: string,
@@ -148,10 +164,7 @@ export function showToolResult(
   { settings, shown, source }: Pick<ToolState, 'settings' | 'shown'> & { source?: SourcePicture },
 ): void {
   const now = states.getState()[tool] ?? EMPTY;
-  const isSamePicture = isPictureOpen(tool, before.source);
-  changeToolState(tool, {
-    shown,
-    ...(isSamePicture && now.settings === before.settings && { settings }),
-    ...(isSamePicture && source && { source }),
-  });
+  // The user has opened another picture since. Over that one, "Try again" would send the wrong picture.
+  if (!isPictureOpen(tool, before.source)) return;
+  changeToolState(tool, { shown, ...(now.settings === before.settings && { settings }), ...(source && { source }) });
 }

@@ -82,7 +82,6 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
     const jobId = await startRun({
       tool: id,
       settings,
-      isFollowed: true,
       source: assetId ? { nodeId: nodeId ?? '', assetId } : null,
       assets: assetsOfBoard(assetId === source?.assetId ? source?.boardId : target),
       destination: session

@@ -6,7 +6,6 @@ import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { nodeDisplayTitle } from '../../../board/nodes/nodeDisplayTitle.ts';
 import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
-import { textOf } from '../../../locales/index.ts';
 import { projects } from '../../../project/index.ts';
 import { listProjects } from '../../../project/projectItems.ts';
 import type { BoardSession } from '../../../project/session/boardSession.ts';
@@ -14,7 +13,7 @@ import { addToast, ListState, Message, Select, SkeletonTiles } from '../../../ui
 import { isImageToolSourceNode } from '../../board/generateDock.ts';
 import { useResultBoard } from '../page/useResultBoard.ts';
 import { PictureGrid, Thumbnail } from './PictureGrid.tsx';
-import { type SourcePicture, sourceOfNode } from './sourcePicture.ts';
+import { type SourcePicture, sourceFailureText, sourceOfNode } from './sourcePicture.ts';
 
 interface BoardPicturesProps {
   firstBoardId: string | null;
@@ -81,7 +80,7 @@ function Pictures({ session, onPick }: { session: BoardSession; onPick: BoardPic
       onPick(await sourceOfNode(session, node));
     } catch (error) {
       console.warn('[ai] a picture of a board could not be prepared:', error);
-      addToast({ type: 'error', message: textOf('aiTools:source.missing') });
+      addToast({ type: 'error', message: sourceFailureText(error) });
     }
   }
   return (

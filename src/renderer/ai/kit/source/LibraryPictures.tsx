@@ -5,6 +5,7 @@ import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
 import { pause } from '../../../../shared/async/pause.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { FAVORITES, type LibraryItem } from '../../../../shared/library/libraryRecords.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { captureAccountScope, invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { addToast, Button, ListState, Message, SearchField, Select, SkeletonTiles } from '../../../ui/index.ts';
@@ -111,7 +112,8 @@ async function sourceOfItem(item: LibraryItem): Promise<SourcePicture> {
 
 async function readItem({ assetId, fileExt, name }: LibraryItem): Promise<File> {
   const answer = await invokeMain('library:read-asset', { assetId: String(assetId), fileExt });
-  if (!answer.success || !('buffer' in answer) || !answer.buffer) throw sourceFailure('missing');
+  if (!answer.success || !('buffer' in answer) || !answer.buffer)
+    throw sourceFailure('missing', recordOf(answer).error);
   return new File([Uint8Array.from(answer.buffer)], `${name}${fileExt ?? ''}`, { type: extToMime(fileExt) });
 }
 
@@ -125,7 +127,7 @@ async function importItem({ assetId, fileExt, name }: LibraryItem): Promise<Sour
     expectedUserId: scope.userId ?? '',
     expectedAccountScope: { userId: scope.userId },
   });
-  if (!answer.success || !('assetId' in answer)) throw sourceFailure('missing');
+  if (!answer.success || !('assetId' in answer)) throw sourceFailure('missing', recordOf(answer).error);
   return { assetId: answer.assetId, name, boardId: null, nodeId: null };
 }
 

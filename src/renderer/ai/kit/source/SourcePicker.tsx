@@ -1,7 +1,7 @@
 /** Lets the user choose a picture from a board, the history, the library or this computer. */
 
 import { FolderOpen, ImageUp } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
@@ -34,10 +34,21 @@ let lastPlace: Place = 'board';
 export function SourcePicker({ boardId, isForSettings, onPick, onClose }: SourcePickerProps) {
   const { t } = useTranslation('aiTools');
   const [place, setPlace] = useState<Place>(lastPlace);
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
   async function pick(picture: SourcePicture): Promise<void> {
     try {
-      onPick(isForSettings ? await ownPicture(picture) : picture);
+      const picked = isForSettings ? await ownPicture(picture) : picture;
+      // Storing a large file takes a while. The user may have canceled, and may even have chosen another picture.
+      if (!isOpen.current) return;
+      onPick(picked);
     } catch (error) {
+      if (!isOpen.current) return;
       console.warn('[ai] a picture of somebody else could not be copied:', messageOf(error));
       addToast({ type: 'error', message: sourceFailureText(error) });
     }

@@ -20,12 +20,15 @@ it('uses a chosen file only after it was uploaded', async () => {
   invoke.mockRejectedValue(new Error('asset_background_upload_failed'));
   const failure = await sourceFor(source, 'board', 'tiles').catch(failureOfSource);
   expect(failure).toBe('notUploaded');
+  invoke.mockRejectedValue(new Error('ENOSPC'));
+  expect(await sourceFor(source, 'board', 'tiles').catch(failureOfSource)).toBe('diskFull');
 });
 
 it.each([
   ['asset_upload_begin_failed', /internet connection/],
   ['team_storage_quota_exceeded', /storage is full/],
   ['auth_session_expired', /Sign in again/],
+  ['remote_unavailable', /Can’t reach the server/],
 ])('does not blame the picture if a mask can’t be stored because of %s', async (code, expected) => {
   await startTexts({ value: () => 'en', subscribe: () => {} }, ['activity', 'aiTools', 'canvas']);
   setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });

@@ -5,6 +5,7 @@ import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedEr
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { layersOf } from '../../../../shared/layers/layerStack.ts';
 import { MAX_AI_SOURCE_BYTES } from '../../../../shared/limits.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { preparePictures, readPictures } from '../../../board/clipboard/importPictures.ts';
@@ -13,6 +14,7 @@ import { type NodePicture, pictureOf } from '../../../board/nodes/picture/pictur
 import { readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import type { TextKey } from '../../../locales/index.ts';
+import { type CommonFailure, commonFailureOf } from '../../../platform/errors/commonFailures.ts';
 import { accountAssets } from '../../../project/pictures/accountAssets.ts';
 import { prepareImage } from '../../../project/pictures/prepareImage.ts';
 import { type ShownBoard, shownAssetId } from '../../board/shownPicture.ts';
@@ -41,13 +43,20 @@ export interface BoardPhoto {
 }
 
 /** The reason why a picture can't be used. Each has its own error message. */
-export type SourceFailure = 'notAPicture' | 'tooLarge' | 'notUploaded' | 'missing';
+export type SourceFailure = CommonFailure | 'notAPicture' | 'tooLarge' | 'notUploaded' | 'missing';
 
 export const SOURCE_FAILURES: Readonly<Record<SourceFailure, TextKey>> = {
   notAPicture: 'aiTools:source.notAPicture',
   tooLarge: 'aiTools:source.tooLarge',
   notUploaded: 'aiTools:source.notUploaded',
   missing: 'aiTools:source.missing',
+  offline: 'common:changeFailures.offline',
+  diskFull: 'common:changeFailures.diskFull',
+  serverBusy: 'common:changeFailures.serverBusy',
+  signInAgain: 'common:changeFailures.signInAgain',
+  storageFull: 'common:changeFailures.storageFull',
+  teamStorageFull: 'common:changeFailures.teamStorageFull',
+  updateNeeded: 'common:changeFailures.updateNeeded',
 };
 
 /** Returns the picture as the board shows it. If it is rotated, a rotated copy is stored. */
@@ -133,5 +142,7 @@ export function sourceFailureText(error: unknown): string {
 
 export function failureOfSource(error: unknown): SourceFailure {
   const name = codeOf(error)?.replace(PREFIX, '') ?? '';
-  return Object.hasOwn(SOURCE_FAILURES, name) ? (name as SourceFailure) : 'missing';
+  // Otherwise, a picture would seem to be missing without a connection, or not uploaded because of it on a full disk.
+  const common = commonFailureOf(error) ?? commonFailureOf(recordOf(error).cause);
+  return common ?? (Object.hasOwn(SOURCE_FAILURES, name) ? (name as SourceFailure) : 'missing');
 }

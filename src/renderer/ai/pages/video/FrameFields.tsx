@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { addToast, IconButton } from '../../../ui/index.ts';
+import { isPictureOpen } from '../../kit/page/toolState.ts';
 import type { ToolSession } from '../../kit/page/useTool.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
@@ -45,6 +46,7 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
         settingsPictureFor(endAssetId, boardId, 'video'),
         sourceFor(source, null, 'video'),
       ]);
+      if (!isPictureOpen('video', source)) return;
       pickStart({ assetId: start, name: '', boardId, nodeId: null }, { endAssetId: end });
     } catch (error) {
       console.warn('[video] the frames could not be swapped:', messageOf(error));

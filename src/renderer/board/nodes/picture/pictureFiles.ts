@@ -3,6 +3,7 @@
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { saveDownload } from '../../../platform/downloads/downloadActivity.ts';
+import { commonFailureKeyOf } from '../../../platform/errors/commonFailures.ts';
 import { imageUrlToPngDataUrl } from '../../../ui/imageSurfaces.ts';
 import { showBoardNotice } from '../../canvas/notices.ts';
 import { drawPicture } from './drawPicture.ts';
@@ -28,7 +29,7 @@ export async function savePictureAs({ assets, assetId, name, turns = 0 }: NodeIm
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
   } catch (error) {
     console.warn('[board] a picture could not be saved as a file:', codeOf(error) ?? messageOf(error));
-    showBoardNotice('canvas:picture.notSaved', { type: 'error' });
+    showBoardNotice(commonFailureKeyOf(error) ?? 'canvas:picture.notSaved', { type: 'error' });
   }
 }
 

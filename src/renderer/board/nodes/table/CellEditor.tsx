@@ -4,7 +4,7 @@ import type { TableCommand } from '../../../../shared/board/table/tableCommands.
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { changesOf } from '../../../../shared/board/text/mergeTexts.ts';
-import { WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
+import { isLetter, WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
 import { caretAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
 import { createTextSync, type TextSync } from '../../text/textSync.ts';
 import styles from './TableNode.module.css';
@@ -139,9 +139,4 @@ function showText(field: HTMLTextAreaElement, text: string): void {
   ];
   field.value = text;
   field.setSelectionRange(start, end);
-}
-
-/** Returns whether the key types text. Keys that an input method handles are reported as "Process". */
-function isLetter({ key, isComposing, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  return isComposing || key === 'Process' || ([...key].length === 1 && !ctrlKey && !metaKey && !altKey);
 }

@@ -34,14 +34,22 @@ export interface PastedTable {
 /** Reads a new table for a paste onto the board. Returns null unless the clipboard contains only a table. */
 export function readWholeTable(transfer: Transfer): PastedTable | null {
   const body = parse(transfer);
-  const tables = body.querySelectorAll(':scope table');
-  const isAlone = tables.length === 1 && !textAround(body, tables[0] as Element);
+  const isAlone = tableAlone(body) !== null;
   const lines = body.childNodes.length ? [] : textToLines(transfer.getData('text/plain'));
   const isEven = lines.length > 1 && lines.every(({ length }) => length > 1 && length === lines[0]?.length);
   const block = isAlone || isEven ? readCells(transfer) : null;
   const isTable = block && block.cells.reduce((count, line) => count + line.length, 0) > 1;
   const model = isTable && applyTableCommand(createTable(1, 1), null, { action: 'paste-cells', payload: block })?.model;
   return model ? { table: { ...model, columnWidths: widthsFor(model) }, isWhole: fitsTable(block) } : null;
+}
+
+/**
+ * Returns whether only cells with text were copied. Spreadsheets also put an image of them on the clipboard, even of a
+ * single cell.
+ */
+export function hasOnlyCells(transfer: Transfer): boolean {
+  const table = tableAlone(parse(transfer));
+  return Boolean(table?.textContent?.trim()) && !table?.querySelector('img');
 }
 
 function parse(transfer: Transfer): HTMLElement {
@@ -51,8 +59,11 @@ function parse(transfer: Transfer): HTMLElement {
   return body;
 }
 
-function textAround(body: Element, table: Element): boolean {
-  return (body.textContent ?? '').trim() !== (table.textContent ?? '').trim();
+/** Returns the table if there is nothing else. */
+function tableAlone(body: Element): Element | null {
+  const [table, ...others] = body.querySelectorAll(':scope table');
+  const isAlone = table && !others.length && (body.textContent ?? '').trim() === (table.textContent ?? '').trim();
+  return isAlone ? table : null;
 }
 
 function blockOf(table: HTMLTableElement): TableBlock {
@@ -109,6 +120,8 @@ const BREAK = '\uE000';
 
 function textOf(cell: Element): string {
   for (const br of cell.querySelectorAll('br')) br.replaceWith(BREAK);
+  // Otherwise, the paragraphs "1200" and "600" would become 1200600.
+  for (const block of cell.querySelectorAll('p, div, li')) if (block.previousSibling) block.before(BREAK);
   const text = (cell.textContent ?? '').replace(/\s+/g, ' ');
   return text.replace(/ ?\uE000 ?/g, '\n').trim();
 }

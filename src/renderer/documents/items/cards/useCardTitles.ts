@@ -4,7 +4,11 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { onDocumentsRestored } from '../../../board/clipboard/cutDocuments.ts';
+import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
 import { useBoardSession } from '../../../project/session/BoardSessionContext.ts';
+import { projectsOfCard } from './documentCards.ts';
+
+const LIST_REFRESH_MS = 20_000;
 
 export interface CardTitles {
   type: 'noteNode' | 'sheetNode' | 'slideDocumentNode';
@@ -23,6 +27,7 @@ export interface CardTitles {
 export function useCardTitles(titles: CardTitles): void {
   const canvas = useCanvas();
   const session = useBoardSession();
+  useRefreshedLists(titles);
   useEffect(() => {
     const { boardId } = canvas.board;
     /** By card. A title that the board doesn't accept must not be sent again and again. */
@@ -66,4 +71,19 @@ export function useCardTitles(titles: CardTitles): void {
       for (const release of releases) release();
     };
   }, [canvas, session, titles]);
+}
+
+/**
+ * Reloads the lists of the cards regularly. Cards only do it when they appear, so documents that a colleague or another
+ * window edits would look unchanged for as long as the board stays open.
+ */
+function useRefreshedLists({ type, documentsOf, reload }: CardTitles): void {
+  const canvas = useCanvas();
+  const refresh = () => {
+    const cards = canvas.content().nodes.filter((node) => node.type === type);
+    const projects = new Set(cards.flatMap((card) => projectsOfCard(card, canvas.board.boardId)));
+    // Guests can't read the lists.
+    for (const id of projects) if (documentsOf(id)) void reload(id).catch(() => {});
+  };
+  useChecksWhileVisible(refresh, canvas, LIST_REFRESH_MS);
 }

@@ -169,6 +169,31 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     show(doc, { contentSaveStatus: 'idle', contentSaveError: null, isUnkept: false, unsentTitle: null });
   }
 
+  async function keepSide(doc: Doc, side: 'mine' | 'theirs'): Promise<void> {
+    const answer = await kind.read(doc.id);
+    if (!answer.success) {
+      if (side === 'mine' || !kind.errors.final.includes(answer.error)) throw codedError(answer.error);
+      // The document was deleted, so there is no other version to take over.
+      await discardChanges(doc);
+      // If the document is restored, its content must replace the discarded one.
+      doc.revision = -1;
+      showUnreadable(doc, answer.error);
+      return;
+    }
+    doc.conflict = null;
+    doc.unanswered.clear();
+    if (side === 'mine') {
+      if (doc.isDirty) doc.revision = answer.document.revision;
+      // Only the title is unsent. With the new revision but the old content, the next edit would overwrite the others.
+      else receive(doc, answer.document);
+      await save(doc);
+      return;
+    }
+    await discardChanges(doc);
+    doc.revision = -1;
+    receive(doc, answer.document);
+  }
+
   // Watching
 
   async function checkForChanges(doc: Doc): Promise<void> {
@@ -296,32 +321,20 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       if (open && hasUnsentChanges(open)) await persist(open);
     },
 
-    /** Ends a conflict. "mine" overwrites what the server has, "theirs" discards the changes of this computer. */
-    async resolveConflict(choice: 'mine' | 'theirs'): Promise<void> {
+    /**
+     * Ends a conflict. "mine" overwrites what the server has, "theirs" discards the changes of this computer. "copy" does
+     * too, but saves them with `createCopy` before, and returns the new document.
+     */
+    async resolveConflict<Copy = never>(
+      choice: 'mine' | 'theirs' | 'copy',
+      createCopy?: (content: Content) => Promise<Copy>,
+    ): Promise<Copy | null> {
       const doc = open;
-      if (!doc) return;
-      const answer = await kind.read(doc.id);
-      if (!answer.success) {
-        if (choice === 'mine' || !kind.errors.final.includes(answer.error)) throw codedError(answer.error);
-        // The document was deleted, so there is no other version to take over.
-        await discardChanges(doc);
-        // If the document is restored, its content must replace the discarded one.
-        doc.revision = -1;
-        showUnreadable(doc, answer.error);
-        return;
-      }
-      doc.conflict = null;
-      doc.unanswered.clear();
-      if (choice === 'mine') {
-        if (doc.isDirty) doc.revision = answer.document.revision;
-        // Only the title is unsent. With the new revision but the old content, the next edit would overwrite the others.
-        else receive(doc, answer.document);
-        await save(doc);
-        return;
-      }
-      await discardChanges(doc);
-      doc.revision = -1;
-      receive(doc, answer.document);
+      if (!doc) return null;
+      const copy = choice === 'copy' && doc.content !== null && createCopy ? await createCopy(doc.content) : null;
+      // The user may have opened another document in the meantime. The next opening of this one asks again.
+      if (open === doc) await keepSide(doc, choice === 'mine' ? 'mine' : 'theirs');
+      return copy;
     },
   };
 }

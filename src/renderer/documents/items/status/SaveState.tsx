@@ -1,5 +1,6 @@
 import { Check, CloudOff, type LucideIcon, TriangleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { commonFailureOf } from '../../../platform/errors/commonFailures.ts';
 import { Button, Tip } from '../../../ui/index.ts';
 import type { ContentSaveStatus, SessionState } from '../session/documentKind.ts';
 import styles from './DocumentStatus.module.css';
@@ -11,12 +12,14 @@ const STATE_ICONS: Partial<Record<ContentSaveStatus, LucideIcon>> = {
 };
 
 /** Shows whether the open document is saved. */
-export function SaveState({ state: { contentSaveStatus: status, isUnkept } }: { state: SessionState }) {
+export function SaveState({ state }: { state: SessionState }) {
   const { t } = useTranslation('pages');
+  const { contentSaveStatus: status, contentSaveError, isUnkept } = state;
   if (status === 'idle') return null;
   const Icon = STATE_ICONS[status];
+  const isRefused = status === 'waiting' && commonFailureOf(contentSaveError) !== 'offline';
   return (
-    <Tip label={t(isUnkept ? 'unkept' : `savingDetail.${status}`)}>
+    <Tip label={t(isUnkept ? 'unkept' : `savingDetail.${isRefused ? 'refused' : status}`)}>
       <span className={styles.state} data-state={status} role="status">
         {Icon && <Icon size={14} strokeWidth={1.6} aria-hidden />}
         {t(`saving.${status}`)}

@@ -46,8 +46,8 @@ import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
 import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
-import { redoShortcut } from './typing/redoShortcut.ts';
 import { typedDates } from './typing/typedDates.ts';
+import { undoShortcuts } from './typing/undoShortcuts.ts';
 import { unwantedMenu } from './typing/unwantedMenu.ts';
 import { rememberUnknownProps, toEditorBlocks, toStoredBlocks } from './unsupported/unsupportedBlocks.ts';
 
@@ -107,7 +107,7 @@ export default function PageEditor(props: PageEditorProps) {
         copyWithPictures(),
         quickTyping(),
         keepForeignText(),
-        redoShortcut(),
+        undoShortcuts(),
         typedDates(),
         emptyPastedLines(),
         unwantedMenu(),

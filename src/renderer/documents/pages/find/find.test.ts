@@ -12,7 +12,7 @@ it.each([
 
 test('finds the texts and the fields of an estimate', () => {
   document.body.innerHTML = `
-    <p class="bn-inline-content">Oak and ash</p>
+    <p class="bn-inline-content">Oak and ash, 18&nbsp;mm</p>
     <div class="page-estimate"><table><tr><td><textarea data-field="items.0.d">Oak</textarea></td><td>1,200,000</td></tr></table></div>`;
   const field = document.querySelector('textarea') as HTMLTextAreaElement;
   field.value = 'Oak floor';
@@ -20,4 +20,5 @@ test('finds the texts and the fields of an estimate', () => {
   expect(findTextMatches(document.body, 'OAK')[1]).toBe(field);
   expect(found('oak')).toHaveLength(2);
   expect(found('200')).toEqual(['200']);
+  expect(found('18 MM')).toEqual(['18\u00a0mm']);
 });

@@ -10,11 +10,11 @@ const ESTIMATE = ['h2, h3, dt, dd, th, td, p, section > span', '[data-field]'].m
 export type PageMatch = Range | HTMLInputElement | HTMLTextAreaElement;
 
 export function findTextMatches(surface: Element, query: string): PageMatch[] {
-  const wanted = query.toLowerCase();
+  const wanted = comparable(query);
   if (!wanted) return [];
   return [...surface.querySelectorAll([BLOCKS, ...ESTIMATE].join())].flatMap((block): PageMatch[] => {
     if (block instanceof HTMLInputElement || block instanceof HTMLTextAreaElement)
-      return block.value.toLowerCase().includes(wanted) ? [block] : [];
+      return comparable(block.value).includes(wanted) ? [block] : [];
     const places = placesIn(block);
     const text = places.map(({ letter }) => letter).join('');
     return startsOf(text, wanted).flatMap((start) => {
@@ -26,6 +26,11 @@ export function findTextMatches(surface: Element, query: string): PageMatch[] {
       return [range];
     });
   });
+}
+
+/** Pasted texts often have a non-breaking space between a number and its unit. */
+function comparable(text: string): string {
+  return text.replace(/\s/g, ' ').toLowerCase();
 }
 
 /** Returns the positions of the matches from left to right, without overlaps. */
@@ -45,7 +50,7 @@ function placesIn(block: Element) {
     if (node.parentElement instanceof HTMLTextAreaElement) continue;
     for (let offset = 0; offset < node.data.length; offset += 1) {
       const letter = node.data.charAt(offset);
-      const small = letter.toLowerCase();
+      const small = comparable(letter);
       places.push({ node, offset, letter: small.length === 1 ? small : letter });
     }
   }

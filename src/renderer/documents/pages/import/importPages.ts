@@ -8,6 +8,8 @@ import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { captureAccountScope, chooseFiles, invokeMain, isAccountScopeCurrent } from '../../../bridge/index.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
+import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
+import { createFileNotices } from '../../../platform/errors/fileNotices.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
 import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
@@ -51,6 +53,7 @@ export function importPages(boardId: ProjectId, files: readonly File[], canvas: 
 async function importAll(boardId: ProjectId, files: readonly File[], canvas: string | null): Promise<void> {
   const openNext = openPageFromHere();
   const account = captureAccountScope();
+  const notifyFailure = createFileNotices((name) => i18n.t('pages:import.failed', { name }));
   let last: PageRecord | null = null;
   for (const file of files) {
     const { name } = file;
@@ -64,8 +67,7 @@ async function importAll(boardId: ProjectId, files: readonly File[], canvas: str
       showOmissions(name, [...document.omissions, ...images]);
     } catch (error) {
       console.warn('[pages] a document could not be imported:', error);
-      const title = i18n.t('pages:import.failed', { name });
-      addToast({ type: 'error', title, message: describeImportError(error), duration: 0 });
+      notifyFailure(name, describeImportError(error), { type: 'error', duration: 0 });
     } finally {
       dismissToast(notice);
     }
@@ -86,7 +88,7 @@ function showOmissions(name: string, omissions: readonly OmissionKind[]): void {
 
 function describeImportError(error: unknown): string {
   const key = `pages:import.errors.${codeOf(error)}`;
-  return i18n.exists(key) ? textOf(key as TextKey) : i18n.t('pages:changeFailedDetail');
+  return i18n.exists(key) ? textOf(key as TextKey) : commonFailureTextOr(error, i18n.t('pages:changeFailedDetail'));
 }
 
 /** Saves the text first, because images of a team page can only be stored if the page exists. */

@@ -2,9 +2,7 @@
  * The page that is open in this window. Its editing session saves it; this module adds the functions specific to pages.
  */
 import type { Calls } from '../../../../shared/channels/index.ts';
-import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
-import type { ProjectId } from '../../../../shared/ids.ts';
 import type { Drafts } from '../../../platform/drafts/drafts.ts';
 import type { SessionState } from '../../items/session/documentKind.ts';
 import { createDocumentSession } from '../../items/session/documentSession.ts';
@@ -71,6 +69,7 @@ export function createPageDetail({
     prepareForClose: session.prepareForClose,
     sendDraft: session.sendDraft,
     readUnsent: session.readUnsent,
+    resolveConflict: session.resolveConflict,
     endExplicitEdit,
     blocks: (): PageContent => session.content() ?? [],
 
@@ -91,26 +90,6 @@ export function createPageDetail({
       const { selectedPageId } = store.getState();
       const { success } = await session.flush();
       if (success && store.getState().selectedPageId === selectedPageId) await endExplicitEdit(selectedPageId);
-    },
-
-    /** Resolves a conflict. "copy" keeps both versions and returns the new page with the changes from this computer. */
-    async resolveConflict(
-      choice: 'mine' | 'theirs' | 'copy',
-      {
-        title = '',
-        boardId = store.getState().activeBoardId ?? '',
-        prepare = async (content) => content,
-      }: {
-        title?: string;
-        boardId?: ProjectId;
-        /** Changes the content of the new page, for example if another project can't read its images. */
-        prepare?: (content: PageContent) => Promise<PageContent>;
-      } = {},
-    ): Promise<PageRecord | null> {
-      const content = session.content() ?? [];
-      const copy = choice === 'copy' ? await lists.createPage(boardId, title, await prepare(content)) : null;
-      await session.resolveConflict(choice === 'mine' ? 'mine' : 'theirs');
-      return copy;
     },
   };
 }

@@ -34,7 +34,7 @@ export function createPageKind({ invoke, lists }: { invoke: InvokeMain; lists: P
     },
     async rename(pageId, title) {
       const answer = await invoke('pages:rename', { pageId, title }).catch(failureOf);
-      if (answer.success) lists.adopt(answer.page);
+      if (answer.success) lists.adoptChange(answer.page);
       return answer;
     },
     renewLease: (pageId) => invoke('pages:renew-edit', { pageId }).catch(failureOf),

@@ -21,3 +21,20 @@ test.each([
   await lists.movePage('board', pageId, step);
   expect(ids).toEqual(expected);
 });
+
+test('keeps the new title of a page if an earlier list arrives late', async () => {
+  const page = { id: 'p', boardId: 'board', title: 'Old' };
+  const late = Promise.withResolvers<void>();
+  const invoke = async (channel: string, { title }: { title?: string }) => {
+    const pages = [{ ...page }];
+    if (channel === 'pages:list' && page.title === 'Old') await late.promise;
+    if (title) page.title = title;
+    return { success: true, granted: true, page: { ...page }, pages };
+  };
+  const { lists, store } = createPages({ invoke: invoke as unknown as InvokeMain });
+  const reading = lists.loadPages('board');
+  await lists.renamePage('p', 'New');
+  late.resolve();
+  await reading;
+  expect(store.getState().pagesByBoard.board).toMatchObject([{ title: 'New' }]);
+});

@@ -7,6 +7,7 @@ import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
+import { createListReads } from '../../items/listReads.ts';
 import type { createPageEditLeases } from '../../items/pageEditLeases.ts';
 import { createRepeatableCreation } from '../../items/repeatableCreation.ts';
 import type { PagesStore } from './pagesState.ts';
@@ -23,6 +24,7 @@ export type PageLists = ReturnType<typeof createPageLists>;
 
 export function createPageLists({ store, leases, invoke }: PagePorts) {
   const pagesOf = (boardId: ProjectId) => store.getState().pagesByBoard[boardId];
+  const { noteChange, read } = createListReads();
 
   function keep(boardId: ProjectId, pages: readonly PageRecord[]): void {
     store.setState(({ pagesByBoard }) => ({ pagesByBoard: { ...pagesByBoard, [boardId]: pages } }));
@@ -36,11 +38,17 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     keep(page.boardId, isKnown ? pages.map((held) => (held.id === page.id ? page : held)) : [...pages, page]);
   }
 
+  /** The same after this window has created the page, or changed what lists show of it. */
+  function adoptChange(page: PageRecord): void {
+    noteChange(page.boardId);
+    adopt(page);
+  }
+
   /** Returns false if the list could not be read. */
   async function loadPages(boardId: ProjectId): Promise<boolean> {
     store.setState({ loading: true, error: null });
     try {
-      keep(boardId, accepted(await invoke('pages:list', { boardId })).pages);
+      keep(boardId, accepted(await read(boardId, () => invoke('pages:list', { boardId }))).pages);
       store.setState({ loading: false });
       return true;
     } catch (error) {
@@ -62,6 +70,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
 
   return {
     adopt,
+    adoptChange,
     loadPages,
 
     /** Reloads the list for the cards of a board. They all call this at once, which causes only one request. */
@@ -87,7 +96,8 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     /** Reloads the whole list, which also updates the pages and titles that other people have changed. */
     async hasNewerRevision(pageId: string, revision: number): Promise<boolean> {
       const boardId = findPage(pageId)?.boardId;
-      const answer = boardId ? await invoke('pages:list', { boardId }).catch(() => null) : null;
+      const readList = (id: ProjectId) => read(id, () => invoke('pages:list', { boardId: id }));
+      const answer = boardId ? await readList(boardId).catch(() => null) : null;
       if (!boardId || !answer?.success) return false;
       if (JSON.stringify(answer.pages) !== JSON.stringify(pagesOf(boardId))) keep(boardId, answer.pages);
       return findPage(pageId)?.revision !== revision;
@@ -99,7 +109,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       const { page } = await create(request, async (pageId) =>
         accepted(await invoke('pages:create', { ...request, pageId })),
       );
-      adopt(page);
+      adoptChange(page);
       // Opening the page acquires the lease again.
       await invoke('pages:release-edit', { pageId: page.id }).catch(() => {});
       return page;
@@ -107,12 +117,12 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
 
     async renamePage(pageId: string, title: string): Promise<void> {
       const renamed = await leases.withPageEditLease(pageId, () => invoke('pages:rename', { pageId, title }));
-      adopt(accepted(renamed).page);
+      adoptChange(accepted(renamed).page);
     },
 
     async changeIcon(pageId: string, icon: string | null): Promise<void> {
       const changed = await leases.withPageEditLease(pageId, () => invoke('pages:update-icon', { pageId, icon }));
-      adopt(accepted(changed).page);
+      adoptChange(accepted(changed).page);
     },
 
     async movePage(boardId: ProjectId, pageId: string, step: -1 | 1): Promise<void> {
@@ -123,17 +133,21 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       if (from < 0) return;
       orderedIds.splice(from, 1);
       orderedIds.splice(Math.max(0, from + step), 0, pageId);
-      keep(boardId, accepted(await invoke('pages:reorder', { boardId, orderedIds })).pages);
+      const { pages } = accepted(await invoke('pages:reorder', { boardId, orderedIds }));
+      noteChange(boardId);
+      keep(boardId, pages);
     },
 
     /** Copying to the same project creates a duplicate. */
     async copyPage(itemId: string, targetBoardId: ProjectId, title: string | null): Promise<void> {
       accepted(await invoke('item-copy:copy', { kind: 'page', itemId, targetBoardId, title }));
+      noteChange(targetBoardId);
       await loadPages(targetBoardId);
     },
 
     async trashPage({ id, boardId }: PageRecord): Promise<void> {
       accepted(await leases.withPageEditLease(id, () => invoke('pages:soft-delete', { pageId: id })));
+      noteChange(boardId);
       keep(
         boardId,
         (pagesOf(boardId) ?? []).filter((page) => page.id !== id),
@@ -148,6 +162,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
 
     async restorePage({ id, boardId }: TrashedItem): Promise<void> {
       accepted(await invoke('item-trash:restore', { kind: 'page', itemId: id }));
+      noteChange(boardId);
       await loadPages(boardId);
     },
   };

@@ -270,6 +270,16 @@ test.each(['mine', 'theirs'] as const)(
   },
 );
 
+test('keeps the edits of a page that is opened while another one is copied', async () => {
+  const { detail } = createServer().openWindow('a1');
+  await detail.openPage('p');
+  await detail.resolveConflict('copy', async () => {
+    await detail.openPage('next');
+    detail.change(() => text('typed'));
+  });
+  expect(detail.blocks()).toEqual(text('typed'));
+});
+
 test('keeps one draft of a page, however often it is sent', async () => {
   const server = createServer();
   const { detail } = server.openWindow('a1');

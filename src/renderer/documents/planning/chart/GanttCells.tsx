@@ -37,6 +37,9 @@ export function GanttStartDateCell({ task }: { task: PlanningTask }) {
   );
 }
 
+/** A number with or without its unit. */
+const DAYS = /^(\d+(?:\.\d+)?)\s*(?:일|days?|d)?$/i;
+
 export function GanttDurationCell({ task }: { task: PlanningTask }) {
   const { t } = useTranslation('canvas');
   const page = useGanttPage();
@@ -47,7 +50,8 @@ export function GanttDurationCell({ task }: { task: PlanningTask }) {
       value={String(taskDays(task).days)}
       disabled={!page || page.groupIds.has(task.id) || task.type === 'milestone'}
       onCommit={(value) => {
-        const days = Math.round(Number(value));
+        const [, number] = DAYS.exec(value.normalize('NFKC').trim()) ?? [];
+        const days = Math.round(Number(number));
         if (days >= 1 && days <= 3_650) page?.moveTask(task.id, { days });
       }}
     />

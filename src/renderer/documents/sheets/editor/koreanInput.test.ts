@@ -55,6 +55,10 @@ function startEditor(pattern?: string) {
       const changes = hook?.onPasteCells?.(null, target, cells, { pasteType } as never);
       return changes?.redos.map(({ params }) => (params as { cellValue: unknown }).cellValue);
     },
+    pasteText(text: string) {
+      const changes = addClipboardHook.mock.calls[0]?.[0].onPastePlainText?.(target, text, {} as never);
+      return changes?.redos.map(({ params }) => (params as { cellValue: unknown }).cellValue);
+    },
   };
 }
 
@@ -73,4 +77,12 @@ test.each([
   ['special-paste-col-width', undefined, []],
 ])('pastes "△5" with %s into a cell with format %s', (pasteType, pattern, changes) => {
   expect(startEditor(pattern).paste('△5', pasteType)).toEqual(changes);
+});
+
+test.each([
+  ['2027-01-05', '@@@', [{ 4: { 2: { v: '2027-01-05', t: CellValueType.STRING, s: { n: { pattern: '@@@' } } } } }]],
+  ['2027-01-05', undefined, []],
+  ['=A1', '@@@', []],
+])('pastes the text "%s" into a cell with format %s', (text, pattern, changes) => {
+  expect(startEditor(pattern).pasteText(text)).toEqual(changes);
 });

@@ -17,12 +17,7 @@ export const asText = (text: string): ICellData => ({ v: text.trim(), t: CellVal
 export function keepLeadingZeros(injector: Injector): void {
   injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
     priority: BEFORE_EDITOR,
-    handler(cell, { worksheet, row, col }, next) {
-      if (hasLeadingZeros(cell?.v)) return next({ ...cell, ...asText(cell.v) });
-      // An edited cell keeps its type. A sum would leave out the price that replaces an article number.
-      const wasKept = hasLeadingZeros(worksheet.getCellRaw(row, col)?.v);
-      return next(cell && wasKept ? { ...cell, t: undefined } : cell);
-    },
+    handler: (cell, _context, next) => next(hasLeadingZeros(cell?.v) ? { ...cell, ...asText(cell.v) } : cell),
   });
 
   convertPastedCells(injector, 'keep-leading-zeros', (text) => (hasLeadingZeros(text) ? asText(text) : null));

@@ -8,8 +8,10 @@ import {
   type ICellData,
   type Injector,
   IUniverInstanceService,
+  isFormulaString,
   isTextFormat,
   ObjectMatrix,
+  Tools,
   UniverInstanceType,
   type Workbook,
 } from '@univerjs/presets';
@@ -22,15 +24,14 @@ const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'
 
 /** Replaces cells from other programs that the editor misreads. `convert` returns null for all others. */
 export function convertPastedCells(injector: Injector, id: string, convert: (text: string) => ICellData | null): void {
-  function convertFor(target: ISheetDiscreteRangeLocation, row: number, column: number, text: unknown) {
-    const cell = typeof text === 'string' ? convert(text) : null;
-    if (!cell) return null;
+  /** Returns the text unchanged for a cell with text format, otherwise null. */
+  function asTextFor(target: ISheetDiscreteRangeLocation, row: number, column: number, text: string): ICellData | null {
     const { unitId, subUnitId, range } = target;
     const workbook = injector.get(IUniverInstanceService).getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET);
     const sheet = workbook?.getSheetBySheetId(subUnitId);
     const format = sheet?.getComposedCellStyle(range.rows[row] ?? 0, range.cols[column] ?? 0).n;
     // The editor may have turned the text into a date already, so write both the text and its format again.
-    return isTextFormat(format?.pattern) ? { v: String(text), t: CellValueType.STRING, s: { n: format } } : cell;
+    return isTextFormat(format?.pattern) ? { v: text, t: CellValueType.STRING, s: { n: format } } : null;
   }
 
   injector.get(ISheetClipboardService).addClipboardHook({
@@ -41,18 +42,24 @@ export function convertPastedCells(injector: Injector, id: string, convert: (tex
       // Cells that were copied in the editor have their types already.
       if (!from && !PASTES_WITHOUT_VALUES.includes(pasteType))
         cells.forValue((row, column, { v }) => {
-          const cell = convertFor(target, row, column, v);
-          if (cell) converted.setValue(row, column, cell);
+          const cell = typeof v === 'string' ? convert(v) : null;
+          if (cell) converted.setValue(row, column, asTextFor(target, row, column, String(v)) ?? cell);
         });
       return setCells(target, converted);
     },
     onPastePlainText(target, text) {
       const converted = new ObjectMatrix<ICellData>();
-      const cell = convertFor(target, 0, 0, text);
+      // For a text without cells, the editor ignores the text format, so dates have to be restored, too.
+      const cell = (isOneValue(text) && asTextFor(target, 0, 0, text)) || convert(text);
       if (cell) converted.setValue(0, 0, cell);
       return setCells(target, converted);
     },
   });
+}
+
+/** The editor stores all other texts in a different way: lines, links and formulas. */
+function isOneValue(text: string): boolean {
+  return !/[\r\n]/.test(text) && !Tools.isLegalUrl(text) && !isFormulaString(text);
 }
 
 /** No undo is needed, because that of the editor's own paste restores the same cells. */

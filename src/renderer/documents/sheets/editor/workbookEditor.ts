@@ -167,7 +167,6 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       api.createWorkbook({ ...shown, id: UNIT, locale } as unknown as Partial<IWorkbookData>);
       // The editor creates its services with the first workbook.
       if (!hasWorkbook) {
-        // This comes first, because `keepLeadingZeros` resets the type that marks a cell as text.
         readKoreanInput(univer.__getInjector(), options.language);
         keepLeadingZeros(univer.__getInjector());
         refuseOutdatedSuggestions(univer.__getInjector());

@@ -151,6 +151,14 @@ test('an Excel file has the names of cells that its formulas use', async () => {
   ]);
 });
 
+test('an Excel file opens with the first sheet that is not hidden', async () => {
+  const sheets = { a: { name: 'Prices', hidden: 1 }, b: { name: 'Estimate' } };
+  const file = await sheetSnapshotToXlsx({ sheetOrder: ['a', 'b'], sheets });
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load(file.buffer as ArrayBuffer);
+  expect(workbook.views[0]?.activeTab).toBe(1);
+});
+
 test('an Excel file with text that was copied from a PDF opens', async () => {
   const cellData = { 0: { 0: { v: 'AB\ufffe1234', t: 1 }, 1: { p: { body: { dataStream: 'Oak\ufffe\r\n' } } } } };
   const file = await sheetSnapshotToXlsx({ sheetOrder: ['a'], sheets: { a: { name: 'Materials', cellData } } });

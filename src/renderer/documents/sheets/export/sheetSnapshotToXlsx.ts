@@ -57,6 +57,12 @@ export async function sheetSnapshotToXlsx(stored: WorkbookSnapshot): Promise<Uin
       if (found) worksheet.addConditionalFormatting({ ref: found.ref, rules: [rule] });
     });
   }
+  // Without this, Excel opens the first sheet, even if it is hidden.
+  const activeTab = Math.max(
+    0,
+    workbook.worksheets.findIndex(({ state }) => state === 'visible'),
+  );
+  workbook.views = [{ x: 0, y: 0, width: 25_000, height: 12_000, firstSheet: 0, activeTab, visibility: 'visible' }];
   const definedNames = definedNamesOf(snapshot, names);
   // The setter only accepts ranges, but names can also stand for formulas.
   Object.defineProperty(workbook.definedNames, 'model', { get: () => definedNames });

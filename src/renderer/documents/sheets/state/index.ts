@@ -1,8 +1,6 @@
 /** The sheets in this window, and the open one. */
 
 import { createStore } from 'zustand/vanilla';
-import type { SheetRecord } from '../../../../shared/channels/sheets.ts';
-import type { ProjectId } from '../../../../shared/ids.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
 import { createDrafts, type Drafts } from '../../../platform/drafts/drafts.ts';
@@ -54,19 +52,6 @@ export function createSheets({
         const sent = await session.flush();
         if (!sent.success) return;
         await session.endEditing();
-      },
-
-      /**
-       * Resolves a conflict. "copy" keeps both versions and returns the new sheet with the changes from this computer.
-       */
-      async resolve(
-        choice: 'mine' | 'theirs' | 'copy',
-        copy: { boardId: ProjectId; title: string },
-      ): Promise<SheetRecord | null> {
-        const content = session.content();
-        const created = choice === 'copy' && content ? await lists.create(copy.boardId, copy.title, content) : null;
-        await session.resolveConflict(choice === 'mine' ? 'mine' : 'theirs');
-        return created;
       },
     },
   };

@@ -28,12 +28,13 @@ export function createSheetKind({
    * The sheets that were read or saved. The list has no revisions, so the times of the last change are compared instead.
    * The list may be missing, for example if the connection was lost when the sheet was opened.
    */
-  const known = new Map<string, Pick<SheetRecord, 'boardId' | 'updatedAt'>>();
+  const known = new Map<string, Pick<SheetRecord, 'boardId' | 'updatedAt' | 'revision'>>();
 
-  function adopt(sheet: SheetRecord): number {
-    lists.adopt(sheet);
-    known.set(sheet.id, { boardId: sheet.boardId, updatedAt: sheet.updatedAt });
-    return sheet.revision;
+  function adopt(sheet: SheetRecord, showInLists = lists.adopt): number {
+    showInLists(sheet);
+    const { id, boardId, updatedAt, revision } = sheet;
+    known.set(id, { boardId, updatedAt, revision });
+    return revision;
   }
 
   return {
@@ -54,7 +55,7 @@ export function createSheetKind({
     },
     async rename(sheetId, title) {
       const answer = await invoke('sheets:rename', { sheetId, title }).catch(failureOf);
-      if (answer.success) adopt(answer.sheet);
+      if (answer.success) adopt(answer.sheet, lists.adoptChange);
       return answer;
     },
     renewLease: (sheetId) => invoke('sheets:renew-edit', { sheetId }).catch(failureOf),
@@ -66,8 +67,10 @@ export function createSheetKind({
       const profile = holderProfile && { ...holderProfile, avatarDataUrl: null };
       return { ...lease, success: true, holderProfile: profile ?? null };
     },
-    async hasNewerRevision(sheetId) {
+    async hasNewerRevision(sheetId, revision) {
       const sheet = known.get(sheetId);
+      // The answer to a new title contains the time of a colleague's last save, but not its content.
+      if (sheet && sheet.revision > revision) return true;
       const row = sheet && (await lists.refreshRow(sheetId, sheet.boardId));
       return Boolean(row) && row?.updatedAt !== known.get(sheetId)?.updatedAt;
     },

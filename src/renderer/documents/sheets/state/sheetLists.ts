@@ -8,6 +8,7 @@ import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
+import { createListReads } from '../../items/listReads.ts';
 import type { createPageEditLeases } from '../../items/pageEditLeases.ts';
 import { createRepeatableCreation } from '../../items/repeatableCreation.ts';
 
@@ -32,6 +33,7 @@ export function createSheetLists({
   const store = createStore<SheetRows>(() => ({ rowsByBoard: {}, errors: {} }));
   const readAt = new Map<string, number>();
   const reads = createSingleFlight<boolean>();
+  const { noteChange, read } = createListReads();
 
   const rowsOf = (boardId: ProjectId) => store.getState().rowsByBoard[boardId];
   const find = (sheetId: string) =>
@@ -64,7 +66,7 @@ export function createSheetLists({
     reads.run(boardId, async () => {
       readAt.set(boardId, Date.now());
       try {
-        const rows = await readAll(boardId);
+        const rows = await read(boardId, () => readAll(boardId));
         if (JSON.stringify(rows) !== JSON.stringify(rowsOf(boardId))) keep(boardId, rows);
         return true;
       } catch (error) {
@@ -78,11 +80,18 @@ export function createSheetLists({
     if (rowsOf(boardId)) keep(boardId, [{ id, boardId, title, updatedAt }, ...others]);
   }
 
+  /** The same after this window has created or renamed the sheet. */
+  function adoptChange(sheet: SheetRecord): void {
+    noteChange(sheet.boardId);
+    adopt(sheet);
+  }
+
   return {
     store,
     load,
     find,
     adopt,
+    adoptChange,
 
     /** Reloads the list for the cards of a board. They all call this at once, which causes only one request. */
     freshen(boardId: ProjectId): void {
@@ -106,7 +115,7 @@ export function createSheetLists({
         accepted(await invoke('sheets:create', { ...request, sheetId })),
       );
       if (!rowsOf(boardId)) await load(boardId);
-      adopt(sheet);
+      adoptChange(sheet);
       // Opening the sheet acquires the lease again, with the first edit.
       await invoke('sheets:release-edit', { sheetId: sheet.id }).catch(() => {});
       return sheet;
@@ -114,17 +123,19 @@ export function createSheetLists({
 
     async rename(sheetId: string, title: string): Promise<void> {
       const renamed = await leases.withPageEditLease(sheetId, () => invoke('sheets:rename', { sheetId, title }));
-      adopt(accepted(renamed).sheet);
+      adoptChange(accepted(renamed).sheet);
     },
 
     /** Copying to the same project creates a duplicate. */
     async copy(itemId: string, targetBoardId: ProjectId, title: string | null): Promise<void> {
       accepted(await invoke('item-copy:copy', { kind: 'sheet', itemId, targetBoardId, title }));
+      noteChange(targetBoardId);
       await load(targetBoardId);
     },
 
     async remove({ id: sheetId, boardId }: SheetListEntry): Promise<void> {
       accepted(await leases.withPageEditLease(sheetId, () => invoke('sheets:delete', { sheetId })));
+      noteChange(boardId);
       keep(
         boardId,
         (rowsOf(boardId) ?? []).filter(({ id }) => id !== sheetId),
@@ -138,6 +149,7 @@ export function createSheetLists({
 
     async restore({ id: itemId, boardId }: TrashedItem): Promise<void> {
       accepted(await invoke('item-trash:restore', { kind: 'sheet', itemId }));
+      noteChange(boardId);
       await load(boardId);
     },
   };

@@ -64,3 +64,41 @@ test('sends a sheet that is too large only once, and lets others edit it after a
   expect(store.getState().contentSaveError).toBe('sheet_too_large');
   stop();
 });
+
+test('shows what a colleague has saved just before this window has renamed the sheet', async () => {
+  const sheet = { id: 's', boardId: 'b', title: 'Costs', revision: 1, updatedAt: 'monday' };
+  const invoke = async (channel: string, { title }: { title?: string }) => {
+    if (channel === 'sheets:list') return { success: true, sheets: [{ ...sheet }], more: false };
+    if (channel === 'sheets:rename') Object.assign(sheet, { title, updatedAt: 'wednesday' });
+    const snapshot = { sheetOrder: [`revision ${sheet.revision}`], sheets: {} };
+    return { success: true, granted: true, locked: false, sheet: { ...sheet, snapshot } };
+  };
+  const { session, lists } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
+  const stop = session.watch();
+  await Promise.all([lists.load('b'), session.openDocument('s')]);
+  Object.assign(sheet, { revision: 2, updatedAt: 'tuesday' });
+  session.changeTitle('Prices');
+  await session.flush();
+  await session.endEditing();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([session.content()?.sheetOrder, lists.find('s')?.title]).toEqual([['revision 2'], 'Prices']);
+  stop();
+});
+
+test('lists a restored sheet although the list was already being read', async () => {
+  const rows = [{ id: 'kept', boardId: 'b' }];
+  const late = Promise.withResolvers<void>();
+  const invoke = async (channel: string) => {
+    const sheets = [...rows];
+    if (channel === 'sheets:list' && rows.length === 1) await late.promise;
+    if (channel === 'item-trash:restore') rows.push({ id: 'restored', boardId: 'b' });
+    return { success: true, sheets, more: false };
+  };
+  const { lists } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
+  const reading = lists.load('b');
+  const restoring = lists.restore({ id: 'restored', boardId: 'b' } as never);
+  await vi.advanceTimersByTimeAsync(0);
+  late.resolve();
+  await Promise.all([reading, restoring]);
+  expect(lists.find('restored')).toBeDefined();
+});

@@ -89,6 +89,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     numberBase: ports.numberBase,
     chooseTool,
     edit: texts.edit,
+    awaitText: texts.awaitText,
     calibrate: (length) => store.setState({ calibrating: length }),
     preview(object) {
       if (draft) canvas.remove(draft);
@@ -256,15 +257,22 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       if (get().tool === 'select') surface.select([]);
       else chooseTool('select');
     },
+    /** Call it for the first letter in a text field that was waiting for it. */
+    startText(): void {
+      const { openText } = get();
+      if (openText) store.setState({ openText: { ...openText, isWaiting: false } });
+    },
     closeText: () => store.setState({ openText: null }),
     /** Updates the state from the canvas. */
     refresh(): void {
       const objects = surface.selected();
-      const before = get().selection;
+      const { selection: before, openText } = get();
       const selection = selectionRecordOf(objects);
+      const isOther = selection?.id !== before?.id;
       store.setState({
         selection,
-        ...(selection?.id !== before?.id && { cells: null }),
+        ...(isOther && { cells: null }),
+        ...(isOther && openText?.isWaiting && { openText: null }),
         canUndo: surface.canUndo(),
         canRedo: surface.canRedo(),
       });

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { type FabricObject, IText, Rect } from 'fabric';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -9,7 +9,7 @@ import { createTableObject, withTextSize } from '../objects/table.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { CLOSED_SLIDES, type PageSource } from '../session/slideState.ts';
 import { type CopiedObjects, copiedObjects } from './clipboard.ts';
-import { createWorkspace } from './createWorkspace.ts';
+import { createWorkspace, type Workspace } from './createWorkspace.ts';
 
 test('restores deleted objects before the page is saved and closed', async () => {
   const { surface, source } = await openPage([{ type: 'rect', id: 'wall', width: 10, height: 10 }]);
@@ -18,6 +18,34 @@ test('restores deleted objects before the page is saved and closed', async () =>
   void surface.undo();
   await source.waitForInserts();
   expect(surface.ownObjects().map(({ id }) => id)).toEqual(['wall']);
+});
+
+test.each<[string, (surface: Workspace['surface']) => Promise<void>, string[]]>([
+  ['cancels photos that are still being added', (surface) => surface.undo(), ['wall']],
+  [
+    'reverts only what was drawn while photos are being added',
+    (surface) => {
+      surface.add(new Rect({ id: 'door', width: 10, height: 10 }));
+      surface.commit();
+      return surface.undo();
+    },
+    ['wall', 'oak', 'ash'],
+  ],
+])('undo %s', async (_case, change, expected) => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const [oak, ash] = [Promise.withResolvers(), Promise.withResolvers()];
+  const imports = [oak.promise, ash.promise];
+  const { surface, insertPictures, source } = await openPage([], { importPicture: () => imports.shift() });
+  surface.add(new Rect({ id: 'wall', width: 10, height: 10 }));
+  surface.commit();
+  void insertPictures(['oak', 'ash'].map((name) => new File([name], `${name}.png`)));
+  const objectCount = surface.canvas.size();
+  oak.resolve({ id: 'oak', width: 10, height: 10 });
+  await vi.waitUntil(() => surface.canvas.size() > objectCount);
+  await change(surface);
+  ash.resolve({ id: 'ash', width: 10, height: 10 });
+  await source.waitForInserts();
+  expect(surface.storedObjects().map(({ sornDrawingMediaId, id }) => sornDrawingMediaId ?? id)).toEqual(expected);
 });
 
 test('gives review marks that are pasted at the same time different numbers and places', async () => {
@@ -72,7 +100,7 @@ test('keeps a text open while pasted objects arrive, and pastes them again', asy
   text.exitEditing();
 });
 
-async function openPage(own: LooseRecord[]) {
+async function openPage(own: LooseRecord[], more: object = {}) {
   let source: PageSource | null = null;
   const session = {
     store: createStore(() => CLOSED_SLIDES),
@@ -80,8 +108,9 @@ async function openPage(own: LooseRecord[]) {
     connect(next: PageSource | null) {
       source = next;
     },
+    ...more,
   };
-  const { surface, editor, commands } = createWorkspace(
+  const { surface, editor, commands, insertPictures } = createWorkspace(
     document.createElement('canvas'),
     session as unknown as SlideSession,
     {
@@ -102,5 +131,5 @@ async function openPage(own: LooseRecord[]) {
     measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
     own,
   });
-  return { surface, editor, commands, source: source as unknown as PageSource };
+  return { surface, editor, commands, insertPictures, source: source as unknown as PageSource };
 }

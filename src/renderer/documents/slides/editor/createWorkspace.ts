@@ -1,5 +1,6 @@
 /** Connects the open document with the canvas: shows its pages there, and saves what the user draws. */
 import type { FabricObject, XY } from 'fabric';
+import { createCancelableInserts, type PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
@@ -66,11 +67,12 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
    * be lost.
    */
   const inserts = new Set<Promise<unknown>>();
-  function trackInsert(insert: Promise<void>): Promise<void> {
+  function trackInsert<Result>(insert: Promise<Result>): Promise<Result> {
     const ended = insert.catch(() => {}).then(() => void inserts.delete(ended));
     inserts.add(ended);
     return insert;
   }
+  const cancelable = createCancelableInserts(surface.changeCount);
 
   const editor = createEditor(surface, {
     ...ports,
@@ -176,16 +178,27 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   /**
    * `middle` is the place where the files were dropped. Several images are placed side by side, and undone in one step.
+   * Resolves with false if the user has canceled the insert.
    */
   const insertPictures = (files: readonly File[] | Promise<readonly File[]>, middle = middleOfView()) =>
-    trackInsert(Promise.resolve(files).then((read) => placePictures(read, middle), ports.onFailure));
+    trackInsert(
+      cancelable.run(async (insert) => {
+        await Promise.resolve(files).then((read) => placePictures(read, middle, insert), ports.onFailure);
+        return !insert.signal.aborted;
+      }),
+    );
 
   let waitingImages = 0;
 
-  async function placePictures(files: readonly File[], middle: XY): Promise<void> {
+  async function placePictures(files: readonly File[], middle: XY, { signal, apply }: PendingInsert): Promise<void> {
     const added: FabricObject[] = [];
     let left = files.length;
     waitingImages += left;
+    const removeDrafts = () => {
+      surface.canvas.remove(...added);
+      surface.canvas.requestRenderAll();
+    };
+    signal.addEventListener('abort', removeDrafts);
     try {
       for (const file of files) {
         const image = await withStableAppearance(file);
@@ -198,8 +211,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
           [{ ...place, id: newObjectId(), left: box.x, top: box.y }],
           media.address,
         );
+        if (signal.aborted) return;
         if (!object) continue;
         surface.add(object);
+        // As a draft, it does not become a part of the undo step if the user draws before the last image arrives.
+        object.set({ sornDraft: true, selectable: false, evented: false, excludeFromExport: true });
         added.push(object);
         left -= 1;
         waitingImages -= 1;
@@ -208,16 +224,22 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       ports.onFailure(error);
     } finally {
       waitingImages -= left;
-      if (added.length > 0) {
-        selectAdded(surface, added);
-        surface.commit();
-      }
+      if (added.length > 0) apply(() => keepPictures(added));
     }
+  }
+
+  function keepPictures(drafts: readonly FabricObject[]): void {
+    surface.canvas.remove(...drafts);
+    for (const object of drafts) object.set({ sornDraft: false, excludeFromExport: false });
+    surface.add(...drafts);
+    selectAdded(surface, drafts);
+    surface.commit();
   }
 
   /** The undo steps of a page begin when it is shown. Before that, the last change was a deleted page. */
   async function undo(): Promise<void> {
     surface.endTextEditing();
+    if (cancelable.cancelLatest()) return;
     if (surface.canUndo()) await trackInsert(surface.undo());
     else await pageTrash.undo().catch(ports.onFailure);
   }
@@ -234,8 +256,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     links,
     commands: {
       ...commands,
-      paste: (copied: CopiedObjects) => trackInsert(commands.paste(copied)),
-      duplicate: () => trackInsert(commands.duplicate()),
+      paste: (copied: CopiedObjects) => trackInsert(cancelable.run((insert) => commands.paste(copied, insert))),
+      duplicate: () => trackInsert(cancelable.run(commands.duplicate)),
     },
     media,
     thumbnails,

@@ -1,5 +1,6 @@
 /** Commands for all kinds of objects: copy, order, group, lock and move. */
 import { FabricImage, type FabricObject, Group } from 'fabric';
+import type { PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
@@ -69,8 +70,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     commit();
   }
 
-  /** Returns the new objects. */
-  async function place({ objects, ...source }: CopiedObjects): Promise<FabricObject[]> {
+  /** Returns the new objects, or none if the user has canceled the insert. */
+  async function place({ objects, ...source }: CopiedObjects, { apply }: PendingInsert): Promise<FabricObject[]> {
     const records: LooseRecord[] = [];
     let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
     const distance = distanceToCopies(objects);
@@ -87,16 +88,18 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       });
     }
     const created = await createStoredObjects(records, ports.mediaAddress);
-    surface.add(...created);
-    // The number is drawn on the mark, so the copy still shows that of the original.
-    for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
-    // The page that the measures were copied from can have another scale.
-    for (const object of created) surface.redrawMeasure(object);
     const ids = new Set<unknown>(records.map(({ id }) => id));
-    const placed = surface.ownObjects().filter(({ id }) => ids.has(id));
-    selectAdded(surface, placed);
-    commit();
-    return placed;
+    const placed = () => surface.ownObjects().filter(({ id }) => ids.has(id));
+    apply(() => {
+      surface.add(...created);
+      // The number is drawn on the mark, so the copy still shows that of the original.
+      for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
+      // The page that the measures were copied from can have another scale.
+      for (const object of created) surface.redrawMeasure(object);
+      selectAdded(surface, placed());
+      commit();
+    });
+    return placed();
   }
 
   /** Copies keep their place, such as a logo on several pages, unless they would cover the same objects. */
@@ -134,17 +137,17 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       setCopiedObjects(copyOf(objects), selectedImage());
       remove();
     },
-    paste: (copied: CopiedObjects): Promise<void> =>
+    paste: (copied: CopiedObjects, insert: PendingInsert): Promise<void> =>
       copies.run('', async () => {
         try {
-          const placed = await place(copied);
-          moveCopied(copied, copyOf(storedObjectsOf(placed)));
+          const placed = await place(copied, insert);
+          if (placed.length > 0) moveCopied(copied, copyOf(storedObjectsOf(placed)));
         } catch (error) {
           ports.onFailure(error);
         }
       }),
-    duplicate: (): Promise<void> =>
-      copies.run('', async () => void (await place({ ...ports.source, objects: storedSelection() }))),
+    duplicate: (insert: PendingInsert): Promise<void> =>
+      copies.run('', async () => void (await place({ ...ports.source, objects: storedSelection() }, insert))),
     selectAll: () => select(surface.ownObjects().filter((object) => !isLocked(object))),
     order(direction: StackDirection): void {
       const own = surface.ownObjects();

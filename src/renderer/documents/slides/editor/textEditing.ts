@@ -24,11 +24,14 @@ import {
 import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
+import type { MarkupStyle } from '../objects/style.ts';
 import { createTableObject, TABLE_BORDER, tableCellBoxes, withTextSize } from '../objects/table.ts';
+import { createText } from '../tools/drawingTools.ts';
 import { updateReview } from './selectionRecord.ts';
 
 export interface OpenText {
   text: string;
+  label: 'table.cell' | 'object.text' | 'review.memo';
   /** In screen pixels, from the top left corner of the canvas. */
   left: number;
   top: number;
@@ -37,6 +40,8 @@ export interface OpenText {
   fontSize: number;
   align: string;
   done: (text: string) => void;
+  /** True for a new shape or table, until the first letter is typed. All other keys then go to the canvas. */
+  isWaiting?: boolean;
   /** Only for tables: opens another cell. */
   move?: (direction: CellDirection) => void;
 }
@@ -44,6 +49,7 @@ export interface OpenText {
 export type CellDirection = Extract<TableKeyCommand, { type: 'move' }>['direction'];
 
 interface TextState {
+  style: MarkupStyle;
   openText: OpenText | null;
   /** The selected cells of the selected table. */
   cells: TableSelection | null;
@@ -58,6 +64,7 @@ interface Box {
 
 /** Used if no cells are selected: new rows and columns are then added at the end, and a color applies to all cells. */
 const WHOLE_TABLE = { mode: 'table' };
+const LINE_HEIGHT = 1.16;
 const CELL_COLOR = 'rgba(79,127,232,0.18)';
 
 export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<TextState>, 'getState' | 'setState'>) {
@@ -85,6 +92,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       { left: left - width / 2, top: top - height / 2, width, height },
       {
         text: text.trim(),
+        label: 'review.memo',
         fontSize,
         align: 'left',
         done(written) {
@@ -97,7 +105,41 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     );
   }
 
-  function openCell(object: Group, row: number, column: number): void {
+  /**
+   * Lets the user type into a shape or table that was just drawn. Shapes have no text of their own, so it becomes an
+   * object in front of them.
+   */
+  function awaitText(object: FabricObject): void {
+    if (isTable(object)) {
+      openCell(object, 0, 0, true);
+      return;
+    }
+    const { style } = store.getState();
+    const { width } = object;
+    const height = style.fontSize * LINE_HEIGHT;
+    open(
+      object,
+      { left: -width / 2, top: -height / 2, width, height },
+      {
+        text: '',
+        label: 'object.text',
+        fontSize: style.fontSize,
+        align: 'center',
+        isWaiting: true,
+        done(text) {
+          if (!text.trim()) return;
+          const { x, y } = object.getCenterPoint();
+          const words = createText(text, { left: x - width / 2, top: y, width }, style);
+          words.set({ textAlign: 'center', top: y - words.height / 2 });
+          surface.add(words);
+          surface.select([words]);
+          surface.commit();
+        },
+      },
+    );
+  }
+
+  function openCell(object: Group, row: number, column: number, isWaiting = false): void {
     const box = tableCellBoxes(object).find((cell) => cell.row === row && cell.column === column);
     const table = object.sornTable;
     if (!box || !table) return;
@@ -106,12 +148,15 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       ...withMerges(table, { row, column, endRow: row, endColumn: column }),
       mode: 'cell',
     };
-    store.setState({ cells: opened });
+    // Until the user types, Delete removes the new table, and not only the text of a cell.
+    if (!isWaiting) store.setState({ cells: opened });
     let current = object;
     open(object, box, {
       text: cell?.text ?? '',
+      label: 'table.cell',
       fontSize: cell?.fontSize ?? 14,
       align: cell?.textAlign ?? 'left',
+      isWaiting,
       done(text) {
         // The selection may have changed since. Without a cell, the text would overwrite the whole table.
         current = changeTable(object, { action: 'change-cells', payload: { text } }, opened) ?? object;
@@ -193,6 +238,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
 
   return {
     edit,
+    awaitText,
     changeSelectedTable(command: TableCommand): void {
       const [object] = surface.selected();
       if (object && isTable(object) && !isLocked(object)) changeTable(object, command);

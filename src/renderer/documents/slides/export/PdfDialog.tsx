@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import { i18n } from '../../../locales/index.ts';
+import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
+import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
 import { addToast, Button, Dialog, dismissToast, Progress, Radio } from '../../../ui/index.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import styles from './PdfDialog.module.css';
@@ -161,5 +162,5 @@ function pdfDownloadErrorMessage(error: unknown): string {
     return i18n.t('markup:pdfExport.tooManyPages', { limit: MAX_PDF_PAGES });
   const key = `markup:pdfExport.errors.${code}`;
   const isKnown = /^[a-z_]+$/.test(code) && i18n.exists(key);
-  return String(i18n.t((isKnown ? key : 'markup:pdfExport.failed') as 'markup:pdfExport.failed'));
+  return isKnown ? textOf(key as TextKey) : commonFailureTextOr(error, i18n.t('markup:pdfExport.failed'));
 }

@@ -8,8 +8,7 @@ import type { LibraryItem } from '../../../../shared/library/libraryRecords.ts';
 import { finiteNumberOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { captureAccountScope, invokeMain } from '../../../bridge/index.ts';
 import { accountAssets, createAccountAssets } from '../../../project/pictures/accountAssets.ts';
-import { readServerBoard } from '../../../project/session/readServerBoard.ts';
-import { canvasLists } from '../../../project/state/canvasLists.ts';
+import { readAllServerBoards } from '../../../project/session/readServerBoard.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
 
 export interface DocumentSourceEntry {
@@ -68,12 +67,9 @@ function entryOf({
 
 export async function listBoardDocuments(boardId: ProjectId): Promise<DocumentSourceEntry[]> {
   const scope = captureAccountScope();
-  const ownership = drawingSpaceOf(boardId).kind === 'team' ? 'team' : 'owned';
-  const canvasIds = canvasLists.getState()[boardId]?.map(({ id }) => id) ?? [null];
-  const answers = await Promise.all(
-    canvasIds.map((canvasId) => readServerBoard(invokeMain, boardId, { scope, canvasId, ownership })),
-  );
-  const boards = answers.flatMap((answer) => (answer.kind === 'board' ? [answer.board] : []));
+  // With "shared", the account's own projects are read as well.
+  const ownership = drawingSpaceOf(boardId).kind === 'team' ? 'team' : 'shared';
+  const boards = await readAllServerBoards(invokeMain, boardId, { scope, ownership });
   if (boards.length === 0) throw codedError('project_boards_unreachable');
   const entries = boardDocumentSources(boards.flatMap(({ nodes }) => (nodes ?? []) as BoardNode[]));
   // The same file can be on several boards, but is listed once.

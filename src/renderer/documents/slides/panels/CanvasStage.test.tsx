@@ -12,10 +12,13 @@ import { StageOverlay } from './CanvasStage.tsx';
 vi.mock('react-i18next', () => ({ useTranslation: () => ({ t: () => '' }) }));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-test('keeps the text that was typed last when the canvas moves or is saved', () => {
+function showField(isWaiting: boolean) {
   const done = vi.fn();
-  const field = { text: '', left: 0, top: 0, width: 0, height: 0, fontSize: 20, align: 'left', done };
-  const store = createStore<{ openText: OpenText | null }>(() => ({ openText: field }));
+  const place = { left: 0, top: 0, width: 0, height: 0 };
+  const look = { label: 'object.text', fontSize: 20, align: 'left' } as const;
+  const store = createStore<{ openText: OpenText | null }>(() => ({
+    openText: { text: '', ...place, ...look, isWaiting, done },
+  }));
   const editor = { store, closeText: () => store.setState({ openText: null }) };
   const workspace = { editor, session: { store: createStore(() => ({ document: null })) } };
   const stage = document.createElement('div');
@@ -29,7 +32,11 @@ test('keeps the text that was typed last when the canvas moves or is saved', () 
       </WorkspaceContext>,
     ),
   );
-  const area = document.querySelector('textarea');
+  return { done, root, area: document.querySelector('textarea') };
+}
+
+test('keeps the text that was typed last when the canvas moves or is saved', () => {
+  const { done, root, area } = showField(false);
   act(() => {
     area?.focus();
     Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set?.call(area, 'remove the wall');
@@ -38,5 +45,17 @@ test('keeps the text that was typed last when the canvas moves or is saved', () 
   act(leaveTextField);
   expect(done.mock.calls).toEqual([['remove the wall']]);
   expect(document.querySelector('textarea')).toBeNull();
+  act(() => root.unmount());
+});
+
+test('a new shape takes the letters, and leaves all other keys to the canvas', () => {
+  const { root, area } = showField(true);
+  const shortcuts = vi.fn(({ key }: KeyboardEvent) => key);
+  addEventListener('keydown', shortcuts);
+  for (const key of ['t', 'Delete', 'ㅅ', ' ', 'ArrowUp']) {
+    act(() => void area?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
+  }
+  removeEventListener('keydown', shortcuts);
+  expect(shortcuts.mock.results.map(({ value }) => value)).toEqual(['Delete', ' ', 'ArrowUp']);
   act(() => root.unmount());
 });

@@ -2,6 +2,7 @@ import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } 
 import { useTranslation } from 'react-i18next';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
+import { isLetter, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import type { CellDirection, OpenText } from '../editor/textEditing.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
@@ -34,6 +35,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
   const { t } = useTranslation('markup');
   const { editor } = useWorkspace();
   const [text, setText] = useState(field.text);
+  const { isWaiting = false } = field;
   const isDone = useRef(false);
   const area = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
@@ -51,6 +53,8 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
   }
 
   function onKeyDown(event: KeyboardEvent): void {
+    // Space moves the canvas. No text begins with it.
+    if (isWaiting && (event.key === ' ' || !isLetter(event.nativeEvent))) return;
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
     // The cells of a table have the same keys as on boards.
@@ -67,6 +71,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
 
   /** Several cells, for example from a spreadsheet, fill the cells from this one on. */
   function onPaste(event: ClipboardEvent): void {
+    if (isWaiting) return;
     const cells = field.move && readWholeTable(event.clipboardData)?.isWhole && readCells(event.clipboardData);
     if (!cells || !fitsTable(cells, editor.store.getState().cells ?? undefined)) return;
     event.preventDefault();
@@ -78,8 +83,11 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
     <textarea
       ref={area}
       className={styles.openText}
-      data-own-escape
-      aria-label={t(field.move ? 'table.cell' : 'review.memo')}
+      data-own-escape={isWaiting ? undefined : true}
+      {...{ [WAITING_FIELD]: isWaiting || undefined }}
+      // Otherwise, the on-screen keyboard of a tablet would cover the shape that was just drawn.
+      inputMode={isWaiting ? 'none' : undefined}
+      aria-label={t(field.label)}
       value={text}
       style={{
         left: field.left,
@@ -89,7 +97,10 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
         fontSize: Math.max(8, field.fontSize),
         textAlign: field.align as 'left',
       }}
-      onChange={(event) => setText(event.currentTarget.value)}
+      onChange={(event) => {
+        setText(event.currentTarget.value);
+        if (isWaiting) editor.startText();
+      }}
       onKeyDown={onKeyDown}
       onPaste={onPaste}
       onBlur={() => finish()}

@@ -10,6 +10,12 @@ import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import { isInTrash, PROJECT_IN_TRASH } from './StatusPill.tsx';
 import styles from './Workspace.module.css';
 
+/** These images are not sent again soon, so waiting doesn't help. */
+const MEDIA_ISSUES: Readonly<Record<string, 'mediaRefused' | 'mediaLost'>> = {
+  markup_media_team_unshared: 'mediaRefused',
+  markup_media_file_missing: 'mediaLost',
+};
+
 /** Shows why the slides can't be edited, saved or sent, with a button that helps. */
 export function Notices({ boardId }: { boardId: ProjectId }) {
   const { t } = useTranslation('markup');
@@ -104,7 +110,7 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
         </Notice>
       )}
       {server?.mediaIssue && closed !== server.mediaIssue && (
-        <Notice text={t('notice.mediaIssue')}>
+        <Notice text={t(`notice.${MEDIA_ISSUES[server.mediaIssue] ?? 'mediaIssue'}`)}>
           <Button size="sm" onClick={() => setClosed(server.mediaIssue ?? null)}>
             {t('notice.close')}
           </Button>

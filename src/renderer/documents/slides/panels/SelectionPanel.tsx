@@ -49,7 +49,7 @@ export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
         <>
           {figure && <FigureFields look={figure} />}
           {review && <ReviewFields key={review.id} review={review} />}
-          {measureName !== undefined && <MeasureName key={selection.id} name={measureName} />}
+          {measureName !== undefined && <MeasureName key={`${selection.id} ${measureName}`} name={measureName} />}
           {kind === 'table' && <TableFields />}
           <LookFields
             look={look}
@@ -163,6 +163,8 @@ function ReviewFields({ review }: { review: NonNullable<SelectionRecord['review'
         />
       </Field>
       <TextArea
+        // The text can also be changed on the canvas. The field would otherwise overwrite it with the old one.
+        key={review.memo}
         label={t('review.memo')}
         defaultValue={review.memo}
         onChange={() => {}}

@@ -29,7 +29,7 @@ test.each([
 
 test('pastes the content that was copied last', async () => {
   const editor = { store: createStore(() => ({ cells: null as object | null })), changeTable: vi.fn() };
-  const inserts = { insertPictures: vi.fn(async () => {}), insertText: vi.fn(), insertTable: vi.fn() };
+  const inserts = { insertPictures: vi.fn(async () => true), insertText: vi.fn(), insertTable: vi.fn() };
   const workspace = { commands: { paste: vi.fn() }, editor: editor as unknown as Workspace['editor'], ...inserts };
   const written: Record<string, string>[] = [];
   vi.stubGlobal('ClipboardItem', Object);
@@ -52,6 +52,8 @@ test('pastes the content that was copied last', async () => {
   expect(workspace.insertPictures).toHaveBeenCalledWith([picture]);
   paste({ html: '<b>oak</b>', text: 'oak\n' });
   expect(workspace.insertText).toHaveBeenCalledWith('oak');
+  paste({ html: '<table><tr><td>18 mm</td></tr></table>', text: '18 mm\r\n', files: [picture] });
+  expect(workspace.insertText).toHaveBeenLastCalledWith('18 mm');
 
   paste({ html: 'board', text: 'sofa\nOak floor' });
   expect(workspace.insertPictures).toHaveBeenLastCalledWith('images of the board');

@@ -1,6 +1,8 @@
 import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
-import { readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
+import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
+import { WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
+import { hasOnlyCells, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
@@ -57,7 +59,7 @@ const KEYS_OF_CHOICES = /^( |Enter|Arrow.*)$/;
 const LAYERS = '[role="dialog"], [role="menu"], [role="listbox"]';
 
 function isElsewhere(target: EventTarget | null, key = ''): boolean {
-  if (!(target instanceof HTMLElement)) return false;
+  if (!(target instanceof HTMLElement) || target.hasAttribute(WAITING_FIELD)) return false;
   const isChoice = target.matches(`input:is(${CHOICES})`) && !KEYS_OF_CHOICES.test(key);
   return target.closest(isChoice ? LAYERS : `input, textarea, [contenteditable="true"], ${LAYERS}`) !== null;
 }
@@ -73,19 +75,24 @@ export function canEdit({ surface, session }: Workspace): boolean {
  */
 export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | null): (workspace: PasteTarget) => void {
   const copied = copiedObjects(transfer?.getData('text/html') ?? '');
-  const pictures = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
-  const text = transfer?.getData('text/plain').trim();
+  const plain = transfer?.getData('text/plain').trim() ?? '';
   const fromBoard = copied ? null : readCopiedFromBoard(transfer?.getData('text/html') ?? '');
   const other = copied || fromBoard ? null : transfer;
   const cells = other && readCells(other);
-  // Check for a table before images: spreadsheets also put an image of the cells on the clipboard.
   const table = other && readWholeTable(other);
+  // Spreadsheets also put an image of the cells on the clipboard, and write quotes around cells with several lines.
+  const isOfCells = transfer !== null && hasOnlyCells(transfer);
+  const lines = isOfCells ? textToLines(plain).map((line) => line.join('\t')) : [plain];
+  const text = lines.join('\n');
+  const pictures = isOfCells ? [] : [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
   return ({ commands, editor, insertPictures, insertText, insertTable }) => {
     const { cells: selected } = editor.store.getState();
     if (copied) void commands.paste(copied);
     else if (fromBoard) {
       // The text comes last, or the images would cover it.
-      void insertPictures(fromBoard.readImages()).then(() => fromBoard.text && insertText(fromBoard.text));
+      void insertPictures(fromBoard.readImages()).then(
+        (isWanted) => isWanted && fromBoard.text && insertText(fromBoard.text),
+      );
     } else if (cells && selected && fitsTable(cells, selected)) {
       editor.changeTable({ action: 'paste-cells', payload: cells });
     } else if (table?.isWhole) insertTable(table.table);

@@ -99,15 +99,19 @@ export function dragTool(
 }
 
 export function shapeTool(context: ToolContext, shape: Shape): ToolRun {
-  return dragTool(context, ({ start, end, isClick }) => {
-    const scale = context.surface.markScale();
-    const size = { width: DEFAULT_BOX.width * scale, height: DEFAULT_BOX.height * scale };
-    return createShape(
-      shape,
-      isClick ? { left: start.x, top: start.y, ...size } : boxBetween(start, end),
-      context.style(),
-    );
-  });
+  return dragTool(
+    context,
+    ({ start, end, isClick }) => {
+      const scale = context.surface.markScale();
+      const size = { width: DEFAULT_BOX.width * scale, height: DEFAULT_BOX.height * scale };
+      return createShape(
+        shape,
+        isClick ? { left: start.x, top: start.y, ...size } : boxBetween(start, end),
+        context.style(),
+      );
+    },
+    { placed: context.awaitText },
+  );
 }
 
 export function lineTool(context: ToolContext, kind: LineKind): ToolRun {
@@ -159,15 +163,19 @@ export function createPastedTable(table: TableModel, { page, scale }: { page: { 
 }
 
 export function tableTool(context: ToolContext): ToolRun {
-  return dragTool(context, ({ start, end, isClick }) => {
-    const box = boxBetween(start, end);
-    const table = createTableObject(
-      withTextSize(createTable(3, 3), TABLE_TEXT * context.surface.markScale()),
-      isClick ? {} : { width: box.width, height: box.height },
-    );
-    table.set({ originX: 'left', originY: 'top', left: box.left, top: box.top });
-    return table;
-  });
+  return dragTool(
+    context,
+    ({ start, end, isClick }) => {
+      const box = boxBetween(start, end);
+      const table = createTableObject(
+        withTextSize(createTable(3, 3), TABLE_TEXT * context.surface.markScale()),
+        isClick ? {} : { width: box.width, height: box.height },
+      );
+      table.set({ originX: 'left', originY: 'top', left: box.left, top: box.top });
+      return table;
+    },
+    { placed: context.awaitText },
+  );
 }
 
 /** The drag starts at the place that the bubble points to, and ends where the text should be. */

@@ -37,6 +37,8 @@ export interface ToolContext {
   preview: (object: FabricObject | null) => void;
   /** Starts editing the text of an object. */
   edit: (object: FabricObject) => void;
+  /** Starts editing the text of a new object with the first typed letter. */
+  awaitText: (object: FabricObject) => void;
   /** Asks for the real length of the line, to set the scale. */
   calibrate: (length: number) => void;
   chooseTool: (tool: ToolId) => void;

@@ -8,6 +8,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { QualityChoice } from '../../../ai/kit/page/QualityChoice.tsx';
 import { StyleChoice } from '../../../ai/kit/presets/StyleChoice.tsx';
 import { IMAGE_SIZES, usableQuality } from '../../../ai/tools/quality.ts';
+import { commonFailureKeyOf } from '../../../platform/errors/commonFailures.ts';
 import { Button, Form, SegmentedControl, TextArea } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
@@ -59,7 +60,7 @@ export function AiPanel({ boardId, onSending, onStarted }: AiPanelProps) {
       }
     } catch (error) {
       console.warn('[ai] a tool could not be started on a layer:', messageOf(error));
-      notifyEditor('imageEditor:ai.notStarted', { type: 'error' });
+      notifyEditor(commonFailureKeyOf(error) ?? 'imageEditor:ai.notStarted', { type: 'error' });
     }
     onSending(null);
     setStarting(false);

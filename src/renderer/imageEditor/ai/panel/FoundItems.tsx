@@ -5,6 +5,7 @@ import { useStore } from 'zustand';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { AnalysisItem } from '../../../ai/regions/analysis/analysisItems.ts';
 import { isDailyLimit } from '../../../ai/regions/analysis/sceneAnalysis.ts';
+import { commonFailureKeyOf } from '../../../platform/errors/commonFailures.ts';
 import { Button } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useImageEditor } from '../../page/editorContext.ts';
@@ -30,7 +31,7 @@ export function FoundItems() {
     } catch (error) {
       console.warn('[image editor] the picture could not be analyzed:', messageOf(error));
       if (isDailyLimit(error)) notifyEditor('regions:analysisLimit', { type: 'warning' });
-      else notifyEditor('imageEditor:ai.notAnalyzed', { type: 'error' });
+      else notifyEditor(commonFailureKeyOf(error) ?? 'imageEditor:ai.notAnalyzed', { type: 'error' });
     }
     setSearching(false);
   }

@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronUp, ImagePlus, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { freeNumberedName } from '../../../../shared/records/texts.ts';
 import { ROLE_LIMITS } from '../../../../shared/vr/optionSets.ts';
 import {
   createVrGlobalOptionSet,
@@ -38,8 +39,11 @@ export function OptionsPanel() {
     );
   const add = (role: VrGlobalOptionSetRole) => {
     const names = VR_GLOBAL_OPTION_PRESET_NAMES.map((name) => texts.optionSetNames[name]);
-    const free = names.slice(1).find((name) => sets.every((set) => set.name !== name));
-    const set = createVrGlobalOptionSet({ role, name: free ?? t('options.newName', { number: sets.length + 1 }) });
+    const taken = sets.map(({ name }) => name);
+    const free = names.slice(1).find((name) => !taken.includes(name));
+    // If this tour is added to another one, sets with the same name become a single one.
+    const name = free ?? freeNumberedName((number) => t('options.newName', { number }), taken);
+    const set = createVrGlobalOptionSet({ role, name });
     edit((current) => ({ ...current, globalOptionSets: [...current.globalOptionSets, set] }));
   };
   const remove = async ({ id, name }: VrGlobalOptionSet) => {

@@ -1,5 +1,6 @@
 import { ArrowLeftToLine, ArrowRightToLine, Plus, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { freeNumberedName } from '../../../../shared/records/texts.ts';
 import { memberOf } from '../../../../shared/vr/values.ts';
 import {
   createVrIndividualOption,
@@ -166,7 +167,8 @@ export function ScenePanel() {
             size="sm"
             icon={Plus}
             onClick={() => {
-              const name = t('options.newName', { number: individualOptions.length + 1 });
+              const taken = individualOptions.map((option) => option.name);
+              const name = freeNumberedName((number) => t('options.newName', { number }), taken);
               setOptions((options) => [...options, createVrIndividualOption({ name })]);
             }}
           >

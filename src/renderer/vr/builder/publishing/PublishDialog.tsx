@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { invokeMain } from '../../../bridge/index.ts';
+import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { Button, Dialog, ListState, Message, Progress } from '../../../ui/index.ts';
 import { teams } from '../teams.ts';
@@ -105,7 +106,8 @@ export function PublishDialog({
     );
   }
   const isKnown = loaded.status === 'failed' && isKnownFailure(loaded.error);
-  const failure = isKnown ? publishFailureText(loaded.error) : t('loadFailed');
+  const error = loaded.status === 'failed' && loaded.error;
+  const failure = isKnown ? publishFailureText(loaded.error) : commonFailureTextOr(error, t('loadFailed'));
   return (
     <Dialog open title={t('title')} onClose={close} width={480}>
       <div className={styles.body}>

@@ -85,8 +85,7 @@ export function ReportDialog({ page, onClose }: { page: VrPublishedPage; onClose
             value={code}
             inputMode="numeric"
             autoComplete="off"
-            maxLength={6}
-            onChange={(value) => setCode(value.replace(/\D/g, ''))}
+            onChange={(value) => setCode(value.replace(/\D/g, '').slice(0, 6))}
           />
           <Button
             type="submit"

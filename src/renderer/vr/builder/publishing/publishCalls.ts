@@ -3,6 +3,7 @@ import type { VrPublishReply } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
+import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
 import { addToast } from '../../../ui/index.ts';
 
 type Failure = keyof ResourceNamespaceMap['vrPublishing']['failures'];
@@ -87,8 +88,10 @@ export function publishAnswerOf<Payload extends object>(answer: VrPublishReply<P
 export const isKnownFailure = (code: string): boolean => Object.hasOwn(FAILURES, code);
 
 export function publishFailureText(code: string): string {
-  const name = (isKnownFailure(code) && FAILURES[code]) || 'unknown';
-  return i18n.t(`vrPublishing:failures.${name}`);
+  const name = isKnownFailure(code) && FAILURES[code];
+  return name
+    ? i18n.t(`vrPublishing:failures.${name}`)
+    : commonFailureTextOr(code, i18n.t('vrPublishing:failures.unknown'));
 }
 
 export async function copyLink(link: string): Promise<void> {

@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronUp, Combine, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { freeNumberedName } from '../../../../shared/records/texts.ts';
 import { createId } from '../../../../shared/vr/values.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { confirm, type MenuAnchor, PointMenu, Select } from '../../../ui/index.ts';
@@ -24,7 +25,10 @@ export function TypeChoice() {
   const create = () => {
     const type = {
       id: createId('vr_type'),
-      name: t('types.newName', { number: types.length + 1 }),
+      name: freeNumberedName(
+        (number) => t('types.newName', { number }),
+        types.map(({ name }) => name),
+      ),
       startSceneId: null,
     };
     edit((current) => ({ ...current, types: [...current.types, type] }));

@@ -3,13 +3,17 @@ import { chooseFiles } from '../../../bridge/index.ts';
 import { importProgress, importScenes, PICTURES } from '../tour/importFiles.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 
+const TEXT_FIELDS = 'input:not([type="checkbox"], [type="range"], [readonly]), textarea, [contenteditable="true"]';
+
 /** Imports panoramas as new scenes and shows the first one. */
 export function useImport() {
   const { showScene, typeId } = useWorkspace();
   const progress = useStore(importProgress);
   const add = async (files: readonly File[]) => {
     const firstId = await importScenes(files, typeId);
-    if (firstId) showScene(firstId);
+    // An import can take minutes. The rest of a name that the user is typing would go to the new scene.
+    const isTyping = document.activeElement?.matches(TEXT_FIELDS);
+    if (firstId && !isTyping) showScene(firstId);
   };
   return { add, choose: async () => add(await chooseFiles(PICTURES)), progress, isBusy: progress !== null };
 }

@@ -1,4 +1,5 @@
 import { i18n } from '../../../locales/index.ts';
+import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
 
 const KNOWN = {
   vr_panorama_type_unsupported: 'panoramaType',
@@ -42,6 +43,6 @@ const KNOWN = {
 
 /** Returns the message for the error code of a failed call. */
 export function failureText(code: string): string {
-  const name = Object.hasOwn(KNOWN, code) ? KNOWN[code as keyof typeof KNOWN] : 'unknown';
-  return i18n.t(`vrBuilder:failures.${name}`);
+  if (Object.hasOwn(KNOWN, code)) return i18n.t(`vrBuilder:failures.${KNOWN[code as keyof typeof KNOWN]}`);
+  return commonFailureTextOr(code, i18n.t('vrBuilder:failures.unknown'));
 }

@@ -6,6 +6,7 @@ import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import type { VrImageRef, VrProject, VrScene } from '../../../../shared/vr/model.ts';
 import { chooseFiles, invokeMain, pathForFile } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
+import { createFileNotices, type FileNotices } from '../../../platform/errors/fileNotices.ts';
 import { addToast } from '../../../ui/index.ts';
 import { failureText } from './failureText.ts';
 import { shrinkLargePanorama } from './largePanoramas.ts';
@@ -71,14 +72,16 @@ async function importIntoTour(
 ): Promise<void> {
   const tourId = tourSession.store.getState().project?.id;
   const step = `import ${crypto.randomUUID()}`;
+  tourSession.startStep(step);
   let missed = 0;
-  await eachFile(files, async (file) => {
+  await eachFile(files, async (file, notify) => {
     const { project } = tourSession.store.getState();
     const typeId = project?.types.some(({ id }) => id === shownTypeId) ? shownTypeId : project?.activeTypeId;
-    const scene = project?.id === tourId ? await importPanorama(file, typeId) : null;
+    const scene = project?.id === tourId ? await importPanorama(file, notify, typeId) : null;
     if (scene) tourSession.extendStep(step, editFor(scene, file));
     else missed += 1;
   });
+  tourSession.endStep(step);
   if (missed > 0) showMissed(missed);
 }
 
@@ -91,8 +94,8 @@ export async function choosePanorama(): Promise<VrImageRef | null> {
   const [file] = await chooseFiles(PICTURES);
   let image: VrImageRef | null = null;
   if (file) {
-    await eachFile([file], async () => {
-      image = (await importPanorama(file))?.image ?? null;
+    await eachFile([file], async (_, notify) => {
+      image = (await importPanorama(file, notify))?.image ?? null;
       if (!image) showMissed(1);
     });
   }
@@ -123,7 +126,7 @@ export async function chooseMedia(kind: VrMediaKind) {
 }
 
 /** Returns null if the tour was closed in the meantime, or can't be edited any more. */
-async function importPanorama(file: File, typeId?: string): Promise<VrScene | null> {
+async function importPanorama(file: File, notify: FileNotices, typeId?: string): Promise<VrScene | null> {
   const { project } = tourSession.store.getState();
   if (!project) return null;
   const sceneName = nameWithoutExtension(file.name);
@@ -138,7 +141,7 @@ async function importPanorama(file: File, typeId?: string): Promise<VrScene | nu
       return answerOf(await invokeMain('vr-builder:import-panorama', { ...sent, fileBytesOrPath }));
     });
   if (!isPanorama(scene.image)) {
-    addToast({ type: 'warning', title: file.name, message: i18n.t('vrBuilder:failures.notPanorama') });
+    notify(file.name, i18n.t('vrBuilder:failures.notPanorama'), { type: 'warning' });
   }
   return (await canTake(project)) ? scene : null;
 }
@@ -154,13 +157,17 @@ function isPanorama({ width, height }: VrImageRef): boolean {
 }
 
 /** Processes the files one after another. If one fails, the others are still processed. */
-async function eachFile(files: readonly File[], run: (file: File) => Promise<void>): Promise<void> {
+async function eachFile(
+  files: readonly File[],
+  run: (file: File, notify: FileNotices) => Promise<void>,
+): Promise<void> {
+  const notify = createFileNotices();
   advanceImport({ count: files.length });
   for (const file of files) {
     try {
-      await run(file);
+      await run(file, notify);
     } catch (error) {
-      addToast({ type: 'error', title: file.name, message: failureText(messageOf(error)) });
+      notify(file.name, failureText(messageOf(error)));
     }
     advanceImport({ done: 1 });
   }

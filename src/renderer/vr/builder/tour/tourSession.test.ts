@@ -123,7 +123,12 @@ it('keeps panoramas that arrive while the user edits and undoes', () => {
     const { project } = session.store.getState();
     return [project?.title, ...(project?.sceneOrder ?? [])];
   };
+  session.edit(titled('x'));
+  session.undo();
   receive('hall');
+  session.redo();
+  expect(shown()).toEqual(['x', 'hall']);
+  session.undo();
   session.edit(titled('x'));
   receive('kitchen');
   session.undo();
@@ -139,6 +144,22 @@ it('keeps panoramas that arrive while the user edits and undoes', () => {
   expect(shown()).toEqual(['Loft', 'hall', 'kitchen', 'bath', 'attic']);
   session.redo();
   expect(shown()).toEqual(['x', 'hall', 'kitchen', 'bath', 'attic']);
+});
+
+it('does not show a panorama if the user has undone its import before it arrived', () => {
+  const { session } = start();
+  const scenes = () => session.store.getState().project?.sceneOrder ?? [];
+  session.edit(titled('x'));
+  session.startStep('import');
+  session.undo();
+  session.extendStep('import', (project) => ({ ...project, sceneOrder: ['hall'] }));
+  expect([session.store.getState().project?.title, ...scenes()]).toEqual(['x']);
+  session.redo();
+  expect(scenes()).toEqual(['hall']);
+  session.startStep('failed import');
+  session.endStep('failed import');
+  session.undo();
+  expect(scenes()).toEqual([]);
 });
 
 it('can redo an edit after another type was shown', () => {

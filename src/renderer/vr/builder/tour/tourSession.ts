@@ -158,6 +158,11 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     show(next.project);
   }
 
+  function addStep(name: string, project: VrProject): void {
+    past = [...past.slice(-MOST_UNDO_STEPS + 1), { name, project }];
+    lastStep = { name: '', time: 0 };
+  }
+
   /** Edits with the same name are undone together if they follow each other closely. */
   function edit(change: TourEdit, name = ''): void {
     const { project } = store.getState();
@@ -166,7 +171,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     if (next === project) return;
     const now = Date.now();
     const isSameStep = name !== '' && name === lastStep.name && now - lastStep.time < ONE_STEP_MS;
-    if (!isSameStep) past = [...past.slice(-MOST_UNDO_STEPS + 1), { name, project }];
+    if (!isSameStep) addStep(name, project);
     future = [];
     lastStep = { name, time: now };
     show(next);
@@ -190,6 +195,28 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     edit,
 
     /**
+     * Starts a step for `extendStep`. If the user undoes it before the first file of an import has arrived, the files are
+     * not shown. Otherwise, undo would revert the edit before, and the files would still appear.
+     */
+    startStep(name: string): void {
+      const { project } = store.getState();
+      if (!project || isReadOnly()) return;
+      addStep(name, project);
+      future = [];
+      show(project);
+    },
+
+    /** Removes the step with this name if it has changed nothing, for example because all files were unreadable. */
+    endStep(name: string): void {
+      const { project } = store.getState();
+      const index = past.findIndex((version) => version.name === name);
+      const after = past[index + 1]?.project ?? project;
+      if (!project || index < 0 || past[index]?.project !== after) return;
+      past = past.toSpliced(index, 1);
+      show(project);
+    },
+
+    /**
      * Adds an edit to the step with this name, for imports that take minutes. As a step of its own, the edit would be
      * undone instead of what the user has done since, and could be lost.
      */
@@ -198,13 +225,12 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       const changed = (version: Step) => ({ ...version, project: change(version.project) });
       const done = past.findIndex((version) => version.name === name);
       const undone = future.findIndex((version) => version.name === name);
-      if (!project || isReadOnly() || (done < 0 && undone < 0)) {
-        edit(change, name);
-        return;
-      }
+      if (!project || isReadOnly()) return;
+      // Not with `edit`: the user may have undone something during the import, and can still redo it.
+      if (done < 0 && undone < 0) addStep(name, project);
       past = past.map((version, index) => (done >= 0 && index > done ? changed(version) : version));
-      future = future.map((version, index) => (done >= 0 || index <= undone ? changed(version) : version));
-      if (done >= 0) show(change(project));
+      future = future.map((version, index) => (undone < 0 || index <= undone ? changed(version) : version));
+      if (undone < 0) show(change(project));
     },
 
     /** Stores which type is shown. This is no undo step: the user would see no difference, and could not redo. */

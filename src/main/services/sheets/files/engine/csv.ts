@@ -21,6 +21,9 @@ const NUMBER = /^(-?)([₩￦$€]?)(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3
 const DECIMALS = /^[-₩￦$€]*(?:0([.,])\d+|[\d.,]*\d([.,])(?:\d{1,2}|\d{4,}))$/;
 const THOUSANDS = /^[-₩￦$€]*[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)$/;
 
+/** Spreadsheets show longer numbers in exponential notation, unless they have a format. */
+const GENERAL_DIGITS = 11;
+
 /** Ordered by preference, because commas are also used in amounts and texts. */
 const SEPARATORS = ['\t', ';', ','] as const;
 /** The number of characters that are enough to detect the separator. */
@@ -149,10 +152,11 @@ function csvCell(field: string, decimalMark: DecimalMark): CellSnapshot {
   const [, sign, currency, innerSign, digits = ''] = NUMBER.exec(amount) ?? [];
   if (!digits || (sign && innerSign)) return { v: field, t: 1 };
   const v = Number(`${sign || innerSign}${digits.replaceAll(',', '')}`);
-  if (!currency && !digits.includes(',')) return { v };
-  const decimals = digits.split('.')[1];
-  // Shows the amount as it was written.
-  const pattern = `${currency && `"${currency}"`}#,##0${decimals ? `.${'0'.repeat(decimals.length)}` : ''}`;
+  const isAmount = currency !== '' || digits.includes(',');
+  const [whole = '', decimals = ''] = digits.split('.');
+  // Without a format, spreadsheets show the item "1.10" as 1.1, and a barcode as 8.80123E+12.
+  if (!isAmount && !decimals.endsWith('0') && whole.length <= GENERAL_DIGITS) return { v };
+  const pattern = `${currency && `"${currency}"`}${isAmount ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}`;
   return { v, s: { n: { pattern } } };
 }
 

@@ -188,7 +188,10 @@ function LiveEstimate({
     pasteCells(key, copied) {
       const place = parseEstimateFieldKey(key);
       const lines = textToLines(copied);
-      if (place?.section !== 'items' || (lines.length < 2 && (lines[0]?.length ?? 0) < 2)) return false;
+      const [first = ''] = lines[0] ?? [];
+      // Spreadsheets write quotes around a single cell with several lines.
+      const isTable = lines.flat().length > 1 || first.includes('\n');
+      if (place?.section !== 'items' || !isTable) return false;
       const { data: next, skippedCells, skippedRows } = pasteEstimateCells(data, place, lines);
       change(next);
       if (skippedCells)

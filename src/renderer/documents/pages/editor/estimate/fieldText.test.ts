@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { i18n } from '../../../../locales/index.ts';
 import { editPriceText, FIELD_FORMATS, type FieldKind } from './fieldText.ts';
 
 const { read } = FIELD_FORMATS.price;
@@ -12,7 +13,8 @@ test.each<[FieldKind, string, string | null]>([
   ['price', '△ 500,000', '-500000'],
   ['price', '-', '-'],
   ['price', '12.5', '12'],
-  ...['12,5', '협의', '120만', '1,000~2,000', '1234567890123'].map((text): [FieldKind, string, null] => [
+  ['price', '1,200.000', '1200'],
+  ...['12,5', '1.200', '협의', '120만', '1,000~2,000', '1234567890123'].map((text): [FieldKind, string, null] => [
     'price',
     text,
     null,
@@ -20,10 +22,24 @@ test.each<[FieldKind, string, string | null]>([
   ['date', '2027년 1월 5일', '2027-01-05'],
   ['date', '27.1.31', '2027-01-31'],
   ['date', '20270131', '2027-01-31'],
+  ['date', '270131', '2027-01-31'],
+  ['date', '10/11/27', '2010-11-27'],
   ['date', ' ', ''],
-  ...['1/31', '2027-2-30', '2027'].map((text): [FieldKind, string, null] => ['date', text, null]),
+  ...['1/31', '2027-2-30', '2027', '2027. 12'].map((text): [FieldKind, string, null] => ['date', text, null]),
 ])('reads the %s "%s" as %j', (kind, text, value) => {
   expect(FIELD_FORMATS[kind].read(text)).toBe(value);
+});
+
+test.each([
+  ['10/11/27', '2027-10-11'],
+  ['27/10/11', '2027-10-11'],
+  ['2027/10/11', '2027-10-11'],
+])('reads the date %s in English as %s', (text, value) => {
+  i18n.language = 'en';
+  onTestFinished(() => {
+    i18n.language = 'ko';
+  });
+  expect(FIELD_FORMATS.date.read(text)).toBe(value);
 });
 
 /** "|" is the cursor. */

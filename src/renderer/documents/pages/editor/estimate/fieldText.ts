@@ -31,6 +31,9 @@ const QUANTITY = /^(?:(?=\.?\d)(?:\d{0,6}|\d{1,3},\d{3})(?:\.\d*)?\D*|\.?)$/;
 /** For texts without commas, spaces and currency signs. Large units such as "120만" are not supported. */
 const PRICE = /^[-−－△▲(]*(?:(?=\.?\d)\d{0,12}(?:\.\d*)?[^\d만억천백]*|\.?)$/;
 
+/** "1.200" is 1,200 in many countries. Without its decimals, it would become 1. */
+const THOUSANDS_POINT = /^\D*\d{1,3}\.\d{3}\D*$/;
+
 export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
   text: { show: (value) => value, edit: (value) => value, read: (text) => text },
   date: {
@@ -55,7 +58,8 @@ export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
     show: groupEstimateKrwDigits,
     edit: groupEstimateKrwDigits,
     read(text) {
-      const isClear = !hasDecimalComma(text) && PRICE.test(text.replace(/[\s,₩￦]/g, ''));
+      const isClear =
+        !hasDecimalComma(text) && !THOUSANDS_POINT.test(text) && PRICE.test(text.replace(/[\s,₩￦]/g, ''));
       return isClear ? cleanEstimatePriceText(text) : null;
     },
   },
@@ -76,11 +80,25 @@ export function showDate(iso: string): string {
   return formatEstimateDate(iso, i18n.language === 'en' ? 'iso' : 'dot');
 }
 
-/** Accepts common date formats: 2026-1-5, 2026. 1. 5., 26.1.5 or 20260105. */
+const COMPACT_DATE = /^(?<year>\d{4}|\d{2})(?<month>\d{2})(?<day>\d{2})$/;
+const YEAR_FIRST = /^(?<year>\d{4}|\d{2})\D+(?<month>\d{1,2})\D+(?<day>\d{1,2})\D*$/;
+const MONTH_FIRST = /^(?<month>\d{1,2})[-/.](?<day>\d{1,2})[-/.](?<year>\d{4}|\d{2})$/;
+
+/**
+ * Accepts common date formats: 2026-1-5, 2026. 1. 5., 26.1.5, 20260105 or 260105. As in sheets, 1/5/26 begins with the
+ * month in English.
+ */
 function readDate(text: string): string | null {
-  if (!text.trim()) return '';
-  const [, year = '', month = '', day = ''] = /^\s*(\d{4}|\d{2}(?=\D))\D*(\d{1,2})\D*(\d{1,2})\D*$/.exec(text) ?? [];
-  return cleanIsoDate(`${year.padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`) || null;
+  const typed = text.trim();
+  if (!typed) return '';
+  const monthFirst = i18n.language === 'en' ? MONTH_FIRST.exec(typed) : null;
+  const yearFirst = COMPACT_DATE.exec(typed) ?? YEAR_FIRST.exec(typed);
+  return dateOf(monthFirst?.groups) || dateOf(yearFirst?.groups) || null;
+}
+
+/** Returns an empty string for dates that don't exist. */
+function dateOf({ year = '', month = '', day = '' }: Record<string, string> = {}): string {
+  return cleanIsoDate(`${year.padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`);
 }
 
 export interface EditedText {

@@ -12,15 +12,9 @@ import {
   type PageOfficeLinkProps,
 } from '../../../../../shared/pages/pageOfficeLinkContract.ts';
 import { textOf } from '../../../../../shared/records/looseValues.ts';
-import {
-  captureAccountScope,
-  hasDesktopBridge,
-  type InvokeMain,
-  isAccountScopeCurrent,
-} from '../../../../bridge/index.ts';
+import { captureAccountScope, hasDesktopBridge, invokeMain, isAccountScopeCurrent } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
-import { fetchServerBoard } from '../../../../project/records/serverBoard.ts';
-import { canvasLists } from '../../../../project/state/canvasLists.ts';
+import { readAllServerBoards } from '../../../../project/session/readServerBoard.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
 const MAX_CANDIDATES = 50;
@@ -55,16 +49,11 @@ export function collectOfficeLinkCandidates(nodes: readonly BoardNode[]): PageOf
 /** Returns the nodes of all boards of the project, or null if none can be read or the account has changed meanwhile. */
 export async function loadBoardNodesForPage(
   boardId: ProjectId,
-  { team, invoke }: { team: boolean; invoke?: InvokeMain },
+  { team }: { team: boolean },
 ): Promise<readonly BoardNode[] | null> {
   if (!boardId || !hasDesktopBridge()) return [];
   const scope = captureAccountScope();
-  const access = { allowShared: true, ...(team && { allowTeam: true }) };
-  const canvasIds = canvasLists.getState()[boardId]?.map(({ id }) => id) ?? [null];
-  const answers = await Promise.all(
-    canvasIds.map((canvasId) => fetchServerBoard(boardId, { access, ...(invoke && { invoke }) }, scope, canvasId)),
-  );
-  const boards = answers.flatMap((answer) => (answer.ok ? [answer.board] : []));
+  const boards = await readAllServerBoards(invokeMain, boardId, { scope, ownership: team ? 'team' : 'shared' });
   if (boards.length === 0 || !isAccountScopeCurrent(scope)) return null;
   return boards.flatMap((board) => toBoardContent(board).nodes);
 }

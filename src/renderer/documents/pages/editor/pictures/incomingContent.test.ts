@@ -5,6 +5,7 @@ import { setCurrentAccount } from '../../../../bridge/account.ts';
 import { pages } from '../../state/index.ts';
 import { waitForInserts } from '../../state/pictureInserts.ts';
 import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
+import { undo } from '../undo.ts';
 import { dropWithPictures, pasteWithPictures } from './incomingContent.ts';
 
 const copies = new Map([['https://shop.example/oak.jpg', 'oak']]);
@@ -157,6 +158,18 @@ test.each([
   await vi.waitUntil(() => editor.document.length === 4);
   editor.insertInlineContent('below');
   expect(shown(editor)).toEqual(['first', 'second', 'tarvexbrd-asset:saved-png', 'below']);
+});
+
+test('undo cancels an image that is still being copied instead of reverting the edit before', async () => {
+  const editor = openEditor();
+  editor.setTextCursorPosition('second', 'end');
+  editor.insertInlineContent('!');
+  pasteWithPictures(clipboard({}, [new File(['png'], 'image.png', { type: 'image/png' })]), editor);
+  pasteWithPictures(clipboard({ 'text/html': '<img src="https://shop.example/oak.jpg">' }), editor);
+  undo(editor);
+  undo(editor);
+  await waitForInserts();
+  expect(shown(editor).filter(Boolean)).toEqual(['first', 'second!']);
 });
 
 test('pastes a photo into the table cell with the cursor', async () => {

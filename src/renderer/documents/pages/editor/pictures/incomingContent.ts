@@ -9,9 +9,10 @@ import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { captureAccountScope } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
-import { addToast } from '../../../../ui/index.ts';
+import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
+import { insertsOf } from '../undo.ts';
 import { insertPictures, insertPicturesInCell, requireOpenPage } from './insertPictures.ts';
 import { readBlocksOfOtherProject } from './otherProjectPictures.ts';
 import {
@@ -26,28 +27,36 @@ import {
 /** The editor marks its own content with this type. */
 export const OWN_CONTENT = 'blocknote/html';
 
+const PASTE_NOTICE = 'page-paste';
+
 /** Returns false if the editor can handle the paste itself. */
 export function pasteWithPictures({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
   if (!clipboardData) return false;
   if (clipboardData.types.includes(OWN_CONTENT))
-    return takeFromOtherProject(clipboardData, () => ownContentTarget(editor));
+    return takeFromOtherProject(editor, clipboardData, () => ownContentTarget(editor));
   const { from, to } = editor.prosemirrorState.selection;
   return takeContent(clipboardData, editor, { from, to });
 }
 
 /** Returns false for blocks of the same project. `rememberPlace` returns the function that inserts the copied blocks. */
-function takeFromOtherProject(data: DataTransfer, rememberPlace: () => (html: string) => void): boolean {
+function takeFromOtherProject(
+  editor: PageEditorCore,
+  data: DataTransfer,
+  rememberPlace: () => (html: string) => void,
+): boolean {
   const copyBlocks = readBlocksOfOtherProject(data, data.getData(OWN_CONTENT));
   if (!copyBlocks) return false;
   const paste = rememberPlace();
-  showProgress('copying', {});
-  const pasted = copyBlocks().then(({ html, failedCount }) => {
-    paste(html);
-    showProgress(failedCount ? 'failed' : 'copied', { failedCount });
+  const pasted = insertsOf(editor).run(async ({ signal, apply }) => {
+    const notice = noticeUntil(signal);
+    notice('copying', {});
+    const { html, failedCount } = await copyBlocks();
+    apply(() => paste(html));
+    notice(failedCount ? 'failed' : 'copied', { failedCount });
   });
   noteInsert(pasted).catch((error) => {
     console.error('[pages] blocks of another project could not be pasted:', error);
-    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: 'page-paste' });
+    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: PASTE_NOTICE });
   });
   return true;
 }
@@ -87,7 +96,7 @@ export const dropWithPictures = createExtension(({ editor }) => ({
       const pos = editor.prosemirrorView?.posAtCoords({ left, top })?.pos ?? end;
       const range = { from: pos, to: pos };
       const isTaken = dataTransfer.types.includes(OWN_CONTENT)
-        ? takeFromOtherProject(dataTransfer, () => pasteTargetAt(editor, range).pasteHTML)
+        ? takeFromOtherProject(editor, dataTransfer, () => pasteTargetAt(editor, range).pasteHTML)
         : takeContent(dataTransfer, editor, range);
       if (!isTaken) return;
       event.preventDefault();
@@ -125,12 +134,15 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
       ? pasteMarkdownWithCopiedImages
       : /^https?:/m.test(addresses) && pasteUriListImage;
   if (!paste) return false;
-  const pasted = paste(pasteTargetAt(editor, range), html || words || addresses, showProgress, captureAccountScope());
+  const pasted = insertsOf(editor).run(({ signal, apply }) => {
+    const target = pasteTargetAt(editor, range, apply);
+    return paste(target, html || words || addresses, noticeUntil(signal), captureAccountScope());
+  });
   noteInsert(pasted).catch((error) => {
     // If the account has changed, the content must not be pasted into a page of the next one.
     if (codeOf(error) === 'account_changed') return;
     console.error('[pages] content could not be pasted:', error);
-    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: 'page-paste' });
+    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: PASTE_NOTICE });
   });
   return true;
 }
@@ -150,12 +162,15 @@ async function insertFromBoard(
   const end = trackPosition(editor, range.to);
   if (copied.html) pasteTargetAt(editor, range).pasteHTML(copied.html);
   try {
-    const images = await noteInsert(copied.readImages());
+    const images = await insertsOf(editor).run(async ({ signal }) => {
+      const read = await noteInsert(copied.readImages());
+      return signal.aborted ? [] : read;
+    });
     requireOpenPage(editor);
     await insertFiles(editor, images, end());
   } catch (error) {
     console.error('[pages] images of a board could not be pasted:', error);
-    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: 'page-paste' });
+    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: PASTE_NOTICE });
   }
 }
 
@@ -174,7 +189,11 @@ function hasOnlyLocalImages(html: string): boolean {
  * Remembers where to insert the content, because the user may continue elsewhere while the images are copied. The
  * content becomes separate blocks: the editor would indent an image that is pasted at the end of a line.
  */
-function pasteTargetAt(editor: PageEditorCore, range: { from: number; to: number }): PasteTarget {
+function pasteTargetAt(
+  editor: PageEditorCore,
+  range: { from: number; to: number },
+  apply = (change: () => void) => change(),
+): PasteTarget {
   const [from, to] = [trackPosition(editor, range.from), trackPosition(editor, range.to)];
   const insert = (blocks: PagePartialBlock[]) => {
     requireOpenPage(editor);
@@ -188,8 +207,8 @@ function pasteTargetAt(editor: PageEditorCore, range: { from: number; to: number
     });
   };
   return {
-    pasteHTML: (html) => insert(editor.tryParseHTMLToBlocks(html)),
-    pasteMarkdown: (markdown) => insert(editor.tryParseMarkdownToBlocks(markdown)),
+    pasteHTML: (html) => apply(() => insert(editor.tryParseHTMLToBlocks(html))),
+    pasteMarkdown: (markdown) => apply(() => insert(editor.tryParseMarkdownToBlocks(markdown))),
   };
 }
 
@@ -201,6 +220,14 @@ function blockIdAt(place: ResolvedPos): string | null {
   return null;
 }
 
+/** Hides the progress of a paste that the user cancels. */
+function noticeUntil(signal: AbortSignal): PasteNotice {
+  signal.addEventListener('abort', () => dismissToast(PASTE_NOTICE));
+  return (kind, counts) => {
+    if (!signal.aborted) showProgress(kind, counts);
+  };
+}
+
 const showProgress: PasteNotice = (kind, { failedCount = 0 }) => {
   const words = {
     copying: i18n.t('pages:editor.picturesCopying'),
@@ -208,5 +235,5 @@ const showProgress: PasteNotice = (kind, { failedCount = 0 }) => {
     failed: i18n.t('pages:editor.picturesFailed', { count: failedCount }),
   };
   const type = { copying: 'info', copied: 'success', failed: 'warning' } as const;
-  addToast({ type: type[kind], message: words[kind], replaceKey: 'page-paste' });
+  addToast({ type: type[kind], message: words[kind], replaceKey: PASTE_NOTICE });
 };

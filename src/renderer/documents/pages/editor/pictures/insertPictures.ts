@@ -1,15 +1,18 @@
 import { trackPosition } from '@blocknote/core';
+import type { Transaction } from 'prosemirror-state';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.ts';
 import { chooseFiles } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
-import { addToast } from '../../../../ui/index.ts';
+import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
 import { findCurrentBlock, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
+import { insertsOf } from '../undo.ts';
 import { uploadPageImage } from './pagePictures.ts';
 
 const PAGE_CLOSED = 'page_closed';
+const NOTICE = 'page-picture';
 const FILES = 'image/png,image/jpeg,image/webp,image/gif';
 /** In pixels, about the height of two lines. */
 const INLINE_WIDTH = 48;
@@ -46,16 +49,20 @@ async function insertInlinePictures(
   position: () => number,
   previewWidth: number,
 ): Promise<void> {
-  for (const file of files) {
-    const url = await savePicture(editor, file);
-    const image = editor.pmSchema.nodes[PAGE_INLINE_IMAGE_TYPE];
-    if (!url || !image) continue;
-    editor.transact((change) => {
-      // Images within a line need a block that can contain text.
-      const place = change.doc.resolve(position());
-      if (place.parent.inlineContent) change.insert(place.pos, image.create({ url, name: file.name, previewWidth }));
-    });
-  }
+  await insertsOf(editor).run(async ({ signal, apply }) => {
+    for (const file of files) {
+      if (signal.aborted) return;
+      const url = await savePicture(editor, file);
+      const image = editor.pmSchema.nodes[PAGE_INLINE_IMAGE_TYPE];
+      if (!url || !image) continue;
+      const insert = (change: Transaction) => {
+        // Images within a line need a block that can contain text.
+        const place = change.doc.resolve(position());
+        if (place.parent.inlineContent) change.insert(place.pos, image.create({ url, name: file.name, previewWidth }));
+      };
+      apply(() => editor.transact(insert));
+    }
+  });
 }
 
 export async function insertPictures(
@@ -67,16 +74,24 @@ export async function insertPictures(
   let last = start;
   if (files.length > 1) showNotice('info', 'picturesCopying');
   let failedCount = 0;
-  for (const file of files) {
-    const url = await savePicture(editor, file);
-    if (!url) failedCount += 1;
-    // The block may have been deleted during the upload.
-    const place = (last && editor.getBlock(last.id)) ?? findCurrentBlock(editor, null);
-    if (!url || !place) continue;
-    [last] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], place, 'after');
-  }
-  if (start && last && last !== start) continueBelow(editor, start, last);
-  if (files.length > 1 && failedCount === 0) showNotice('success', 'picturesCopied');
+  await insertsOf(editor).run(async ({ signal, apply }) => {
+    signal.addEventListener('abort', () => dismissToast(NOTICE));
+    for (const file of files) {
+      if (signal.aborted) return;
+      const url = await savePicture(editor, file);
+      if (!url) failedCount += 1;
+      // The block may have been deleted during the upload.
+      const place = (last && editor.getBlock(last.id)) ?? findCurrentBlock(editor, null);
+      if (!url || !place) continue;
+      apply(() => {
+        [last] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], place, 'after');
+      });
+    }
+    apply(() => {
+      if (start && last && last !== start) continueBelow(editor, start, last);
+    });
+    if (files.length > 1 && failedCount === 0 && !signal.aborted) showNotice('success', 'picturesCopied');
+  });
 }
 
 /** Moves the cursor below the images, and removes the empty line where they were inserted. */
@@ -114,5 +129,5 @@ export function requireOpenPage({ headless }: PageEditorCore): void {
 type Notice = 'picturesCopying' | 'picturesCopied' | 'pictureWrong' | 'pictureLeft' | 'pictureFailed';
 
 function showNotice(type: 'info' | 'success' | 'error', text: Notice): void {
-  addToast({ type, message: i18n.t(`pages:editor.${text}`), replaceKey: 'page-picture' });
+  addToast({ type, message: i18n.t(`pages:editor.${text}`), replaceKey: NOTICE });
 }

@@ -19,6 +19,7 @@ import { CellMenu } from '../layout/CellMenu.tsx';
 import { SpacingMenu } from '../layout/SpacingMenu.tsx';
 import { clearTableCells, evenColumnWidths, selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
+import { undo } from '../undo.ts';
 import { AlignButtons } from './AlignButtons.tsx';
 import { InsertMenu } from './InsertMenu.tsx';
 import { RibbonButton } from './RibbonButton.tsx';
@@ -33,7 +34,7 @@ export function PageRibbon({ place }: { place: HTMLElement }) {
     <RenderInPortalElement target={place}>
       <div role="presentation" {...useReturnToText(editor)}>
         <FormattingToolbar>
-          <RibbonButton icon={Undo2} label={t('common:actions.undo')} onClick={() => editor.undo()} />
+          <RibbonButton icon={Undo2} label={t('common:actions.undo')} onClick={() => undo(editor)} />
           <RibbonButton icon={Redo2} label={t('common:actions.redo')} onClick={() => editor.redo()} />
           <BlockTypeSelect />
           {(['bold', 'italic', 'underline', 'strike'] as const).map((style) => (

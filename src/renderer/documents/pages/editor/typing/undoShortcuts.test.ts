@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
 import { expect, it } from 'vitest';
-import { redoShortcut } from './redoShortcut.ts';
+import { undoShortcuts } from './undoShortcuts.ts';
 
 it('does not undo when there is nothing to redo', () => {
-  const editor = BlockNoteEditor.create({ extensions: [redoShortcut()] });
+  const editor = BlockNoteEditor.create({ extensions: [undoShortcuts()] });
   editor.mount(document.body.appendChild(document.createElement('div')));
   editor.insertInlineContent('oak');
   const textAfter = (key: Partial<KeyboardEventInit>) => {

@@ -1,0 +1,22 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { InlineName } from './InlineName.tsx';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+test.each([
+  ['accepts the typed name if a list removes the field while it is scrolled', null, 'Hannam'],
+  ['does not accept a canceled name when the field is removed', 'Escape', null],
+])('%s', (_case, key, expected) => {
+  const onDone = vi.fn();
+  const list = document.body.appendChild(document.createElement('ul'));
+  const root = createRoot(list);
+  act(() => root.render(<InlineName name="Oak" label="Name" onDone={onDone} />));
+  const field = list.querySelector('input') as HTMLInputElement;
+  field.value = 'Hannam';
+  if (key) act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
+  act(() => root.unmount());
+  expect(onDone.mock.calls).toEqual([[expected]]);
+});
