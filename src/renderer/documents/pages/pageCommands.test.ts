@@ -14,7 +14,7 @@ test.each([
   const created: unknown[] = [];
   const invoke = async (channel: string, sent: { boardId: string; pageId: string }) => {
     if (channel === 'pages:create') created.push(sent.boardId);
-    return { success: true, page: { id: sent.pageId, boardId: sent.boardId, title: '', content: [] } };
+    return { success: true, page: { id: sent.pageId, boardId: sent.boardId, title: '', revision: 1, content: [] } };
   };
   vi.stubGlobal('tarvexbrdBridge', { invoke, on: () => () => {}, flags: {} });
   setCurrentAccount({ userId: 'user', signedIn: true, sessionIncarnation: 1 });
@@ -23,6 +23,7 @@ test.each([
     newProject = id;
     return id;
   });
+  await pages.detail.openPage('page');
   pages.store.setState({ activeBoardId: 'house', contentSaveStatus: 'conflict', contentSaveError });
   await resolvePageConflict('copy', { id: 'page', boardId: 'house', title: 'Kitchen' } as PageRecord);
   expect(created).toEqual([expected === 'new project' ? newProject : 'house']);
