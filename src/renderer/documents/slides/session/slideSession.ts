@@ -314,7 +314,7 @@ export function createSlideSession(
 
   /** For users who leave. Returns whether everything is saved. */
   async function saveBeforeLeaving(): Promise<boolean> {
-    return (await flush({ withPreview: true })) || keepBothVersions();
+    return (await flush({ withPreview: true })) || withoutInput(keepBothVersions);
   }
 
   /**
