@@ -33,6 +33,17 @@ test('writes a complete, well-formed package, and equal pages give equal files',
   expect(writeDocx(page)).toEqual(writeDocx(page));
 });
 
+test('writes the cells of a header column like those of a header row', () => {
+  const cells = ['name', 'oak'].map((words) => ({ type: 'tableCell', content: [text(words)] }));
+  const [head = '', cell = ''] = bodyOf({ type: 'table', content: { headerCols: 1, rows: [{ cells }] } }).split(
+    '</w:tc>',
+  );
+  for (const look of ['<w:b/>', 'w:fill="EBECED"']) {
+    expect(head).toContain(look);
+    expect(cell).not.toContain(look);
+  }
+});
+
 test.each([
   ['no blocks', [], '<w:p/>'],
   ['an empty paragraph', [{ type: 'paragraph' }], '<w:p></w:p>'],

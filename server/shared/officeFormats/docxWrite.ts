@@ -158,7 +158,7 @@ function textXml(text: string): string {
   return escapeXml(text).split('\n').map(line).join(element('w:br'));
 }
 
-function tableXml({ columnWidths, headerRows, rowHeights = [], rows, zoom }: FlowTable): string {
+function tableXml({ columnWidths, headerRows, headerColumns = 0, rowHeights = [], rows, zoom }: FlowTable): string {
   const widths = tableColumnWidths(columnWidths, TABLE_ROOM, zoom);
   const scale = tableScale(columnWidths, TABLE_ROOM, zoom);
   const size = scale < 1 ? Math.max(MIN_SIZE, Math.floor(BODY_SIZE * scale)) : 0;
@@ -182,7 +182,13 @@ function tableXml({ columnWidths, headerRows, rowHeights = [], rows, zoom }: Flo
     properties,
     grid,
     ...rows.map((_, index) =>
-      rowXml(rows, index, { widths, height: rowHeights[index] ?? null, isHeader: index < headerRows, size }),
+      rowXml(rows, index, {
+        widths,
+        height: rowHeights[index] ?? null,
+        isHeader: index < headerRows,
+        headerColumns,
+        size,
+      }),
     ),
   );
 }
@@ -197,8 +203,9 @@ function rowXml(
     widths,
     height,
     isHeader,
+    headerColumns,
     size,
-  }: { widths: readonly number[]; height: number | null; isHeader: boolean; size: number },
+  }: { widths: readonly number[]; height: number | null; isHeader: boolean; headerColumns: number; size: number },
 ): string {
   const own = rows[index] ?? [];
   // Word needs a cell in every row that a merged cell covers.
@@ -207,7 +214,8 @@ function rowXml(
   const cellXml = (cell: Cell) => {
     const { column, colSpan, rowSpan } = cell;
     const isContinued = !own.includes(cell);
-    const fill = cell.background ?? (isHeader ? HEADER_FILL : null);
+    const isBold = isHeader || column < headerColumns;
+    const fill = cell.background ?? (isBold ? HEADER_FILL : null);
     const properties = [
       element('w:tcW', { 'w:w': sumOf(widths.slice(column, column + colSpan)), 'w:type': 'dxa' }),
       colSpan > 1 ? element('w:gridSpan', { 'w:val': colSpan }) : '',
@@ -217,7 +225,7 @@ function rowXml(
       cell.valign ? element('w:vAlign', { 'w:val': cell.valign === 'middle' ? 'center' : 'bottom' }) : '',
     ];
     const text = { ...cell, type: 'paragraph', role: 'body', background: null, indent: 0, prefix: null } as const;
-    const content = isContinued ? element('w:p') : paragraphXml(text, { isBold: isHeader, size, isCell: true });
+    const content = isContinued ? element('w:p') : paragraphXml(text, { isBold, size, isCell: true });
     return element('w:tc', {}, element('w:tcPr', {}, ...properties), content);
   };
   const properties = [

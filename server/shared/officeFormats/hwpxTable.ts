@@ -17,6 +17,7 @@ interface CellSurroundings {
   width: number;
   height: number;
   isHeader: boolean;
+  headerColumns: number;
   textHeight: number;
 }
 
@@ -35,7 +36,7 @@ const CELL_VALIGN = { middle: 'CENTER', bottom: 'BOTTOM' } as const;
 const CELL_ALIGN = { left: 'LEFT', center: 'CENTER', right: 'RIGHT', justify: 'JUSTIFY' } as const;
 
 export function hwpxTable(
-  { columnWidths, headerRows, rowHeights = [], rows, zoom }: FlowTable,
+  { columnWidths, headerRows, headerColumns = 0, rowHeights = [], rows, zoom }: FlowTable,
   surroundings: TableSurroundings,
 ): string {
   const heights = rows.map((_, row) => Math.max(LINE_HEIGHT, Math.round((rowHeights[row] ?? 0) * UNITS_PER_PX)));
@@ -46,7 +47,7 @@ export function hwpxTable(
     const cellsXml = cells.map((cell) => {
       const width = sumOf(widths.slice(cell.column, cell.column + cell.colSpan));
       const height = sumOf(heights.slice(row, row + cell.rowSpan));
-      return cellXml(cell, { row, width, height, isHeader, textHeight }, surroundings);
+      return cellXml(cell, { row, width, height, isHeader, headerColumns, textHeight }, surroundings);
     });
     return element('hp:tr', {}, ...cellsXml);
   });
@@ -108,15 +109,16 @@ function linesOf({ borders = {} }: Pick<FlowTableCell, 'borders'>): Partial<Bord
 
 function cellXml(
   cell: FlowTable['rows'][number][number],
-  { row, width, height, isHeader, textHeight }: CellSurroundings,
+  { row, width, height, isHeader, headerColumns, textHeight }: CellSurroundings,
   surroundings: TableSurroundings,
 ): string {
   const { column, colSpan, rowSpan } = cell;
   const { shapes, nextParagraphId } = surroundings;
-  const fill = cell.background ?? (isHeader ? HEADER_FILL : null);
+  const bold = isHeader || column < headerColumns;
+  const fill = cell.background ?? (bold ? HEADER_FILL : null);
   const borderFill = shapes.fillId({ ...ALL_SIDES, ...linesOf(cell), fill });
   const paraId = shapes.paraId({ align: CELL_ALIGN[cell.align] });
-  const looks = { height: textHeight, bold: isHeader, italic: false, color: cell.color };
+  const looks = { height: textHeight, bold, italic: false, color: cell.color };
   const runs = cell.runs.map((run) => hwpxRun(run, looks, shapes));
   const paragraph = element(
     'hp:p',

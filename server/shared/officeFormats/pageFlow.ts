@@ -75,6 +75,8 @@ export interface FlowTableCell extends FlowCell {
 export interface FlowTable {
   type: 'table';
   headerRows: number;
+  /** The number of columns that look like headers; missing if there are none. */
+  headerColumns?: number;
   /** In screen pixels; null if not set. */
   columnWidths: (number | null)[];
   /** In screen pixels; null if the text determines the height. */
@@ -208,7 +210,8 @@ function marginOf(props: LooseRecord): Pick<FlowParagraph, 'margin'> {
   return left || first ? { margin: { left, first } } : {};
 }
 
-function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord, props: LooseRecord): FlowTable {
+function tableItem(content: LooseRecord, props: LooseRecord): FlowTable {
+  const { rows: given, headerRows, headerCols, columnWidths } = content;
   const borders = parseBorderGrid(props[CELL_BORDERS_PROP]);
   const formats = parseCellFormats(props[PAGE_CELL_FORMAT_PROP]);
   const cells = listOf(given).map((row, rowIndex) =>
@@ -225,6 +228,7 @@ function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord, props
   return {
     type: 'table',
     headerRows: Number.isInteger(headerRows) ? (headerRows as number) : 0,
+    ...(typeof headerCols === 'number' && headerCols > 0 && { headerColumns: headerCols }),
     columnWidths: Array.from({ length: columns }, (_, column) => {
       const width = listOf(columnWidths)[column];
       return typeof width === 'number' && Number.isFinite(width) && width > 0 ? width : null;

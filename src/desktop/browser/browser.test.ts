@@ -1,4 +1,14 @@
-import { chownSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import {
+  chownSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,6 +16,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { browserArguments } from './browserArguments.ts';
 import { prepareBrowserProfile } from './browserProfile.ts';
 import { locateBrowser, requireDisplay } from './locateBrowser.ts';
+import { createReadableCopies } from './readableCopies.ts';
 
 let folder: string;
 beforeAll(async () => {
@@ -99,4 +110,20 @@ describe('the browser profile', () => {
     );
     await rm(own, { recursive: true });
   });
+});
+
+/** Only root can change the owner of files. */
+it.runIf(process.getuid?.() === 0)('deletes the readable copies of killed programs, but not those in use', async () => {
+  const killed = spawnSync(process.execPath, ['--version']).pid;
+  const left = [killed, process.pid].map((processId) => `/var/tmp/tarvexbrd-files-${processId}-test`);
+  for (const path of left) {
+    mkdirSync(path, { recursive: true });
+    utimesSync(path, 0, 0);
+  }
+  const plan = join(folder, 'plan.txt');
+  writeFileSync(plan, 'Oak');
+  const copies = createReadableCopies({ uid: 65_534, gid: 65_534 });
+  expect(copies.originalOf(await copies.createCopy(plan))).toBe(plan);
+  expect(left.map(existsSync)).toEqual([false, true]);
+  await rm(left[1]!, { recursive: true });
 });

@@ -3,7 +3,7 @@
  * another user, who can't read root's files.
  */
 import { randomUUID } from 'node:crypto';
-import { chmodSync, constants, mkdtempSync, rmSync } from 'node:fs';
+import { chmodSync, constants, lstatSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { chmod, chown, copyFile, mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { User } from './browserProfile.ts';
@@ -15,6 +15,10 @@ export interface ReadableCopies {
 }
 
 const SHARED_FOLDER = '/var/tmp';
+/** Contains the id of the process, so that the copies of a killed program are recognized. */
+const FOLDER_NAME = /^tarvexbrd-files-(\d+)-\w+$/;
+/** A program in another container has process ids of its own and may seem to be dead. */
+const LEFTOVER_LIFE_MS = 24 * 60 * 60_000;
 /** Other users can open a file in the folder if they know its name, but can't list the folder. */
 const PASSAGE = 0o711;
 
@@ -24,7 +28,8 @@ export function createReadableCopies({ uid, gid }: User): ReadableCopies {
 
   function folderForCopies(): string {
     if (folder) return folder;
-    const created = mkdtempSync(join(SHARED_FOLDER, 'tarvexbrd-files-'));
+    removeLeftovers();
+    const created = mkdtempSync(join(SHARED_FOLDER, `tarvexbrd-files-${process.pid}-`));
     chmodSync(created, PASSAGE);
     process.once('exit', () => rmSync(created, { recursive: true, force: true }));
     folder = created;
@@ -45,4 +50,30 @@ export function createReadableCopies({ uid, gid }: User): ReadableCopies {
     },
     originalOf: (path) => originals.get(path) ?? path,
   };
+}
+
+/** Deletes the copies of killed programs. They would even survive a restart of the computer. */
+function removeLeftovers(): void {
+  for (const name of readdirSync(SHARED_FOLDER)) {
+    const processId = Number(FOLDER_NAME.exec(name)?.[1]);
+    if (!processId || isRunning(processId)) continue;
+    const leftover = join(SHARED_FOLDER, name);
+    try {
+      const { uid, mtimeMs } = lstatSync(leftover);
+      // Another user could make root delete other files through a folder of this name.
+      const isOwn = uid === process.getuid?.();
+      if (isOwn && mtimeMs < Date.now() - LEFTOVER_LIFE_MS) rmSync(leftover, { recursive: true, force: true });
+    } catch {
+      // Another start is deleting it.
+    }
+  }
+}
+
+function isRunning(processId: number): boolean {
+  try {
+    process.kill(processId, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH';
+  }
 }

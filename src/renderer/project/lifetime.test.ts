@@ -2,18 +2,22 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { setCurrentAccount } from '../bridge/account.ts';
 import { openBoards } from './index.ts';
 import { leaveAccount } from './lifetime.ts';
-import { listUnsentEdits } from './live/unsentEdits.ts';
+import { listUnsentEdits, removeSyncedDocuments, removeUnsentEdits } from './live/unsentEdits.ts';
 import { showUnsyncedWorkNotice } from './savingNotices.ts';
 import type { BoardSession } from './session/boardSession.ts';
 
 vi.mock('./live/unsentEdits.ts', async (readOriginal) => ({
   ...(await readOriginal<object>()),
   listUnsentEdits: vi.fn(async () => []),
+  removeSyncedDocuments: vi.fn(async () => {}),
+  removeUnsentEdits: vi.fn(async () => {}),
   createUnsentEdits: ({ canvasId }: { canvasId: string }) => ({
     readDocument: async () => ({ stored: canvasId === 'kitchen' ? {} : null }),
   }),
 }));
-vi.mock('./saving/localBodies.ts', () => ({ localBodies: { list: async () => [], removeSynced: async () => {} } }));
+vi.mock('./saving/localBodies.ts', () => ({
+  localBodies: { list: async () => [], remove: async () => {}, removeSynced: async () => {} },
+}));
 vi.mock('./savingNotices.ts', () => ({ showUnsyncedWorkNotice: vi.fn(async () => {}) }));
 
 beforeEach(() => {
@@ -36,4 +40,14 @@ it.each([
   vi.mocked(listUnsentEdits).mockResolvedValueOnce(closed);
   await leaveAccount({ reason: 'signout' });
   expect(showUnsyncedWorkNotice).toHaveBeenCalledTimes(notices);
+});
+
+it.each([
+  ['signout', []],
+  ['account-deleted', [['u']]],
+] as const)('leaves no readable shared boards behind after "%s"', async (reason, removed) => {
+  vi.spyOn(openBoards, 'all').mockReturnValue([]);
+  await leaveAccount({ reason });
+  expect(removeSyncedDocuments).toHaveBeenCalledOnce();
+  expect(vi.mocked(removeUnsentEdits).mock.calls).toEqual(removed);
 });

@@ -8,7 +8,13 @@ import { recall, remember } from '../bridge/remembered.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { followInvites } from './access/inviteNotices.ts';
 import { closedBoards, invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
-import { createUnsentEdits, type LivePlace, listUnsentEdits } from './live/unsentEdits.ts';
+import {
+  createUnsentEdits,
+  type LivePlace,
+  listUnsentEdits,
+  removeSyncedDocuments,
+  removeUnsentEdits,
+} from './live/unsentEdits.ts';
 import { localBodies } from './saving/localBodies.ts';
 import { showUnsyncedWorkNotice } from './savingNotices.ts';
 import type { BoardSession } from './session/boardSession.ts';
@@ -111,10 +117,10 @@ export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
   await Promise.all(openBoards.all().map((session) => session.saveLocally()));
   localStorage.removeItem(PLACE_KEY);
   projects.forget();
-  if (reason === 'account-deleted') await dropUnsavedBodies(userId);
+  if (reason === 'account-deleted') await dropUnsyncedEdits(userId);
   else if (reason !== 'user-changed') await reportUnsyncedEdits(userId);
   // All other copies can be read from the server again.
-  await localBodies.removeSynced();
+  await Promise.all([localBodies.removeSynced(), removeSyncedDocuments()]);
 }
 
 async function reportUnsyncedEdits(userId: string): Promise<void> {
@@ -140,9 +146,9 @@ async function isServerBehind(place: LivePlace): Promise<boolean> {
 }
 
 /** Nobody can sign in to a deleted account, so its unsynced edits are deleted. */
-async function dropUnsavedBodies(userId: string): Promise<void> {
+async function dropUnsyncedEdits(userId: string): Promise<void> {
   const copies = await localBodies.list(userId);
-  await Promise.all(copies.map(localBodies.remove));
+  await Promise.all([...copies.map(localBodies.remove), removeUnsentEdits(userId)]);
 }
 
 function newerOf(first: TabSession | null, second: TabSession | null): TabSession | null {

@@ -72,9 +72,37 @@ export function TextArea({ hint, error, onChange, ...rest }: TextAreaProps) {
 }
 
 export function NumberField(props: MantineNumberInputProps) {
-  // In whole numbers, a comma separates thousands. By default, "1,920" would be pasted as 1.
-  const separators = props.allowDecimal === false && { allowedDecimalSeparators: ['.'] };
-  return <MantineNumberInput {...separators} {...props} />;
+  return props.allowDecimal === false ? <WholeNumberField {...props} /> : <MantineNumberInput {...props} />;
+}
+
+/** Shows a fraction while the user types, and rounds it. If the field refused the point, "2.5" would become 25. */
+function WholeNumberField({ value, onChange, onBlur, ...rest }: MantineNumberInputProps) {
+  const [typed, setTyped] = useState<number | string | null>(null);
+  return (
+    <MantineNumberInput
+      {...rest}
+      allowDecimal
+      // A comma separates thousands. By default, "1,920" would be pasted as 1.
+      allowedDecimalSeparators={['.']}
+      value={typed ?? value}
+      onChange={(next) => {
+        const whole = wholeNumberOf(next);
+        setTyped(whole === next ? null : next);
+        onChange?.(whole);
+      }}
+      onBlur={(event) => {
+        setTyped(null);
+        onBlur?.(event);
+      }}
+    />
+  );
+}
+
+function wholeNumberOf(value: number | string): number | string {
+  const text = String(value);
+  if (!/\d\.\d*$/.test(text)) return value;
+  // "1.920" is how some languages write 1,920.
+  return /^-?[1-9]\d{0,2}\.\d{3}$/.test(text) ? Number(text.replace('.', '')) : Math.round(Number(text));
 }
 
 export interface SearchFieldProps extends Omit<TextFieldProps, 'label' | 'hint' | 'error' | 'placeholder'> {

@@ -8,6 +8,7 @@ import { textOf } from '../records/looseValues.ts';
 export const DRAWING_DOCUMENT_ID_PREFIX = 'drawing_';
 export const DRAWING_PAGE_ID_PREFIX = 'page_';
 const DOCUMENT_ID = /^drawing_[A-Za-z0-9_-]*$/;
+const PAGE_ID = /^page_[A-Za-z0-9_-]*$/;
 
 export function createDocumentId(): string {
   return DRAWING_DOCUMENT_ID_PREFIX + randomDigits();
@@ -25,8 +26,12 @@ export function assertDrawingDocumentId(value: unknown): string {
   return matching(textOf(value), DOCUMENT_ID, 'drawing_document_id_invalid');
 }
 
+export function isDrawingPageId(name: string): boolean {
+  return PAGE_ID.test(name);
+}
+
 export function assertDrawingPageId(value: unknown): string {
-  return matching(textOf(value), /^page_[A-Za-z0-9_-]*$/, 'drawing_document_page_id_invalid');
+  return matching(textOf(value), PAGE_ID, 'drawing_document_page_id_invalid');
 }
 
 export function assertDrawingImportBatchId(value: unknown): string {

@@ -14,15 +14,29 @@ const ROWS = 12;
 const COLUMNS = 6;
 const BOOLEAN = 3;
 
-/** Leaves out empty rows at the end and empty columns on the right. */
+/**
+ * Leaves out empty rows at the end and empty columns on the right. Hidden rows and columns are left out, too: they often
+ * contain costs, and clients see the card.
+ */
 export function excerptOf({ sheetOrder, sheets, styles = {} }: WorkbookSnapshot): ExcerptCell[][] {
   const sheet = sheetOrder.map((id) => sheets[id]).find((one) => one && one.hidden !== 1);
-  const rows = Array.from({ length: ROWS }, (_, row) =>
-    Array.from({ length: COLUMNS }, (__, column) => readCell(sheet?.cellData?.[row]?.[column], styles)),
+  const columns = firstVisible(sheet?.columnData, COLUMNS);
+  const rows = firstVisible(sheet?.rowData, ROWS).map((row) =>
+    columns.map((column) => readCell(sheet?.cellData?.[row]?.[column], styles)),
   );
   const lastRow = rows.findLastIndex((row) => row.some(({ text }) => text));
   const lastColumn = Math.max(...rows.map((row) => row.findLastIndex(({ text }) => text)));
   return rows.slice(0, lastRow + 1).map((row) => row.slice(0, lastColumn + 1));
+}
+
+/** Returns the indexes of the first rows or columns that aren't hidden. */
+function firstVisible(lines: unknown, count: number): number[] {
+  const facts = recordOf(lines);
+  const visible: number[] = [];
+  for (let index = 0; visible.length < count; index += 1) {
+    if (recordOf(facts[index]).hd !== 1) visible.push(index);
+  }
+  return visible;
 }
 
 function readCell(cell: CellSnapshot | null | undefined, styles: WorkbookSnapshot['styles']): ExcerptCell {

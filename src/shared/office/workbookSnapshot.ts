@@ -54,15 +54,25 @@ export interface CellStyle {
   fs?: number;
   cl?: ColorValue | null;
   bg?: ColorValue | null;
-  bd?: Partial<Record<'l' | 'r' | 't' | 'b', { s?: number; cl?: ColorValue | null } | null>> | null;
+  /** The lines around the cell, and the two diagonal ones. */
+  bd?: Partial<Record<'l' | 'r' | 't' | 'b' | 'tl_br' | 'bl_tr', BorderLine | null>> | null;
   n?: { pattern?: string } | null;
   /** 1 left, 2 center, 3 right. */
   ht?: number;
   /** 1 top, 2 middle, 3 bottom. */
   vt?: number;
-  /** 3 means that the text wraps. */
+  /** 2 means that the text ends with its cell, 3 that it wraps. */
   tb?: number;
+  /** 1 if the text becomes smaller until it fits. */
+  stf?: number;
+  /** The text is turned clockwise by `a` degrees. If `v` is 1, its letters are below each other. */
+  tr?: { a?: number; v?: number } | null;
   [field: string]: unknown;
+}
+
+export interface BorderLine {
+  s?: number;
+  cl?: ColorValue | null;
 }
 
 export interface ColorValue {

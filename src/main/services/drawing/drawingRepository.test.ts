@@ -318,6 +318,20 @@ describe('images', () => {
     await expect(openForTest(rootDir).load(document.id)).resolves.toBeTruthy();
     expect(readdirSync(fileOf('imports', 'damaged'))).toHaveLength(1);
   });
+
+  test.each([
+    ['damaged', (record: string) => writeFileSync(record, '')],
+    ['missing', (record: string) => rmSync(record)],
+  ])('opens a document if the record of a deleted page is %s, and can restore this page', async (_case, damage) => {
+    const pageId = document.activePageId;
+    const two = await repository.createPage({ ...latest(document) });
+    const deleted = await repository.deletePage({ ...latest(two), pageId });
+    damage(fileOf('trash', 'pages', pageId, 'trash.json'));
+    mkdirSync(fileOf('trash', 'pages', '.stray'));
+    const reopened = openForTest(rootDir);
+    expect((await reopened.load(document.id)).pages).toHaveLength(1);
+    expect(textOf(await reopened.restorePage({ ...latest(deleted.document), pageId }))).toBe('first');
+  });
 });
 
 describe('documents of older releases', () => {

@@ -4,11 +4,11 @@
  */
 
 import type { DeletedDrawingPage } from '../../../shared/channels/drawingDocument.ts';
-import { assertDrawingPageId } from '../../../shared/drawing/drawingIds.ts';
+import { isDrawingPageId } from '../../../shared/drawing/drawingIds.ts';
 import type { DrawingManifest, DrawingPageSummary } from '../../../shared/drawing/drawingManifest.ts';
 import { normalizeDrawingPageReviewFields } from '../../../shared/drawing/reviewSummary.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { finiteNumberOf, isRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { finiteNumberOf, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import * as paths from './drawingPaths.ts';
 import type { StorageParts } from './drawingStorageContract.ts';
 import { mediaIdsOfGenerations } from './mediaReferences.ts';
@@ -147,15 +147,14 @@ export function createDrawingMultiPageTrash({ rootDir, localFiles, files, storag
   /** Returns the trash record if the page must be deleted permanently. */
   async function reconcilePage({ id: documentId, pages }: DrawingManifest, pageId: string) {
     const folder = paths.drawingDocumentTrashPageDir(documentId, pageId, rootDir);
-    if (!(await localFiles.exists(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir)))) {
-      if (await localFiles.exists(localFiles.join(folder, 'page.json'))) {
-        throw codedError('drawing_document_page_trash_invalid');
-      }
+    const hasRecord = await localFiles.exists(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir));
+    if (!hasRecord && !(await localFiles.exists(localFiles.join(folder, 'page.json')))) {
       await files.removeFolder(folder);
       return null;
     }
     const info = await readTrashInfo(documentId, pageId);
-    if (!info) throw codedError('drawing_document_page_trash_invalid');
+    // A deleted page must never prevent opening the document.
+    if (!info) return null;
     const isListed = pages.some(({ id }) => id === pageId);
     if (info.hardDelete && !isListed) return info;
     for (const { live, trashed, isCurrent } of movesOf(documentId, pageId)) {
@@ -189,13 +188,18 @@ export function createDrawingMultiPageTrash({ rootDir, localFiles, files, storag
     const folder = paths.drawingDocumentTrashPagesDir(documentId, rootDir);
     if (!(await localFiles.exists(folder))) return [];
     const entries = await localFiles.readDir(folder, { withFileTypes: true });
-    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => assertDrawingPageId(name));
+    return entries.filter((entry) => entry.isDirectory() && isDrawingPageId(entry.name)).map(({ name }) => name);
   }
 
-  /** Returns null if the record is damaged or belongs to another page. */
+  /**
+   * Returns null if the record belongs to another page. If it is damaged or missing, the page can still be restored, but
+   * its place in the document is unknown.
+   */
   async function readTrashInfo(documentId: string, pageId: string): Promise<DrawingPageTrashInfo | null> {
-    const info = await localFiles.readJson(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir));
-    if (!isRecord(info) || info.documentId !== documentId || info.pageId !== pageId) return null;
+    const info = recordOf(
+      await localFiles.readJson(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir)),
+    );
+    if ((info.documentId ?? documentId) !== documentId || (info.pageId ?? pageId) !== pageId) return null;
     const { order, hardDelete, media, summary } = info;
     return {
       documentId,

@@ -13,6 +13,7 @@ import type { HistoryDomain, HistoryEntry } from '../../../shared/history/histor
 import { HISTORY_COLUMNS } from '../../../shared/history/historyFields.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { firstPresent, type LooseRecord, listOf, textOf } from '../../../shared/records/looseValues.ts';
+import { cutText } from '../../../shared/records/texts.ts';
 
 export type HistoryPayload = 'home' | 'detail' | 'card' | 'summary';
 
@@ -53,6 +54,11 @@ const DEFAULT_SIDEBAR_PAGE_SIZE = 10;
 const LARGEST_SIDEBAR_PAGE = 50;
 /** With more ids, the URL of the server request would be too long. */
 const MOST_IDS = 200;
+/**
+ * The URL contains the searched text once for each column, so it would be too long for a whole prompt. The start of a
+ * prompt is enough to find it.
+ */
+const LONGEST_SEARCH = 100;
 
 /** Lists don't include the large fields. */
 const WITHOUT_BODIES = HISTORY_COLUMNS.filter(
@@ -76,6 +82,8 @@ export const SEARCHED_COLUMNS: readonly string[] = [
   ...['engine_label', 'preview_asset_id', 'type', 'engine_id', 'engine_name', 'prompt', 'status', 'error'],
   'api_generation_id',
 ];
+/** All other searched columns contain only ids and codes, never Korean letters. */
+export const SEARCHED_TEXTS: readonly string[] = ['display_label', 'engine_label', 'engine_name', 'prompt', 'error'];
 
 const optionPlaces = (prefixes: readonly string[], keys: readonly string[]): readonly (readonly string[])[] =>
   prefixes.flatMap((prefix) => keys.map((key) => [...prefix.split('.').filter(Boolean), key]));
@@ -194,9 +202,10 @@ function timeOf(value: unknown, timeOfDay: string): string | null {
 
 /** Replaces characters that would end a condition in the server's filter language or act as wildcards. */
 function searchTextOf(value: unknown): string {
-  return String(value ?? '')
+  const words = String(value ?? '')
     .replace(/[%,()\s]+/g, ' ')
     .trim();
+  return cutText(words, LONGEST_SEARCH).trimEnd();
 }
 
 /** Returns a pattern that also finds a copied phrase such as "oak, oiled", although its comma has been removed. */

@@ -31,7 +31,7 @@ import { officeFileRepository } from './officeFileRepository.ts';
 import { downloadCurrent } from './officeFileSession.ts';
 import { createOpenOfficeFiles } from './openOfficeFiles.ts';
 import { createSignedOutNotice, delayQuitForOfficeFiles } from './quitWithOpenFiles.ts';
-import { dismissUnsyncedCopies } from './workingCopies.ts';
+import { dismissUnsyncedCopies, removeOldSyncedCopies } from './workingCopies.ts';
 
 export interface OfficeFilesParts {
   desktop: Pick<Desktop, 'application' | 'dialogs' | 'shell' | 'windows'>;
@@ -286,7 +286,8 @@ export function createOfficeFilesService({
     }
   }
 
-  async function sweepProfiles(): Promise<void> {
+  async function sweep(): Promise<void> {
+    await removeOldSyncedCopies();
     try {
       const results = await sweepOfficeProfiles({ app: application, liveDirs: openFiles.liveProfiles });
       await logCleanup(sweepLogLines(results));
@@ -299,7 +300,7 @@ export function createOfficeFilesService({
     register(channels: AppChannels): void {
       handleChannels(channels, Object.keys(operations) as Channel[], answer);
       delayQuitForOfficeFiles({ application, dialogs, openFiles });
-      setTimeout(() => void sweepProfiles(), SWEEP_DELAY_MS).unref();
+      setTimeout(() => void sweep(), SWEEP_DELAY_MS).unref();
     },
   };
 }

@@ -4,7 +4,13 @@ import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
-import { dismissUnsyncedCopies, findUnsyncedCopies, finishUnsyncedCopy, workingCopy } from './workingCopies.ts';
+import {
+  dismissUnsyncedCopies,
+  findUnsyncedCopies,
+  finishUnsyncedCopy,
+  removeOldSyncedCopies,
+  workingCopy,
+} from './workingCopies.ts';
 
 const HANGUL_FILE = Buffer.from('HWP Document File');
 const userDataFolder = fs.mkdtempSync(path.join(os.tmpdir(), 'working-copies-'));
@@ -77,4 +83,22 @@ test('shortens a long Korean title to a valid file name', async () => {
   copy.name(`${'가'.repeat(120)}.hwp`, 'board');
   await copy.writeCopy(HANGUL_FILE);
   expect(path.basename(copy.copyPath)).toBe(`${'가'.repeat(66)}.hwp`);
+});
+
+test('deletes old copies only if the server has their content and nobody can still need them', async () => {
+  const sha = await sha256Of(HANGUL_FILE);
+  const copies = {
+    office_synced: await openCopy('office_synced', sha),
+    office_unsent: await openCopy('office_unsent', 'fingerprint-of-an-earlier-version'),
+    office_with_autosave: await openCopy('office_with_autosave', sha),
+    office_locked: await openCopy('office_locked', sha),
+  };
+  fs.writeFileSync(path.join(copies.office_with_autosave.folder, 'Contract.asv'), 'unsaved text');
+  fs.writeFileSync(path.join(copies.office_locked.folder, '.~lock.Contract.hwp#'), '');
+  const left = () =>
+    Object.entries(copies).flatMap(([fileId, { copy }]) => (fs.existsSync(copy.copyPath) ? [fileId] : []));
+  await removeOldSyncedCopies();
+  expect(left()).toHaveLength(4);
+  await removeOldSyncedCopies(Date.now() + 31 * 24 * 60 * 60_000);
+  expect(left()).toEqual(['office_unsent', 'office_with_autosave', 'office_locked']);
 });

@@ -9,6 +9,7 @@ import { officeKindOfName } from '../../../shared/office/officeFiles.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
 import { durableFiles } from '../../utils/durableFiles.ts';
+import { forEachIndependently } from '../../utils/independentItems.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { fileStem } from '../vr/assets/fileNames.ts';
 import { removeExternalLinks } from './externalLinks.ts';
@@ -28,6 +29,8 @@ const ACCOUNT = '.account';
 const BOARD = '.board';
 /** A file next to the copy with the time at which the user has dismissed its unsynced edits. */
 const DISMISSED = '.dismissed';
+/** The user may still have a copy open in a program that doesn't show this. */
+const SYNCED_LIFE_MS = 30 * 24 * 60 * 60_000;
 const isLock = (name: string) => name.startsWith('.~lock.');
 const isOwnName = (name: string) => [SAVED, ACCOUNT, BOARD, DISMISSED].includes(name) || isLock(name);
 /** Temporary files and backups of office programs. */
@@ -156,6 +159,24 @@ export async function finishUnsyncedCopy({ path }: UnsyncedCopy, sha256: string,
   const isUnchanged = (await sha256OfFile(path)) === sha256;
   // On Windows, the file can't be deleted while another program has it open.
   if (isUnchanged && !(await isOpenInLibreOffice(path))) await removeCopy(path).catch(() => {});
+}
+
+/**
+ * Deletes old copies of all accounts whose content the server has. They are left if the program quits while their editor
+ * is open. Without this, they would fill the disk.
+ */
+export async function removeOldSyncedCopies(now = Date.now()): Promise<void> {
+  for (const fileFolder of await listFolder(PATHS.OFFICE_EDIT_DIR())) {
+    await forEachIndependently(await listFolder(fileFolder), '[office-files] old copy not removed:', async (folder) => {
+      const [name, ...others] = (await files.readDir(folder)).filter((entry) => !isOwnName(entry));
+      // Other files may be work that the user has saved there, or that an editor can recover.
+      if (!name || others.length > 0) return;
+      const path = files.join(folder, name);
+      if ((await files.stat(path)).mtimeMs > now - SYNCED_LIFE_MS || (await isOpenInLibreOffice(path))) return;
+      const [savedSha] = (await files.readFile(files.join(folder, SAVED), 'utf8').catch(() => '')).split(' ');
+      if ((await sha256OfFile(path)) === savedSha) await removeCopy(path);
+    });
+  }
 }
 
 /** Leaves out copies that are still open in LibreOffice, because the user can continue to save them. */

@@ -86,8 +86,8 @@ export interface HistoryChoice {
 }
 
 const NOTHING: HistoryListState = { status: 'loading', entries: [], hasMore: false };
-/** The maximum number of ids in one request. */
-const IDS_PER_PAGE = 200;
+/** With more ids, the URL of the request could be too long, because it also contains the searched text. */
+const IDS_PER_PAGE = 100;
 
 function filtersOf({ tool = 'all', search, month, ids, pageSize = PAGE_SIZE }: HistoryChoice, page: number) {
   const filters: HistoryFilters = {

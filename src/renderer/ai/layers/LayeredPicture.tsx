@@ -51,6 +51,8 @@ export const layeredView: NodeView = {
   open: (canvas, { id: nodeId }) => openStage(canvas, { kind: 'viewer', nodeId }),
 };
 
+const LAYERS = 'layers';
+
 function LayerPreview({ node, size, stack }: NodeViewProps & { stack: LayerStackSnapshot }) {
   const { assets } = useCanvas();
   const surface = useRef<HTMLCanvasElement>(null);
@@ -67,16 +69,19 @@ function LayerPreview({ node, size, stack }: NodeViewProps & { stack: LayerStack
       shown.height = drawn.height;
       shown.getContext('2d')?.drawImage(drawn, 0, 0);
     };
-    // The error is not shown, because the final picture follows shortly afterwards.
-    draw().catch((error) => console.warn('[layers] a preview could not be drawn:', messageOf(error)));
+    draw()
+      // The error is not shown, because the final picture follows shortly afterwards.
+      .catch((error) => console.warn('[layers] a preview could not be drawn:', messageOf(error)))
+      // The frame export waits for this. Otherwise, the PDF would show the picture without its new layers.
+      .finally(() => surface.current?.parentElement?.setAttribute('data-shown-picture', LAYERS));
     return () => {
       isCurrent = false;
     };
   }, [assets, stack]);
   const { turns } = pictureOf(node);
   return (
-    <div className={styles.preview}>
-      <canvas ref={surface} style={turnedBox(turns, size)} data-turned={turns > 0 || undefined} />
+    <div className={styles.preview} data-turned={turns > 0 || undefined} data-wanted-picture={LAYERS}>
+      <canvas ref={surface} style={turnedBox(turns, size)} />
     </div>
   );
 }

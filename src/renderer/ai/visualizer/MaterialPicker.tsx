@@ -10,7 +10,7 @@ import { type FolderGroup, groupFolders, withoutFurniture } from '../../../share
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import { MAX_SEARCH_LENGTH, type OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { createPromiseCache, invokeMain } from '../../bridge/index.ts';
-import { i18n, type TextKey, textOf } from '../../locales/index.ts';
+import { i18n } from '../../locales/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { addToast, Button, Dialog, ListState, Message, SearchField, Select, SkeletonTiles } from '../../ui/index.ts';
@@ -19,6 +19,7 @@ import sourceStyles from '../kit/source/Source.module.css';
 import { SourcePicker } from '../kit/source/SourcePicker.tsx';
 import { type SourcePicture, sourceFailureText } from '../kit/source/sourcePicture.ts';
 import { usePages } from '../kit/source/usePages.ts';
+import { folderLabel } from './folderLabel.ts';
 import { materialOfItem, materialOfPicture } from './materials.ts';
 import type { SurfaceMaterial } from './surfaces.ts';
 
@@ -73,10 +74,7 @@ export function MaterialPicker({ boardId, onPick, onClose }: MaterialPickerProps
               { value: '', label: t('materials.all') },
               ...groups.map(({ id, folders }) => ({
                 group: t(`library:online.groups.${id}`),
-                items: folders.map((folder) => ({
-                  value: folder.id,
-                  label: folder.kind ? textOf(`library:online.kinds.${folder.kind}` as TextKey) : folder.name,
-                })),
+                items: folders.map((folder) => ({ value: folder.id, label: folderLabel(folder) })),
               })),
             ]}
           />

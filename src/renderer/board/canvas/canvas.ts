@@ -38,6 +38,8 @@ export interface Draft {
   moving?: { ids: ReadonlySet<string>; x: number; y: number };
   /** New bounds, in board coordinates, of nodes that are being resized. */
   rects?: ReadonlyMap<string, Rect>;
+  /** The strokes that are being scaled with these nodes, by id. */
+  strokes?: ReadonlyMap<string, FlowStroke>;
   guides?: readonly SnapGuide[];
   /** The selection rectangle, or the area of a new node. */
   area?: Rect;

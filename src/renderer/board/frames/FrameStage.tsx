@@ -13,7 +13,7 @@ import { edgeEnds, frameUnder } from '../edges/boardEdges.ts';
 import { DashedEdge } from '../edges/DashedEdge.tsx';
 import { BoardNodeView } from '../nodes/BoardNodeView.tsx';
 import { StrokeLayer } from '../strokes/StrokeLayer.tsx';
-import { backgroundIdOf } from './captionColors.ts';
+import { backgroundIdOf, lookOf } from './captionColors.ts';
 import styles from './FrameStage.module.css';
 import { itemsOn } from './itemsOn.ts';
 
@@ -45,6 +45,7 @@ export function FrameStage({ canvas, frame, ref }: FrameStageProps) {
                 className={styles.item}
                 data-item={item.id}
                 data-background={backgroundIdOf(item, items)}
+                data-look={lookOf(item)}
                 style={{ translate: `${item.x}px ${item.y}px`, width: item.width, height: item.height }}
               >
                 {/* Placeholders of AI results show the prompt and the progress, which don't belong in a document. */}
@@ -57,7 +58,9 @@ export function FrameStage({ canvas, frame, ref }: FrameStageProps) {
               <Edges edges={edgesOver.get(item)} scene={scene} />
             </Fragment>
           ))}
-          <StrokeLayer />
+          <div data-strokes>
+            <StrokeLayer />
+          </div>
         </div>
       </div>
     </CanvasContext>,

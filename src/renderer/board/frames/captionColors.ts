@@ -5,6 +5,7 @@
 import { containsPoint } from '../../../shared/board/geometry/rects.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { SceneItem } from '../canvas/scene.ts';
+import { middleOf } from '../edges/boardEdges.ts';
 import { defaultTextColorOf } from '../nodes/nodeTraits.ts';
 
 /** Returns the id of the image or colored node under a text without a fill. `items` are sorted from bottom to top. */
@@ -27,5 +28,36 @@ export function keepCaptionColors(shown: HTMLElement, copy: HTMLElement): void {
     if (source && images.every(({ src }) => !src.startsWith('data:image/png'))) {
       caption.style.color = getComputedStyle(source).color;
     }
+  }
+}
+
+/** Tells `darkenOnPaper` which nodes are transparent: texts without a fill, and frames, which are as light as the page. */
+export function lookOf({ node }: SceneItem): 'bare' | 'frame' | undefined {
+  if (node.type === 'frameNode') return 'frame';
+  return node.type === 'textNode' && !defaultTextColorOf(node) ? 'bare' : undefined;
+}
+
+/** Every color channel of white and of similar colors is above this value. */
+const PALE = 200;
+
+/**
+ * Gives white texts and strokes the usual dark color if they are on the page itself. Users write them on a dark board, and
+ * they would be invisible on paper.
+ */
+export function darkenOnPaper(shown: HTMLElement, copy: HTMLElement): void {
+  const marksIn = (element: HTMLElement) =>
+    element.querySelectorAll<HTMLElement | SVGElement>('[data-look="bare"] [data-node-content], [data-strokes] path');
+  const covers = [...shown.querySelectorAll('[data-item]:not([data-look])')].map((item) =>
+    item.getBoundingClientRect(),
+  );
+  const sources = marksIn(shown);
+  for (const [index, mark] of marksIn(copy).entries()) {
+    const source = sources[index];
+    if (!source) continue;
+    const property = source instanceof SVGElement ? 'stroke' : 'color';
+    const channels = getComputedStyle(source)[property].match(/\d+/g)?.slice(0, 3).map(Number) ?? [];
+    if (channels.length < 3 || Math.min(...channels) < PALE) continue;
+    const middle = middleOf(source.getBoundingClientRect());
+    if (!covers.some((cover) => containsPoint(cover, middle))) mark.style[property] = 'var(--sorn-ink)';
   }
 }

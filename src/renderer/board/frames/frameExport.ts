@@ -12,7 +12,7 @@ import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { frameColorOf, frameOf } from '../nodes/frame/frameOf.ts';
-import { keepCaptionColors } from './captionColors.ts';
+import { darkenOnPaper, keepCaptionColors } from './captionColors.ts';
 import { captureViewportImage } from './captureViewport.ts';
 import { composeExportPage, type ExportFormat, type ExportOptions, pageLayoutOf } from './exportPage.ts';
 import { pageStyles } from './pageStyles.ts';
@@ -50,6 +50,8 @@ interface ExportedPage {
 const DENSITY = 2;
 /** The largest side that is safe for a canvas, in pixels. */
 const LONGEST_SIDE = 6_000;
+/** Acrobat shows larger pages of a PDF empty: 200 inches, in pixels. */
+const LONGEST_PAGE_SIDE = 19_200;
 /** The export fails if no image finishes loading within this time. */
 const IMAGES_TIMEOUT_MS = 30_000;
 const CARDS_TIMEOUT_MS = 4_000;
@@ -114,6 +116,7 @@ async function exportPage(
     ),
   );
   keepCaptionColors(shown, copy);
+  if (options.background !== 'transparent') darkenOnPaper(shown, copy);
   for (const element of copy.querySelectorAll(NOT_EXPORTED)) element.remove();
   const missing = copy.querySelectorAll('[data-missing-picture]').length;
 
@@ -183,12 +186,20 @@ async function fileOf(
   return { source: { buffer }, defaultName: `${title}.zip`, mimeType: 'application/zip' };
 }
 
-/** Each page has the size of its frame. Text is not converted to an image, so it stays sharp and searchable. */
+/**
+ * Each page has the size of its frame, unless it would be too large. Text is not converted to an image, so it stays sharp
+ * and searchable.
+ */
 async function documentOf(pages: readonly ExportedPage[], title: string): Promise<string> {
-  const sizes = pages.map(({ width, height }, index) => `@page p${index}{size:${width}px ${height}px;margin:0}`);
+  const scales = pages.map(({ width, height }) => Math.min(1, LONGEST_PAGE_SIDE / Math.max(width, height)));
+  const sizes = pages.map(({ width, height }, index) => {
+    const [pageWidth, pageHeight] = [width, height].map((side) => side * (scales[index] ?? 1));
+    return `@page p${index}{size:${pageWidth}px ${pageHeight}px;margin:0}`;
+  });
   const styles = `html,body{height:auto;background:none}section{break-after:page}section:last-child{break-after:auto}`;
   const sections = pages.map(({ element }, index) => {
     element.style.page = `p${index}`;
+    element.style.zoom = String(scales[index] ?? 1);
     return element.outerHTML;
   });
   const { lang } = document.documentElement;

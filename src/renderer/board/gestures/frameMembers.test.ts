@@ -148,10 +148,16 @@ test('places copies on a phone beside the original, where they cover nothing', (
   ]);
 });
 
-test('scales the strokes on frames with them', () => {
+test('scales the strokes on frames with them, already while the user drags', () => {
   const canvas = open('left', 'right');
+  const drafts: unknown[] = [];
+  canvas.state.subscribe(({ draft }) => {
+    const [stroke] = draft?.strokes?.values() ?? [];
+    if (stroke) drafts.push(strokeBounds(stroke));
+  });
   pull({ x: 1, y: 1 }, { x: -500, y: -200 })(canvas);
   expect(marksOf(canvas)).toEqual([[360, 75]]);
+  expect(drafts[0]).toMatchObject({ x: 360, y: 75 });
 });
 
 test('makes a group smaller although it contains a thin line', () => {

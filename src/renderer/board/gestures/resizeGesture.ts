@@ -2,7 +2,7 @@
 import { resizeScaleLimits } from '../../../shared/board/geometry/groupResize.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import { beginReflowLayout, computeReflowPositions } from '../../../shared/board/geometry/reflow.ts';
-import type { PlainRecord, Point, RecordPatch, Size } from '../../../shared/board/model.ts';
+import type { FlowStroke, PlainRecord, Point, RecordPatch, Size } from '../../../shared/board/model.ts';
 import { DEFAULT_NODE_SIZE, nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -56,8 +56,8 @@ function beginScale(canvas: BoardCanvasCore, held: readonly SceneItem[], start: 
   };
   return rectGesture(canvas, start, rectsAfter, () =>
     strokesOfSelection(scene, selection, canvas.content().flowStrokes).map((stroke) => ({
-      id: stroke.id,
-      set: { points: strokePoints(stroke).map(scaled) },
+      ...stroke,
+      points: strokePoints(stroke).map(scaled),
     })),
   );
 }
@@ -99,19 +99,21 @@ function rectGesture(
   canvas: BoardCanvasCore,
   start: Point,
   rectsAfter: RectsAfter,
-  strokePatches: () => RecordPatch[] = () => [],
+  strokesAfter: () => (FlowStroke & { points: Point[] })[] = () => [],
 ): Gesture {
   let rects: ReadonlyMap<string, Rect> = new Map();
   return {
     move(point, event) {
       rects = rectsAfter({ x: point.x - start.x, y: point.y - start.y }, event);
-      canvas.setDraft({ rects });
+      const strokes = strokesAfter().map((stroke) => [stroke.id, stroke] as const);
+      canvas.setDraft({ rects, ...(strokes.length > 0 && { strokes: new Map(strokes) }) });
     },
     end() {
       const patches = resizePatches(canvas, rects);
       const merge = `resize:${crypto.randomUUID()}`;
       if (patches.length) {
-        canvas.edit([...arrangeEdits(canvas, patches), { type: 'strokes.patch', patches: strokePatches() }], { merge });
+        const strokes = strokesAfter().map(({ id, points }) => ({ id, set: { points } }));
+        canvas.edit([...arrangeEdits(canvas, patches), { type: 'strokes.patch', patches: strokes }], { merge });
         for (const { id, set } of patches) if (set?.style) growToContent(canvas, id, merge);
       }
       canvas.setDraft(null);

@@ -9,12 +9,13 @@ export function StrokeLayer() {
   const strokes = useBoardView(({ content }) => content.flowStrokes);
   const drawing = useCanvasState(({ draft }) => draft?.stroke);
   const moving = useCanvasState(({ draft }) => draft?.moving);
+  const scaled = useCanvasState(({ draft }) => draft?.strokes);
   return (
     <svg className={styles.strokes} aria-hidden="true">
       {strokes.map((stroke) => (
         <Stroke
           key={stroke.id}
-          stroke={stroke}
+          stroke={scaled?.get(stroke.id) ?? stroke}
           transform={moving?.ids.has(stroke.id) ? `translate(${moving.x} ${moving.y})` : undefined}
         />
       ))}

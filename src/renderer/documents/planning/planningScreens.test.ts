@@ -57,6 +57,15 @@ test.each([
   expect(pages.join('').match(/>Task \d+</g)).toEqual(tasks.map(({ text }) => `>${text}<`));
 });
 
+test('prints long names of tasks completely', async () => {
+  const text = '3층 공용 화장실 타일 시공 및 줄눈 마감 작업';
+  vi.stubGlobal('document', { styleSheets: [] });
+  const sheet = await buildGanttPdfSheet({ tasks: [task('a', { text })], t: () => '' });
+  vi.unstubAllGlobals();
+  const [, width] = /gp-labels\{flex:none;width:(\d+)px/.exec(sheet.ok ? sheet.html : '') ?? [];
+  expect(Number(width)).toBeGreaterThan(380);
+});
+
 test('prints no bar outside the chart if a year is mistyped', async () => {
   const tasks = ['0026-03-02', '2026-03-02', '2126-03-02'].map((start) => task(start, { start }));
   vi.stubGlobal('document', { styleSheets: [] });

@@ -134,7 +134,13 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
             gone: t('conflict.gone'),
             keepBoth: t('conflict.keepBoth'),
           }}
-          resolveConflict={(choice) => resolveSheetConflict(choice, { boardId: id, title })}
+          resolveConflict={(choice) =>
+            resolveSheetConflict(choice, {
+              boardId: id,
+              title,
+              finishTyping: async () => editor.current?.finishTyping(),
+            })
+          }
         />
         {state.contentSaveError === 'sheet_too_large' && (
           <section className={styles.tooLarge} role="alert">

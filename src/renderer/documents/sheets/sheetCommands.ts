@@ -108,7 +108,7 @@ export async function restoreSheet(item: TrashedItem): Promise<void> {
 
 export async function resolveSheetConflict(
   choice: 'mine' | 'theirs' | 'copy',
-  { boardId, title }: { boardId: ProjectId; title: string },
+  { boardId, title, finishTyping }: { boardId: ProjectId; title: string; finishTyping: () => Promise<void> },
 ): Promise<void> {
   const openNext = openPageFromHere();
   await attemptSheetChange(async () => {
@@ -117,7 +117,10 @@ export async function resolveSheetConflict(
     const name = i18n.t('sheets:conflict.copyName', { name: titleOf({ title }) });
     const copy = await session.resolveConflict(choice, async (content) => {
       const target = openId && isForbidden ? await createProjectForCopy({ id: openId, title }) : boardId;
-      return lists.create(target, name, content);
+      const created = await lists.create(target, name, content);
+      // The user may have continued in a cell meanwhile. Its text belongs to the copy.
+      await finishTyping();
+      return created;
     });
     if (copy) openNext('sheets', { id: copy.boardId, sheet: copy.id });
   });

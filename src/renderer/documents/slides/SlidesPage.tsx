@@ -5,7 +5,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { useMainEvent } from '../../bridge/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { canEditProjectItems } from '../../project/access/editRights.ts';
+import { canEditProjectItems, useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { Button, Message, Opening } from '../../ui/index.ts';
@@ -44,6 +44,11 @@ export default function SlidesPage({ params: { id = '', document: documentId = '
       if (!opened.store.getState().document) void opened.close();
     };
   }, [id, documentId, isReady]);
+
+  const canEdit = useCanEditProjectItems(id);
+  useEffect(() => {
+    if (canEdit) void session?.allowEditing();
+  }, [session, canEdit]);
 
   if (!documentId) {
     return (

@@ -10,8 +10,6 @@ import { planningGrid } from '../mobile/planningDays.ts';
 import { useReloadWithProjects } from '../useReloadWithProjects.ts';
 import { type UpcomingItem, upcomingItems } from './upcomingItems.ts';
 
-/** The maximum number of projects in one request. */
-const MOST_PROJECTS = 200;
 /** The list of all projects is a large request, so it is repeated less often than that of one project. */
 const ALL_PROJECTS_REFRESH_MS = 5 * 60_000;
 
@@ -21,7 +19,7 @@ const ALL_PROJECTS_REFRESH_MS = 5 * 60_000;
 export function useUpcoming(boardId: ProjectId | null = null): readonly UpcomingItem[] | null {
   const [loaded, reload] = useLoaded(async () => {
     const order = { place: { kind: 'all' }, order: 'edited', language: 'ko' } as const;
-    const all = boardId ? [] : listProjects(projects.store.getState().projects, order).slice(0, MOST_PROJECTS);
+    const all = boardId ? [] : listProjects(projects.store.getState().projects, order);
     const boardIds = boardId ? [boardId] : all.map(({ board }) => board.id);
     const { range } = planningGrid();
     const { data } = await readUpcomingPlanning(captureAccountScope(), boardIds, range);

@@ -343,11 +343,15 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
       return queue.run('document', async () => {
         autosave.cancel();
         try {
-          const { doc } = await tiles.collect();
-          const revision = revisionNow();
-          const own = { ...doc, docId: crypto.randomUUID() };
-          const aside = createWorkingCopyWriter(own.docId, tiles, { boardId, nodeId: null, fileName });
-          await aside.write(own, { saveId: null, attempts: [] }, drawSmallPreview);
+          const ownId = crypto.randomUUID();
+          const aside = createWorkingCopyWriter(ownId, tiles, { boardId, nodeId: null, fileName });
+          let revision: number;
+          do {
+            revision = revisionNow();
+            const { doc } = await tiles.collect();
+            await aside.write({ ...doc, docId: ownId }, { saveId: null, attempts: [] }, drawSmallPreview);
+            // The user may have painted meanwhile.
+          } while (revisionNow() !== revision);
           await copy.discard();
           savedRevision = revision;
           return true;

@@ -1,8 +1,8 @@
 import { Armchair, Clock, Folder, Images, LayoutGrid, Star } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import type { FolderGroup, GroupedFolder } from '../../../shared/library/online/folderGroups.ts';
-import { type TextKey, textOf } from '../../locales/index.ts';
+import type { FolderGroup } from '../../../shared/library/online/folderGroups.ts';
+import { folderLabel } from '../../ai/visualizer/folderLabel.ts';
 import styles from '../../ui/placePanel.module.css';
 import { PlaceRow } from '../../ui/placeRows.tsx';
 import { catalog, type OnlinePlace } from './onlineStore.ts';
@@ -59,10 +59,4 @@ export function OnlinePlaces({ place, onPlace }: OnlinePlacesProps) {
       </ul>
     </>
   );
-}
-
-export function folderLabel({ kind, name }: GroupedFolder): string {
-  const label = kind ? textOf(`library:online.kinds.${kind}` as TextKey) : name;
-  // The kinds are written in lower case, because they are also used inside the names of materials.
-  return label.charAt(0).toUpperCase() + label.slice(1);
 }

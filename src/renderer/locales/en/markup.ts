@@ -333,6 +333,7 @@ const markup: English<typeof korean> = {
     drawing_ppt_conversion_failed: 'Couldn’t read this presentation. It may be damaged, or not a PowerPoint file.',
     drawing_pdf_too_large: 'This file is too large. The limit is {{MAX_SLIDES_PDF_BYTES, size}}.',
     drawing_document_page_limit_exceeded: 'Too many pages. The limit is {{MAX_SLIDES}}.',
+    drawing_document_pages_invalid: 'Too many pages. The limit is {{MAX_SLIDES}}.',
     drawing_document_media_limit_exceeded: 'Too many images. The limit is {{MAX_SLIDES_IMAGES, number}}.',
     drawing_document_media_dimensions_invalid: 'This image is too large. The limit is 40 megapixels.',
     drawing_clipboard_media_missing:

@@ -325,6 +325,7 @@ const markup = {
     drawing_ppt_conversion_failed: '프레젠테이션을 읽을 수 없어요. 파일이 손상되었거나 PowerPoint 파일이 아니에요.',
     drawing_pdf_too_large: '파일이 너무 커요. {{MAX_SLIDES_PDF_BYTES, size}}까지 가져올 수 있어요.',
     drawing_document_page_limit_exceeded: '쪽이 너무 많아요. 한 슬라이드에는 {{MAX_SLIDES}}쪽까지 넣을 수 있어요.',
+    drawing_document_pages_invalid: '쪽이 너무 많아요. 한 슬라이드에는 {{MAX_SLIDES}}쪽까지 넣을 수 있어요.',
     drawing_document_media_limit_exceeded:
       '이미지가 너무 많아요. 한 슬라이드에는 {{MAX_SLIDES_IMAGES, number}}개까지 넣을 수 있어요.',
     drawing_document_media_dimensions_invalid: '이미지가 너무 커요. 4천만 화소까지 넣을 수 있어요.',

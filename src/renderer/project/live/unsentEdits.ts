@@ -48,6 +48,8 @@ const database = createLocalDatabase('tarvexbrd-shared-boards', (created) => {
 
 /** Edits stay here for some seconds after they were sent. */
 const SENT_WITHIN_MS = 30_000;
+/** Beyond the first number, the documents that were saved first are deleted until the second one is reached. */
+const [MOST_DOCUMENTS, KEPT_DOCUMENTS] = [50, 40];
 
 /** Lists the boards of the account that have edits on this computer. The server may already have received some of them. */
 export async function listEditedBoards(userId: string): Promise<LivePlace[]> {
@@ -57,13 +59,44 @@ export async function listEditedBoards(userId: string): Promise<LivePlace[]> {
   return [...canvases].map(([canvasId, boardId]) => ({ userId, boardId, canvasId }));
 }
 
-/** Deletes the edits of a project, or of one of its boards, after the user has saved them elsewhere or discarded them. */
-export function removeUnsentEdits(userId: string, boardId: ProjectId, canvasId: BoardId | null = null): Promise<void> {
-  const place = [userId, boardId, ...(canvasId ? [canvasId] : [])];
+/**
+ * Deletes the edits of an account, of a project, or of one of its boards, after the user has saved them elsewhere or
+ * discarded them.
+ */
+export function removeUnsentEdits(
+  userId: string,
+  boardId: ProjectId | null = null,
+  canvasId: BoardId | null = null,
+): Promise<void> {
+  const place = [userId, boardId, canvasId].filter((id) => id !== null);
   return database.write(['edits', 'documents'], (edits, documents) => {
     edits.delete(IDBKeyRange.bound(place, [...place, []]));
     documents.delete(IDBKeyRange.bound(place, [...place, []]));
   });
+}
+
+/** Deletes the documents of all boards without edits. They can be read from the server again. */
+export function removeSyncedDocuments(): Promise<void> {
+  return database.write(['edits', 'documents'], (edits, documents) => removeOldest(edits, documents, 0));
+}
+
+/** Keeps this many documents, and those of boards with edits: such edits can only be applied to their document. */
+function removeOldest(edits: IDBObjectStore, documents: IDBObjectStore, kept: number): void {
+  edits.getAllKeys().onsuccess = ({ target: keysRequest }) => {
+    const keys = (keysRequest as IDBRequest<string[][]>).result;
+    const edited = new Set(keys.map((key) => String(key.slice(0, 3))));
+    const synced: { key: IDBValidKey; keptAt: number }[] = [];
+    documents.openCursor().onsuccess = ({ target }) => {
+      const cursor = (target as IDBRequest<IDBCursorWithValue | null>).result;
+      if (cursor) {
+        // Earlier releases didn't store the time.
+        if (!edited.has(String(cursor.key))) synced.push({ key: cursor.key, keptAt: cursor.value.keptAt ?? 0 });
+        cursor.continue();
+        return;
+      }
+      for (const { key } of synced.sort((a, b) => b.keptAt - a.keptAt).slice(kept)) documents.delete(key);
+    };
+  };
 }
 
 /** Lists the edits of all boards of the account that the server does not have. */
@@ -80,8 +113,19 @@ export async function listUnsentEdits(userId: string): Promise<(LivePlace & { op
 export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace, projectName?: () => string): UnsentEdits {
   const place = [userId, boardId, canvasId];
   return {
-    stage: (edit) =>
-      database.write(['edits'], (edits) => edits.put({ ...edit, stagedAt: Date.now() }, [...place, edit.operationId])),
+    async stage(edit) {
+      const write = () =>
+        database.write(['edits'], (edits) =>
+          edits.put({ ...edit, stagedAt: Date.now() }, [...place, edit.operationId]),
+        );
+      try {
+        await write();
+      } catch (error) {
+        if ((error as DOMException | null)?.name !== 'QuotaExceededError') throw error;
+        await removeSyncedDocuments();
+        await write();
+      }
+    },
     async pending() {
       const held = await database.read(['edits'], (edits) =>
         answerOf<(UnsentEdit & { stagedAt: number })[]>(edits.getAll(IDBKeyRange.bound(place, [...place, []]))),
@@ -93,7 +137,12 @@ export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace, proj
         for (const operationId of operationIds) edits.delete([...place, operationId]);
       }),
     keepDocument: (document) =>
-      database.write(['documents'], (documents) => documents.put({ ...document, projectName: projectName?.() }, place)),
+      database.write(['edits', 'documents'], (edits, documents) => {
+        documents.put({ ...document, projectName: projectName?.(), keptAt: Date.now() }, place);
+        documents.count().onsuccess = ({ target }) => {
+          if ((target as IDBRequest<number>).result > MOST_DOCUMENTS) removeOldest(edits, documents, KEPT_DOCUMENTS);
+        };
+      }),
     readDocument: () =>
       database.read(
         ['documents'],

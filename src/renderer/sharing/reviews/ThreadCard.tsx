@@ -2,6 +2,7 @@ import { CircleCheck, Ellipsis, Reply, RotateCcw, Trash2, X } from 'lucide-react
 import { memo, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { createRetries } from '../../../shared/async/retries.ts';
 import type { BoardReviewComment, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { ActionMenu, Button, confirm, IconButton, useEscape } from '../../ui/index.ts';
@@ -23,7 +24,7 @@ interface ThreadCardProps {
   isElsewhere: boolean;
 }
 
-const REFRESH_EVERY_MS = 3_000;
+const REFRESH_DELAYS_MS = [3_000, 3_000, 3_000, 10_000, 60_000] as const;
 
 /** Memoized, so that it doesn't render again while the board is panned. */
 export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isElsewhere }: ThreadCardProps) {
@@ -41,10 +42,14 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
   const isLost = isElsewhere && !otherBoard;
   useEffect(() => {
     if (!isLost) return;
-    review.refresh();
-    // The board to which the item has just moved may not have been saved yet.
-    const timer = setInterval(review.refresh, REFRESH_EVERY_MS);
-    return () => clearInterval(timer);
+    // The board to which the item has just moved may not have been saved yet. If the item was deleted, it never appears.
+    const retries = createRetries(refresh, REFRESH_DELAYS_MS);
+    function refresh(): void {
+      review.refresh();
+      retries.later();
+    }
+    refresh();
+    return retries.cancel;
   }, [review, isLost]);
   useEffect(() => field.current?.focus({ preventScroll: true }), []);
   useEffect(() => {

@@ -88,18 +88,23 @@ export function createBoardReview({
   let subscriptionId = '';
   const retries = createRetries(() => void follow(), RETRY_DELAYS_MS);
   let isClosed = false;
-  /** The number of the latest read, so that an older answer doesn't replace a newer one. */
+  /**
+   * The numbers of the latest read and of the one that is shown, so that an older answer doesn't replace a newer one. On a
+   * slow connection, the next read may start before each answer.
+   */
   let reading = 0;
+  let shown = 0;
 
   async function read(): Promise<boolean> {
     const own = ++reading;
     const answer = await invoke('board-review:get-snapshot', common).catch(() => null);
-    if (isClosed || own !== reading) return true;
+    if (isClosed || own < shown) return true;
     if (!answer?.success) {
       // Keep showing the comments that were loaded before.
       if (store.getState().status !== 'ready') store.setState({ status: 'failed' });
       return false;
     }
+    shown = own;
     const { canWrite, canModerate, threads, truncated } = answer;
     const status = answer.status === 'ok' ? 'ready' : withoutBoard();
     store.setState({ status, canWrite, canModerate, threads, truncated, unread: seen.unreadIn(threads) });

@@ -110,6 +110,26 @@ it('comments of others are unread until the thread is opened, also after an outa
   expect(countOf('board-review:subscribe'), 'once it holds, it is left alone').toBe(joined);
 });
 
+it('shows each answer of a slow server, but never an older one after a newer one', async () => {
+  vi.useFakeTimers();
+  const delays = [4_000, 4_000, 9_000, 1_000];
+  let sent = 0;
+  const { review } = openReview({
+    'board-review:get-snapshot': () => {
+      const threads = [threadOf(++sent, [])];
+      const answer = { success: true, status: 'ok', threads };
+      return new Promise((resolve) => setTimeout(resolve, delays[sent - 1], answer));
+    },
+  });
+  const versions: unknown[] = [];
+  for (let second = 0; second < 15; second += 3) {
+    await vi.advanceTimersByTimeAsync(3_000);
+    versions.push(review.store.getState().threads[0]?.stateVersion);
+    if (second < 9) review.refresh();
+  }
+  expect(versions).toEqual([undefined, 1, 2, 4, 4]);
+});
+
 it('pointer events are applied in order, and pointers disappear with their participants', () => {
   const subscription = { boardId: 'b', subscriptionId: 's' };
   const event = (sequence: number, news: LiveReviewUpdate | { type: 'later' }, more: object = {}) =>

@@ -42,12 +42,14 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
   };
   const copy = async () => {
     const title = t('source.copyName', { name: project.title });
-    // The main process only has the saved version. Edits that exist only in this window have to be copied from here.
-    const { hasUnsaved } = tourSession.store.getState();
-    const id = hasUnsaved
-      ? await tourSession.saveAsCopy(title)
-      : answerOf(await invokeMain('vr-builder:duplicate-project', { projectId: project.id, title })).project.id;
-    tourSession.discard();
+    if (tourSession.store.getState().hasUnsaved) {
+      // The main process only has the saved version. Edits that exist only in this window have to be copied from here.
+      const id = await tourSession.saveAsCopy(title);
+      tourSession.discard();
+      return onOpen({ projectId: id });
+    }
+    const duplicate = { projectId: project.id, title };
+    const { id } = answerOf(await invokeMain('vr-builder:duplicate-project', duplicate)).project;
     await onOpen({ projectId: id });
   };
   const takeCloudVersion = async () => {

@@ -2,11 +2,12 @@
  * The server recognizes a presentation by two file names near its start, but valid presentations can have them
  * anywhere. Such files are uploaded as a copy in which these two come first.
  */
-import { tmpdir } from 'node:os';
+import { privateTempFolder } from '../../../../desktop/application/privateFolder.ts';
 import { documentKindOf, hasDocumentSignature } from '../../../../shared/board/assets/boardDocuments.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { moveZipFilesToFront } from '../../../../shared/office/zipOrder.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import { createJobFolder, removeLeftovers } from '../presentations/jobFolders.ts';
 import { type SourceFile, withSourceFile } from './sourceFile.ts';
 
 const KEY_FILES = ['[Content_Types].xml', 'ppt/presentation.xml'];
@@ -24,13 +25,16 @@ export async function withRecognizableDeck<Result>(
   await source.requireUnchanged();
   const copy = reordered(bytes);
   if (!copy) return use(source);
-  const folder = await files.makeTempDir(files.join(tmpdir(), 'sorn-deck-'));
+  const root = privateTempFolder('sorn-deck');
+  // A quit during an upload leaves the copy, and not every system deletes its temporary files.
+  void removeLeftovers(root);
+  const folder = await createJobFolder(root);
   try {
-    const copyPath = files.join(folder, fileName);
+    const copyPath = files.join(folder.path, fileName);
     await files.writeFile(copyPath, copy, { mode: 0o600 });
     return await withSourceFile(copyPath, use);
   } finally {
-    await files.removeDir(folder).catch(() => {}); // The system deletes its temporary files later.
+    await folder.dispose().catch(() => {}); // A later upload deletes it.
   }
 }
 

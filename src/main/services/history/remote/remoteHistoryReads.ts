@@ -25,6 +25,7 @@ import {
   HOME_HISTORY_LIMIT,
   OPTION_PLACES,
   SEARCHED_COLUMNS,
+  SEARCHED_TEXTS,
   searchPattern,
 } from '../historyQuery.ts';
 import {
@@ -268,7 +269,9 @@ function conditionGroupsOf(query: HistoryQuery, hasCanonical: boolean): string[]
   const isOneOf = (place: string, words: readonly string[]) => words.map((word) => `${place}.eq.${quoted(word)}`);
   const inOptions = (places: readonly (readonly string[])[], words: readonly string[]) =>
     places.flatMap((path) => isOneOf(optionColumnPath(path), words));
-  const searched = SEARCHED_COLUMNS.filter((column) => hasCanonical || !CANONICAL_COLUMNS.includes(column));
+  // With all columns, the URL would be too long, because each Korean letter takes nine characters there.
+  const searchable = /^[ -~]*$/.test(search) ? SEARCHED_COLUMNS : SEARCHED_TEXTS;
+  const searched = searchable.filter((column) => hasCanonical || !CANONICAL_COLUMNS.includes(column));
   return [
     search ? searched.map((column) => `${column}.ilike.${quoted(searchPattern(patternOf(search)))}`) : [],
     [

@@ -10,12 +10,24 @@ import type { createPageEditLeases } from '../pageEditLeases.ts';
 import { CLOSED_SESSION, type DocumentKind, type SessionState, type StoredDocument } from './documentKind.ts';
 import { createDocumentLease, RENEW_MS } from './documentLease.ts';
 import { createDocumentSaving, DRAFT_REFUSED } from './documentSaving.ts';
-import { hasUnsentChanges, type OpenDocument, openDocumentOf, readDraft, type SaveOutcome } from './openDocument.ts';
+import {
+  hasUnsentChanges,
+  type OpenDocument,
+  openDocumentOf,
+  readDraft,
+  type SaveOutcome,
+  writeDraft,
+} from './openDocument.ts';
 
 /** How soon a reader sees what somebody else has saved. */
 const WATCH_MS = 4_000;
 const SAVE_TIMES = { delayMs: 800, maxWaitMs: 5_000 };
 const DRAFT_TIMES = { delayMs: 200, maxWaitMs: 1_000 };
+
+interface NewCopy {
+  id: string;
+  revision: number;
+}
 
 export interface DocumentSessionParts<Content> {
   kind: DocumentKind<Content>;
@@ -169,11 +181,23 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     show(doc, { contentSaveStatus: 'idle', contentSaveError: null, isUnkept: false, unsentTitle: null });
   }
 
-  async function keepSide(doc: Doc, side: 'mine' | 'theirs'): Promise<void> {
+  /** Adds the edits that the user has made since the copy was created. They are sent when the copy is opened. */
+  async function updateCopy(doc: Doc, { id, revision }: NewCopy, copiedVersion: number): Promise<void> {
+    const copy: Doc = openDocumentOf(id, drafts);
+    Object.assign(copy, { revision, isDirty: true });
+    for (let version = copiedVersion; version !== doc.version; ) {
+      version = doc.version;
+      copy.content = doc.content;
+      await writeDraft(copy);
+    }
+  }
+
+  async function keepSide(doc: Doc, side: 'mine' | 'theirs', beforeDiscard = async () => {}): Promise<void> {
     const answer = await kind.read(doc.id);
     if (!answer.success) {
       if (side === 'mine' || !kind.errors.final.includes(answer.error)) throw codedError(answer.error);
       // The document was deleted, so there is no other version to take over.
+      await beforeDiscard();
       await discardChanges(doc);
       // If the document is restored, its content must replace the discarded one.
       doc.revision = -1;
@@ -189,6 +213,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       await save(doc);
       return;
     }
+    await beforeDiscard();
     await discardChanges(doc);
     doc.revision = -1;
     receive(doc, answer.document);
@@ -325,15 +350,19 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
      * Ends a conflict. "mine" overwrites what the server has, "theirs" discards the changes of this computer. "copy" does
      * too, but saves them with `createCopy` before, and returns the new document.
      */
-    async resolveConflict<Copy = never>(
+    async resolveConflict<Copy extends NewCopy = never>(
       choice: 'mine' | 'theirs' | 'copy',
       createCopy?: (content: Content) => Promise<Copy>,
     ): Promise<Copy | null> {
       const doc = open;
       if (!doc) return null;
-      const copy = choice === 'copy' && doc.content !== null && createCopy ? await createCopy(doc.content) : null;
+      const { content, version } = doc;
+      const copy = choice === 'copy' && content !== null && createCopy ? await createCopy(content) : null;
       // The user may have opened another document in the meantime. The next opening of this one asks again.
-      if (open === doc) await keepSide(doc, choice === 'mine' ? 'mine' : 'theirs');
+      if (open !== doc) return copy;
+      await keepSide(doc, choice === 'mine' ? 'mine' : 'theirs', async () => {
+        if (copy) await updateCopy(doc, copy, version);
+      });
       return copy;
     },
   };

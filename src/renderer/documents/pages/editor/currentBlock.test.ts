@@ -21,8 +21,8 @@ const elementOf = (editor: PageEditorCore, id: string) =>
 test('a command changes the given block, otherwise the one with the cursor', () => {
   const editor = openPage();
   editor.setTextCursorPosition('last');
-  expect(findCurrentBlock(editor, 'first')?.id).toBe('first');
-  expect(findCurrentBlock(editor, 'nested')?.id).toBe('last');
+  const found = ['first', 'nested', 'deleted', null].map((id) => findCurrentBlock(editor, id)?.id);
+  expect(found).toEqual(['first', 'nested', 'last', 'last']);
 });
 
 test('using a handle moves the cursor to its block, but keeps a selection that contains the block', () => {

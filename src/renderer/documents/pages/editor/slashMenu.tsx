@@ -14,6 +14,9 @@ import { chooseInlinePicture, choosePictureFor } from './pictures/insertPictures
 
 type Item = DefaultReactSuggestionItem & { key?: string };
 
+/** The menu shows only so many Hangul documents at once. The others are found by their name. */
+const MOST_LINKS = 50;
+
 /**
  * Opens the menu only at the beginning of a word. Otherwise, Enter after a date such as "1/3" would choose "Heading 3",
  * and the "/3" would be lost.
@@ -29,8 +32,9 @@ export async function slashMenuItems(
   query: string,
   officeLinks: readonly PageOfficeLinkProps[],
 ): Promise<DefaultReactSuggestionItem[]> {
-  const links = buildOfficeLinkSlashItems(editor, officeLinks);
-  return filterSuggestionItems([...ownItems(editor), ...editorItems(editor), ...links], query);
+  const links = filterSuggestionItems(buildOfficeLinkSlashItems(editor, officeLinks), query);
+  const others = filterSuggestionItems([...ownItems(editor), ...editorItems(editor)], query);
+  return [...others, ...links.slice(0, MOST_LINKS)];
 }
 
 /** Returns everything except the text styles, which have their own menu. */

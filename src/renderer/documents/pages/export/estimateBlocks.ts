@@ -112,10 +112,13 @@ function itemsTable(data: EstimateDocument, isForm: boolean): PageBlock {
   return tableOf([header, ...rows, ...totals], widths);
 }
 
-function partyText(party: Partial<EstimateSupplier>): string {
+const partyText = (party: Partial<EstimateSupplier>) => partyLines(party).join('\n');
+
+/** Returns everything that the estimate shows about the client or the supplier. */
+export function partyLines(party: Partial<EstimateSupplier>): string[] {
   const { name, ceo, regNo, address, phone, email, bizType, bizItem } = party;
   const lines = [[name], [ceo, formatEstimateRegNo(regNo)], [address], [phone, email]];
-  return [...lines, [bizType, bizItem]].map(join).filter(Boolean).join('\n');
+  return [...lines, [bizType, bizItem]].map(join).filter(Boolean);
 }
 
 const join = (parts: (string | undefined)[]) => parts.filter(Boolean).join(' · ');

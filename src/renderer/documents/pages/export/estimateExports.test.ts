@@ -79,3 +79,15 @@ test('shows no sum if the discounts are larger than the items', () => {
   expect(tableOf(withEstimatesAsTables(discount)).at(-1)?.at(-1)).toBe('–');
   expect(estimateWorkbook(estimatesOf(discount)).sheets.sheet1?.cellData?.['5']).toMatchObject({ 4: { v: '–' } });
 });
+
+test('an Excel file names the supplier as completely as the page, and keeps the formats of cells', () => {
+  const supplier = { name: 'Oak Studio', ceo: 'Kim', regNo: '1234567890', phone: '02-123-4567' };
+  const marked = [{ d: 'Oak', q: '1', u: '', p: '5', s: { p: { weight: 'bold', color: 'red' } } }];
+  const data = serializeEstimateData({ items: marked, supplier });
+  const [sheet] = Object.values(estimateWorkbook(estimatesOf([{ type: 'estimate', props: { data } }])).sheets);
+  const rows = Object.values(sheet?.cellData ?? {});
+  expect(rows.map((row) => row['1']?.v)).toEqual(
+    expect.arrayContaining(['Oak Studio', 'Kim · 123-45-67890', '02-123-4567']),
+  );
+  expect(rows.map((row) => row['3']?.s)).toContainEqual({ n: { pattern: '#,##0' }, bl: 1, cl: { rgb: '#b3362a' } });
+});

@@ -9,25 +9,31 @@ import type {
 import {
   computeEstimateTotals,
   estimateAmountFormula,
+  isEstimateTitleRow,
   parseEstimatePrice,
   parseEstimateQuantityMilli,
 } from '../../../../shared/pages/estimateAmounts.ts';
-import { formatEstimateDate } from '../../../../shared/pages/estimateTexts.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import {
   type EstimateDocument,
+  type EstimateItem,
+  type EstimateSupplier,
   isUninitializedEstimateData,
   normalizeEstimateData,
   PAGE_ESTIMATE_TYPE,
 } from '../../../../shared/pages/pageEstimateContract.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { saveExcel } from '../../sheets/sheetCommands.ts';
+import { showDate } from '../editor/estimate/fieldText.ts';
+import { partyLines } from './estimateBlocks.ts';
 
 const TEXT = 1;
 const NUMBER = 2;
 const RIGHT = 3;
 const WON: CellStyle = { n: { pattern: '#,##0' } };
 const BOLD: CellStyle = { bl: 1 };
+/** Those of the estimate on the page. */
+const COLORS = { red: '#b3362a', blue: '#2f58bd', green: '#2c7148', muted: '#6f6b64' };
 /** In pixels: item, quantity, unit, unit price and amount. */
 const WIDTHS = [200, 64, 52, 96, 112];
 
@@ -61,14 +67,16 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
   const { lines, subtotal, vat, total } = computeEstimateTotals(data.items, data);
   const facts: [TextKey, string][] = [
     ['estimate:number', data.number],
-    ['estimate:issuedOn', formatEstimateDate(data.issuedOn)],
-    ['estimate:validUntil', formatEstimateDate(data.validUntil)],
-    ['estimate:recipient', data.recipient.name],
-    ['estimate:supplier', data.supplier.name],
+    ['estimate:issuedOn', showDate(data.issuedOn)],
+    ['estimate:validUntil', showDate(data.validUntil)],
   ];
+  const partyRows = (key: TextKey, party: Partial<EstimateSupplier>) =>
+    partyLines(party).map((line, index) => [index ? null : text(textOf(key)), text(line)]);
   const head = [
     [text(name, { ...BOLD, fs: 16 })],
     ...facts.filter(([, value]) => value).map(([key, value]) => [text(textOf(key)), text(value)]),
+    ...partyRows('estimate:recipient', data.recipient),
+    ...partyRows('estimate:supplier', data.supplier),
     [],
     (['d', 'q', 'u', 'p', 'a'] as const).map((column) =>
       text(textOf(`estimate:columns.${column}`), { ...BOLD, ...(column !== 'd' && column !== 'u' && { ht: RIGHT }) }),
@@ -81,11 +89,11 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
     const quantity = parseEstimateQuantityMilli(item.q);
     const amount = lines[index] ?? null;
     return [
-      text(item.d),
-      quantity === null ? null : number(quantity / 1000),
-      text(item.u),
-      number(parseEstimatePrice(item.p), WON),
-      amount === null ? null : formula(estimateAmountFormula(row), amount),
+      text(item.d, lookOf(item, 'd')),
+      quantity === null ? null : number(quantity / 1000, lookOf(item, 'q')),
+      text(item.u, lookOf(item, 'u')),
+      number(parseEstimatePrice(item.p), { ...WON, ...lookOf(item, 'p') }),
+      amount === null ? null : formula(estimateAmountFormula(row), amount, lookOf(item, 'a')),
     ];
   });
   const last = first + data.items.length - 1;
@@ -115,6 +123,13 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
     rowCount: rows.length,
     columnCount: WIDTHS.length,
   };
+}
+
+/** The format that the user has given to a cell of the estimate. */
+function lookOf(item: EstimateItem, column: keyof NonNullable<EstimateItem['s']>): CellStyle {
+  const { weight, color } = item.s?.[column] ?? {};
+  const isBold = weight === 'bold' || (column === 'd' && isEstimateTitleRow(item));
+  return { ...(isBold && BOLD), ...(color && { cl: { rgb: COLORS[color] } }) };
 }
 
 function text(v: string, s: CellStyle = {}): CellSnapshot | null {

@@ -276,8 +276,22 @@ test('keeps the edits of a page that is opened while another one is copied', asy
   await detail.resolveConflict('copy', async () => {
     await detail.openPage('next');
     detail.change(() => text('typed'));
+    return { id: 'copy', revision: 1 };
   });
   expect(detail.blocks()).toEqual(text('typed'));
+});
+
+test('adds to the copy what the user writes while it is created', async () => {
+  const { detail } = createServer().openWindow('a1');
+  await detail.openPage('p');
+  detail.change(() => text('mine'));
+  await detail.resolveConflict('copy', async () => {
+    detail.change(() => text('mine, and more'));
+    return { id: 'copy', revision: 1 };
+  });
+  expect(detail.blocks()).toEqual(text('old'));
+  await detail.openPage('copy');
+  expect(detail.blocks()).toEqual(text('mine, and more'));
 });
 
 test('keeps one draft of a page, however often it is sent', async () => {

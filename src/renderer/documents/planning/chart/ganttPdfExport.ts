@@ -41,6 +41,9 @@ export interface SheetLayout extends ChartScale {
   /** Empty if the chart has no dates. */
   period: string;
   rows: readonly SheetRow[];
+  /** The width of the column with the assignees, and of all columns on the left. */
+  assignees: number;
+  labels: number;
   /** Long charts continue on further pages. */
   rowsPerPage: number;
   /** SVG paths. Their origin is the first row of the first page. */
@@ -63,7 +66,14 @@ const SCALE = 44;
 const HEAD = 56;
 /** The lines around the chart, and a pixel for rounding. With less, each page would continue on an empty one. */
 const BORDERS = 3;
-const LABEL_COLUMN = 330;
+/** The widths for names and assignees. Longer texts are cut off, because the chart needs room, too. */
+const NAMES = { least: 172, most: 400 };
+const ASSIGNEES = { least: 64, most: 140 };
+const PERIODS = 78;
+const PADDING = 16;
+const INDENT = 12;
+/** Korean letters are wider than Latin ones. */
+const LETTERS = { wide: 11, narrow: 6.5 };
 const MIN_DAY = 0.5;
 const MAX_DAY = 64;
 
@@ -102,7 +112,16 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
   const page = PAGE[paper];
   const zoom = Math.min(1, page.height / (HEAD + SCALE + rowsPerPage * ROW + BORDERS));
   const days = daysBetween(range.start, range.end);
-  const dayWidth = Math.min(MAX_DAY, Math.max(MIN_DAY, (page.width / zoom - LABEL_COLUMN) / days));
+  const names = widthFor(
+    rows.map(({ task, level }) => level * INDENT + textWidth(task.text)),
+    NAMES,
+  );
+  const assignees = widthFor(
+    rows.map(({ task }) => textWidth(task.assignee)),
+    ASSIGNEES,
+  );
+  const labels = names + assignees + PERIODS + PADDING;
+  const dayWidth = Math.min(MAX_DAY, Math.max(MIN_DAY, (page.width / zoom - labels) / days));
   const scale = chartScale(range, dayWidth, language);
   const placed = rows.map((row): SheetRow => {
     const { start: first, end: after } = taskDays(row.task);
@@ -112,6 +131,8 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
   const layout: SheetLayout = {
     ...scale,
     period: formatGanttPeriod(localDay(start), localDay(end), { language }),
+    assignees,
+    labels,
     rows: placed,
     rowsPerPage,
     links: links.flatMap((link) => {
@@ -119,9 +140,17 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
       return source && target ? [`${linkPath(source, target)}M${target.x} ${target.y}l-5 -3v6z`] : [];
     }),
     paper,
-    zoom: Math.min(zoom, page.width / (LABEL_COLUMN + scale.width)),
+    zoom: Math.min(zoom, page.width / (labels + scale.width)),
   };
   return layout;
+}
+
+function widthFor(widths: readonly number[], { least, most }: typeof NAMES): number {
+  return Math.ceil(Math.min(most, Math.max(least, ...widths)));
+}
+
+function textWidth(text: string): number {
+  return [...text].reduce((sum, letter) => sum + (letter > '\u2e7f' ? LETTERS.wide : LETTERS.narrow), 0);
 }
 
 /** Tasks with a mistyped year lie outside the chart, and would be drawn over the names or beyond the paper. */
@@ -176,7 +205,7 @@ function renderLabels(rows: readonly SheetRow[], labels: Labels): string {
   const head = `<div class="gp-label gp-label-head"><b>${escapeHtml(labels.name)}</b><span>${escapeHtml(labels.assignee)}</span><span>${escapeHtml(labels.period)}</span></div>`;
   const lines = rows.map(
     ({ task, level, isGroup, days }) =>
-      `<div class="gp-label${isGroup ? ' gp-label-group' : ''}"><b style="padding-left:${px(level * 12)}">${escapeHtml(task.text)}</b><span>${escapeHtml(task.assignee)}</span><span>${days}</span></div>`,
+      `<div class="gp-label${isGroup ? ' gp-label-group' : ''}"><b style="padding-left:${px(level * INDENT)}">${escapeHtml(task.text)}</b><span>${escapeHtml(task.assignee)}</span><span>${days}</span></div>`,
   );
   return `<div class="gp-labels">${head}${lines.join('')}</div>`;
 }
@@ -236,19 +265,19 @@ function px(length: number): string {
   return `${Math.round(length * 100) / 100}px`;
 }
 
-function sheetCss({ paper, width, zoom }: SheetLayout): string {
+function sheetCss({ paper, width, assignees, labels, zoom }: SheetLayout): string {
   return `@page{size:${paper} landscape;margin:10mm}
 html,body{height:auto;background:none}
 *{box-sizing:border-box}
 body{margin:0;color:var(--sorn-ink);font:400 11px/1.4 var(--sorn-font);print-color-adjust:exact;-webkit-print-color-adjust:exact}
-.gp-sheet{zoom:${zoom.toFixed(4)};width:${LABEL_COLUMN + Math.ceil(width)}px}
+.gp-sheet{zoom:${zoom.toFixed(4)};width:${labels + Math.ceil(width)}px}
 .gp-head{display:flex;gap:12px;align-items:baseline;height:${HEAD}px}
 .gp-chart+.gp-head{break-before:page}
 .gp-head h1{margin:0;font-size:20px;font-weight:600}
 .gp-head span{color:var(--sorn-ink-muted);font-size:13px}
 .gp-chart{display:flex;border:1px solid var(--sorn-outline)}
-.gp-labels{flex:none;width:${LABEL_COLUMN}px;border-right:1px solid var(--sorn-outline)}
-.gp-label{display:grid;grid-template-columns:minmax(0,1fr) 64px 78px;align-items:center;height:${ROW}px;padding:0 8px;border-bottom:1px solid var(--sorn-hairline)}
+.gp-labels{flex:none;width:${labels}px;border-right:1px solid var(--sorn-outline)}
+.gp-label{display:grid;grid-template-columns:minmax(0,1fr) ${assignees}px ${PERIODS}px;align-items:center;height:${ROW}px;padding:0 8px;border-bottom:1px solid var(--sorn-hairline)}
 .gp-label-head{height:${SCALE}px;color:var(--sorn-ink-muted)}
 .gp-label>*{overflow:hidden;font-weight:400;text-overflow:ellipsis;white-space:nowrap}
 .gp-label-group b{font-weight:600}

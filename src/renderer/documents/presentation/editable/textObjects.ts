@@ -293,7 +293,7 @@ function mainStyle({ styleKeys, styles }: StyledText): OverlayTextStyle {
   for (const key of styleKeys) counts.set(key, (counts.get(key) ?? 0) + 1);
   const [[most] = [0]] = [...counts].sort(([, a], [, b]) => b - a);
   const main = styles[most] ?? runStyle(undefined, { paragraphs: [] } as unknown as TextBody, 1);
-  // In a PDF, single words can't remove a line that belongs to the whole text.
+  // In PDFs of older versions, single words can't remove a line that belongs to the whole text.
   return {
     ...main,
     underline: styles.every(({ underline }) => underline),

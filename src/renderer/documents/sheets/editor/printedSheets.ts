@@ -2,12 +2,14 @@
 import { FontCache } from '@univerjs/preset-sheets-core';
 import { type FUniver, getDisplayValueFromCell, isDefaultFormat, type Worksheet } from '@univerjs/presets';
 import type { CellRange, CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
+import { formattedParts } from '../export/formattedParts.ts';
 import type { PrintedCell, PrintedSheet } from '../export/sheetDocument.ts';
 import { roundToFit } from './generalNumbers.ts';
 
 const TEXT = 1;
 const BOOLEAN = 3;
 const FORCED_TEXT = 4;
+const WRAP = 3;
 /** In pixels, on both sides of a cell together. */
 const PADDING = 8;
 const DEFAULT_FONT = { size: 11, family: 'Arial' };
@@ -66,12 +68,34 @@ function readCell(sheet: Worksheet, row: number, column: number): PrintedCell {
   const style = sheet.getComposedCellStyleByCellData(row, column, cell) as CellStyle;
   const raw = sheet.getCellRaw(row, column);
   const isNumber = typeof raw?.v === 'number' && raw.t !== TEXT && raw.t !== BOOLEAN && raw.t !== FORCED_TEXT;
-  const text = getDisplayValueFromCell(cell);
+  const isGeneral = isNumber && isDefaultFormat(style.n?.pattern);
+  const text = isGeneral ? generalNumber(Number(raw.v), style, sheet, column) : getDisplayValueFromCell(cell);
+  const parts = formattedParts(raw?.p);
   return {
-    text: isNumber && isDefaultFormat(style.n?.pattern) ? generalNumber(Number(raw.v), style, sheet, column) : text,
+    text,
     align: isNumber ? 'right' : raw?.t === BOOLEAN ? 'center' : 'left',
-    style,
+    style: shrunkToFit(
+      style,
+      text,
+      sheet.getMergedCell(row, column) ?? { startColumn: column, endColumn: column },
+      sheet,
+    ),
+    ...(parts?.some((part) => part.style) && { parts }),
   };
+}
+
+/** Returns a smaller font if the user has chosen that for texts that are too long. */
+function shrunkToFit(
+  style: CellStyle,
+  text: string,
+  { startColumn, endColumn }: Pick<CellRange, 'startColumn' | 'endColumn'>,
+  sheet: Worksheet,
+): CellStyle {
+  if (style.stf !== 1 || style.tb === WRAP) return style;
+  let room = 0;
+  for (let column = startColumn; column <= endColumn; column += 1) room += sheet.getColumnWidth(column);
+  const share = (room - PADDING) / (widthOf(text, style) - PADDING);
+  return share < 1 ? { ...style, fs: (style.fs ?? DEFAULT_FONT.size) * share } : style;
 }
 
 /** As on the screen, numbers without a format have as many decimals as fit into the column. */

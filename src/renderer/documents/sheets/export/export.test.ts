@@ -119,6 +119,24 @@ test('an Excel file has everything that the sheet shows', async () => {
   expect(sheet?.views[0]).toMatchObject({ state: 'frozen', ySplit: 1 });
 });
 
+test('an Excel file has turned texts and diagonal lines', async () => {
+  const line = { s: 1, cl: { rgb: '#112233' } };
+  const styles = [{ tr: { a: -90 } }, { tr: { v: 1 } }, { stf: 1, bd: { tl_br: line } }];
+  const cells = Object.fromEntries(styles.map((s, column) => [column, { v: 'a', s }]));
+  const file = await sheetSnapshotToXlsx({
+    sheetOrder: ['a'],
+    sheets: { a: { name: 'Plan', cellData: { 0: cells } } },
+  });
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load(file.buffer as ArrayBuffer);
+  const [sheet] = workbook.worksheets;
+  expect(['A1', 'B1'].map((cell) => sheet?.getCell(cell).alignment.textRotation)).toEqual([90, 'vertical']);
+  expect(sheet?.getCell('C1').style).toMatchObject({
+    alignment: { shrinkToFit: true },
+    border: { diagonal: { style: 'thin', down: true, color: { argb: 'FF112233' } } },
+  });
+});
+
 test('an Excel file has no names of sheets that Excel rejects, and its formulas use the new names', async () => {
   const names = ['History', 'history', "'Costs' ", `${'a'.repeat(30)}'s`, 'Costs: A'];
   const formulas = ['=History!A1+SUM(history!A1:B2)', `='Costs: A'!A1&"'Costs: A'!History!"`, '=Total!A1'];

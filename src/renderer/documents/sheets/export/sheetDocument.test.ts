@@ -38,3 +38,27 @@ test('prints a border that only one of two neighbors has, and no CSS from fonts 
   expect(html).toContain('border-right:3px solid #FF0000');
   expect(html).not.toContain('url(');
 });
+
+test('ends long texts at the next one, and keeps their formats, directions and diagonal lines', () => {
+  const print = (cells: PrintedCell[]) =>
+    sheetDocument([{ ...SHEET, columns: [50, 40, 30, 20], rows: [20], cells: [cells], merges: [] }], OPTIONS) ?? '';
+  const long = cell('a long title');
+  expect(print([long, cell(''), cell('2026'), cell('')])).toContain(
+    'max-width:84px;overflow:hidden">a long title</div>',
+  );
+  expect(print([long, cell('2026'), cell(''), cell('')])).toMatch(/<td style="((?!visible)[^"])*">a long title</);
+  expect(print([long, cell(''), cell(''), cell('')])).toMatch(/overflow:visible[^"]*">a long title</);
+
+  const parts = [
+    { text: 'oak', style: { cl: { rgb: '#ff0000' } } },
+    { text: ' <floor>', style: null },
+  ];
+  expect(print([{ ...long, parts }])).toContain(
+    '<span style="color:#FF0000">oak</span><span style=""> &lt;floor&gt;</span>',
+  );
+  expect(print([cell('up', { tr: { a: -90 } })])).toMatch(/sideways;rotate:180deg">up/);
+  expect(print([cell('up', { tr: { a: -45 } })])).toMatch(/vertical-align:bottom.*rotate:-45deg">up/);
+  expect(print([cell('', { bd: { tl_br: { s: 1 } }, bg: { rgb: '#ffffff' } })])).toMatch(
+    /background:linear-gradient\(to top right,.*\),#FFFFFF/,
+  );
+});

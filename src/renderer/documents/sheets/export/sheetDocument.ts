@@ -1,6 +1,7 @@
 /** Creates a self-contained HTML document with the sheets of a workbook, for printing and PDF files. */
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
-import type { CellRange, CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
+import type { BorderLine, CellRange, CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
+import type { FormattedPart } from './formattedParts.ts';
 import { colorOf } from './snapshotStyles.ts';
 
 export interface PrintedCell {
@@ -8,6 +9,8 @@ export interface PrintedCell {
   /** The alignment of a cell that sets none. */
   align: 'left' | 'center' | 'right';
   style: CellStyle;
+  /** Set if the text has several formats. */
+  parts?: readonly FormattedPart[];
 }
 
 export interface PrintedSheet {
@@ -36,7 +39,10 @@ const PAGE = { portrait: 703, landscape: 1032 };
 const GRID = '1px solid #d9d9d9';
 const ALIGNMENTS: Readonly<Record<number, string>> = { 1: 'left', 2: 'center', 3: 'right', 4: 'justify', 6: 'justify' };
 const VERTICAL: Readonly<Record<number, string>> = { 1: 'top', 2: 'middle' };
+const CLIP = 2;
 const WRAP = 3;
+/** On both sides of a cell. */
+const PADDING = 3;
 /** The looks of border lines by the number that the editor stores. */
 const LINES = [
   '',
@@ -57,7 +63,7 @@ section+section{break-before:page}
 h2{margin:0 0 8px;font-size:11pt}
 table{border-collapse:collapse;table-layout:fixed}
 tr{break-inside:avoid}
-td{box-sizing:border-box;padding:0 3px;overflow:hidden;white-space:pre}`;
+td{box-sizing:border-box;padding:0 ${PADDING}px;overflow:hidden;white-space:pre}`;
   const sections = filled.map((sheet) => sheetSection(sheet, filled.length > 1));
   return `<!doctype html><html lang="${language}"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${styles}</style></head><body>${sections.join('')}</body></html>`;
 }
@@ -94,10 +100,55 @@ function cellHtml(sheet: PrintedSheet, row: number, column: number): string {
     ['rowspan', sheet.rows.slice(startRow, endRow + 1).filter(Boolean).length],
   ] as const;
   const attributes = spans.map(([name, count]) => (count > 1 ? ` ${name}="${count}"` : '')).join('');
-  // As on the screen, a text continues over empty cells, and numbers are never cut off.
-  const isOpen = cell.align === 'right' || !sheet.cells[startRow]?.[endColumn + 1]?.text;
+  const width = sum(sheet.columns.slice(startColumn, endColumn + 1));
+  const room = cell.style.tb === CLIP ? width : roomOf(sheet, range, cell);
+  const isOpen = room > width;
   const css = [textCss(cell), isOpen && 'overflow:visible', borderCss(sheet, range)].filter(Boolean).join(';');
-  return `<td${attributes} style="${escapeHtml(css)}">${escapeHtml(cell.text)}</td>`;
+  return `<td${attributes} style="${escapeHtml(css)}">${contentHtml(cell, isOpen ? room : Infinity)}</td>`;
+}
+
+/**
+ * Returns the width for the text. As on the screen, it continues over empty cells up to the next text, and numbers are
+ * never cut off.
+ */
+function roomOf(
+  { columns, cells }: PrintedSheet,
+  { startRow, startColumn, endColumn }: CellRange,
+  { align, style }: PrintedCell,
+): number {
+  if (align === 'right' || turnCss(style)) return Infinity;
+  const next = (cells[startRow] ?? []).findIndex(({ text }, column) => column > endColumn && columns[column] && text);
+  return next < 0 ? Infinity : sum(columns.slice(startColumn, next));
+}
+
+function contentHtml({ text, parts, align, style }: PrintedCell, room: number): string {
+  const html = parts
+    ? parts
+        .map((part) => `<span style="${escapeHtml(fontCss(part.style ?? {}))}">${escapeHtml(part.text)}</span>`)
+        .join('')
+    : escapeHtml(text);
+  const side = ALIGNMENTS[style.ht ?? 0] ?? align;
+  const margin = { center: ';margin:auto', right: ';margin-left:auto' }[side] ?? '';
+  const end = `width:max-content;max-width:${room - 2 * PADDING}px;overflow:hidden${margin}`;
+  const css = turnCss(style) || (room < Infinity && style.tb !== WRAP && end);
+  return css && text ? `<div style="${css}">${html}</div>` : html;
+}
+
+/** Returns an empty string for horizontal texts. */
+function turnCss(style: CellStyle): string {
+  const { a: angle = 0, v } = style.tr ?? {};
+  if (v === 1) return 'display:inline-block;writing-mode:vertical-rl;text-orientation:upright';
+  // The text begins in a corner of the cell and continues across the lines.
+  if (isTilted(style))
+    return `display:inline-block;margin-left:1em;transform-origin:0 ${angle < 0 ? 100 : 0}%;rotate:${Number(angle)}deg`;
+  return angle
+    ? `display:inline-block;writing-mode:vertical-rl;text-orientation:sideways;rotate:${angle < 0 ? 180 : 0}deg`
+    : '';
+}
+
+/** Returns false for horizontal and vertical texts. */
+function isTilted({ tr }: CellStyle): boolean {
+  return tr?.v !== 1 && (tr?.a ?? 0) % 90 !== 0;
 }
 
 function rangeOf({ merges }: PrintedSheet, row: number, column: number): CellRange {
@@ -109,24 +160,47 @@ function rangeOf({ merges }: PrintedSheet, row: number, column: number): CellRan
 }
 
 function textCss({ style, align }: PrintedCell): string {
-  const { bl, it, ul, st, fs, ff, ht, vt, tb } = style;
+  const { ht, vt, tb, tr } = style;
+  const isTurnedDown = (tr?.a ?? 0) > 0;
+  return [
+    `text-align:${ALIGNMENTS[ht ?? 0] ?? align}`,
+    `vertical-align:${isTilted(style) ? (isTurnedDown ? 'top' : 'bottom') : (VERTICAL[vt ?? 0] ?? 'bottom')}`,
+    tb === WRAP && 'white-space:pre-wrap;overflow-wrap:anywhere',
+    fontCss(style),
+    fillCss(style),
+  ]
+    .filter(Boolean)
+    .join(';');
+}
+
+function fontCss({ bl, it, ul, st, fs, ff, cl }: CellStyle): string {
   const lines = [ul?.s === 1 && 'underline', st?.s === 1 && 'line-through'].filter(Boolean).join(' ');
   // Names of fonts come from imported files, so remove everything that could end the value.
   const family = typeof ff === 'string' ? ff.replace(/[^\p{L}\p{N} _-]/gu, '') : '';
   return [
-    `text-align:${ALIGNMENTS[ht ?? 0] ?? align}`,
-    `vertical-align:${VERTICAL[vt ?? 0] ?? 'bottom'}`,
     bl === 1 && 'font-weight:bold',
     it === 1 && 'font-style:italic',
     lines && `text-decoration:${lines}`,
     fs && `font-size:${Number(fs)}pt`,
     family && `font-family:"${family}","Pretendard Variable",sans-serif`,
-    tb === WRAP && 'white-space:pre-wrap;overflow-wrap:anywhere',
-    cssColor(style.cl) && `color:${cssColor(style.cl)}`,
-    cssColor(style.bg) && `background:${cssColor(style.bg)}`,
+    cssColor(cl) && `color:${cssColor(cl)}`,
   ]
     .filter(Boolean)
     .join(';');
+}
+
+/** Diagonal lines are a part of the background. */
+function fillCss({ bg, bd }: CellStyle): string {
+  const layers = [diagonalCss(bd?.tl_br, 'top right'), diagonalCss(bd?.bl_tr, 'bottom right'), cssColor(bg)];
+  return layers.some(Boolean) ? `background:${layers.filter(Boolean).join()}` : '';
+}
+
+/** The middle of a gradient to a corner leads through the two other corners. */
+function diagonalCss(line: BorderLine | null | undefined, corner: string): string | undefined {
+  const color = cssColor(line?.cl) ?? '#000';
+  return line?.s
+    ? `linear-gradient(to ${corner},#0000 calc(50% - .5px),${color} 0 calc(50% + .5px),#0000 0)`
+    : undefined;
 }
 
 /**

@@ -17,8 +17,9 @@ import type {
 import { removeInvalidXmlCharacters } from '../../../../shared/office/xmlElements.ts';
 import { isRecord, listOf, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { conditionalFormatRule } from './conditionalFormats.ts';
+import { type FormattedPart, formattedParts } from './formattedParts.ts';
 import { clampRangeToSheet, dateFromSheetValue, type SnapshotRange } from './snapshotRanges.ts';
-import { applySnapshotStyle, colorOf, fontFromSnapshotStyle } from './snapshotStyles.ts';
+import { applySnapshotStyle, colorOf, fontOf } from './snapshotStyles.ts';
 
 export { excelFormulaText };
 
@@ -208,7 +209,8 @@ function renamedSheets(formula: string, names: ReadonlyMap<string, string>): str
 }
 
 function plainValue({ v, t, p }: CellSnapshot, style: CellStyle): CellValue {
-  if (isRecord(p)) return richText(recordOf(p.body)) ?? textValue(v);
+  const parts = formattedParts(p);
+  if (parts) return richText(parts, style);
   if (v === undefined || v === null) return null;
   if (t === BOOLEAN) return v === 1 || v === true || v === 'TRUE';
   if (t === FORCED_TEXT) return String(v);
@@ -217,27 +219,8 @@ function plainValue({ v, t, p }: CellSnapshot, style: CellStyle): CellValue {
   return t === TEXT ? String(v) : v;
 }
 
-function textValue(value: CellSnapshot['v']): CellValue {
-  return value ?? null;
-}
-
-/** Converts a text with several formats, which the editor stores as a small document. */
-function richText({ dataStream, textRuns }: { dataStream?: unknown; textRuns?: unknown }): CellValue | undefined {
-  if (typeof dataStream !== 'string') return undefined;
-  const text = dataStream.replace(/\r\n$/, '').replaceAll('\r', '\n');
-  const runs = listOf(textRuns).map(recordOf);
-  if (runs.length === 0) return text;
-  const parts: { text: string; font?: object }[] = [];
-  let at = 0;
-  const add = (end: number, style: CellStyle | null): void => {
-    const font = style && fontFromSnapshotStyle(style);
-    if (end > at) parts.push({ text: text.slice(at, end), ...(font && { font }) });
-    at = Math.max(at, end);
-  };
-  for (const { st, ed, ts } of runs) {
-    add(Number(st), null);
-    add(Number(ed), recordOf(ts) as CellStyle);
-  }
-  add(text.length, null);
-  return { richText: parts };
+/** Each part has a complete font. Excel would show the others in its own size. */
+function richText(parts: readonly FormattedPart[], ofCell: CellStyle): CellValue {
+  if (parts.every(({ style }) => style === null)) return parts.map(({ text }) => text).join('');
+  return { richText: parts.map(({ text, style }) => ({ text, font: fontOf({ ...ofCell, ...style }) })) };
 }

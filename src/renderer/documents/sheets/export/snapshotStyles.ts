@@ -1,6 +1,6 @@
 /** Converts cell styles to those of Excel. */
 import type { Alignment, Border, BorderStyle, Borders, Cell, Fill, Font } from 'exceljs';
-import type { CellStyle, ColorValue } from '../../../../shared/office/workbookSnapshot.ts';
+import type { BorderLine, CellStyle, ColorValue } from '../../../../shared/office/workbookSnapshot.ts';
 
 const DEFAULT_FONT = { name: '맑은 고딕', size: 11 };
 const HORIZONTAL: Readonly<Record<number, Alignment['horizontal']>> = {
@@ -50,13 +50,17 @@ export function fontFromSnapshotStyle(style: CellStyle): Partial<Font> | undefin
   return Object.keys(font).length > 0 ? font : undefined;
 }
 
+/** Texts without a font of their own, such as sums, would have the default font of the library. */
+export function fontOf(style: CellStyle): Partial<Font> {
+  return { ...DEFAULT_FONT, ...fontFromSnapshotStyle(style) };
+}
+
 export function applySnapshotStyle(
   cell: Pick<Cell, 'font' | 'fill' | 'alignment' | 'border' | 'numFmt'>,
   style: CellStyle | null | undefined,
 ): void {
   if (!style) return;
-  // Otherwise, cells without a font of their own, such as sums, would have the default font of the library.
-  cell.font = { ...DEFAULT_FONT, ...fontFromSnapshotStyle(style) };
+  cell.font = fontOf(style);
   const fill = colorOf(style.bg);
   if (fill) cell.fill = solidFill({ fgColor: fill });
   const alignment = alignmentOf(style);
@@ -70,17 +74,31 @@ export function solidFill(color: { fgColor: { argb: string } } | { bgColor: { ar
   return { type: 'pattern', pattern: 'solid', ...color };
 }
 
-function alignmentOf({ ht, vt, tb }: CellStyle): Partial<Alignment> {
+function alignmentOf({ ht, vt, tb, tr, stf }: CellStyle): Partial<Alignment> {
   const horizontal = HORIZONTAL[ht ?? 0];
   const vertical = VERTICAL[vt ?? 0];
-  return { ...(horizontal && { horizontal }), ...(vertical && { vertical }), ...(tb === WRAP && { wrapText: true }) };
+  // Excel turns texts counterclockwise.
+  const textRotation = tr?.v === 1 ? 'vertical' : -(tr?.a ?? 0);
+  return {
+    ...(horizontal && { horizontal }),
+    ...(vertical && { vertical }),
+    ...(tb === WRAP && { wrapText: true }),
+    ...(textRotation && { textRotation }),
+    ...(stf === 1 && { shrinkToFit: true }),
+  };
 }
 
 function bordersOf({ bd }: CellStyle): Partial<Borders> {
   const sides = Object.entries(SIDES).flatMap(([side, key]): [string, Partial<Border>][] => {
-    const line = bd?.[key];
-    const style = LINES[line?.s ?? 1];
-    return line && style ? [[side, { style, color: colorOf(line.cl) ?? { argb: 'FF000000' } }]] : [];
+    const border = borderOf(bd?.[key]);
+    return border ? [[side, border]] : [];
   });
-  return Object.fromEntries(sides);
+  const [down, up] = [borderOf(bd?.tl_br), borderOf(bd?.bl_tr)];
+  const diagonal = (down || up) && { ...up, ...down, up: Boolean(up), down: Boolean(down) };
+  return { ...Object.fromEntries(sides), ...(diagonal && { diagonal }) };
+}
+
+function borderOf(line: BorderLine | null | undefined): Partial<Border> | undefined {
+  const style = LINES[line?.s ?? 1];
+  return line && style ? { style, color: colorOf(line.cl) ?? { argb: 'FF000000' } } : undefined;
 }

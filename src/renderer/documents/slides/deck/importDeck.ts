@@ -13,7 +13,7 @@ import { placePicture } from '../../presentation/editable/pictureObjects.ts';
 import type { ImportedPresentation } from '../../presentation/importPresentation.ts';
 import { drawDocumentPreview } from '../canvas/documentPreview.ts';
 import { createFilledSlides, type GrowingSlides } from '../import/filledSlides.ts';
-import { discardPdfImport, newImportBatchId } from '../import/runImport.ts';
+import { discardPdfImport, newImportBatchId, requireFreePages } from '../import/runImport.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import type { DeckRun } from './readDeck.ts';
@@ -51,6 +51,7 @@ export async function importDeck(
   run: DeckRun,
 ): Promise<DeckImport> {
   const { width, height } = firstPageOf(deck);
+  requireFreePages(deck.pages.length);
   const pageSetup = { preset: inferPagePreset(width, height), width, height };
   let omissions: readonly Omission[] = [];
   const id = await createFilledSlides({ boardId, title, pageSetup }, async (slides) => {
@@ -80,6 +81,7 @@ export async function importDeckIntoSlides(
 ): Promise<DeckImport> {
   const importBatchId = newImportBatchId();
   const from = firstPageOf(deck);
+  requireFreePages(deck.pages.length, session);
   const known = pageIdsOf(session);
   const uploadedMediaIds: string[] = [];
   try {

@@ -28,6 +28,7 @@ import { createMediaReader, MAX_PDF_PAGES, withPageReadTimeout } from './pageRea
 import { imageDefinition, type PrintedImage } from './printedImages.ts';
 import type { PrintedImageTasks } from './printedImageWorker.ts';
 import { printedLinks } from './printedLinks.ts';
+import { withPrintedTexts } from './printedTexts.ts';
 import { referToImages } from './sharedImages.ts';
 
 /** "notes" includes the review marks and a list of their comments. "clean" leaves them out. */
@@ -164,9 +165,7 @@ async function pageHtml(
     canvas.add(...objects);
     const viewBox = { x: 0, y: 0, width, height };
     const svg = canvas.toSVG({ suppressPreamble: true, width: `${width}px`, height: `${height}px`, viewBox });
-    // The font has another name in the document that is printed.
-    const drawing = svg.replace(/(font-family="[^"]*)Pretendard\b/g, '$1Pretendard Variable');
-    return `${drawing}<div class="links">${printedLinks(objects, links)}</div>`;
+    return `${withPrintedTexts(svg)}<div class="links">${printedLinks(objects, links)}</div>`;
   } finally {
     void canvas.dispose();
   }

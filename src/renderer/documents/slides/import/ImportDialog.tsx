@@ -8,7 +8,7 @@ import { Button, Dialog, Progress, Skeleton } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import styles from './ImportDialog.module.css';
-import { discardPdfImport, importAsNewSlides, importIntoSlides, newImportBatchId } from './runImport.ts';
+import { discardPdfImport, freePagesIn, importAsNewSlides, importIntoSlides, newImportBatchId } from './runImport.ts';
 import { drawingPdfImportErrorCode, type OpenedSources, openSources, type SourcePage } from './sourceFiles.ts';
 
 export interface ImportDialogProps {
@@ -68,6 +68,7 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
 
   const pages = sources?.pages ?? [];
   const selected = pages.filter(({ key }) => chosen.has(key));
+  const isTooMany = selected.length > freePagesIn(session);
 
   async function start(): Promise<void> {
     abort.current = new AbortController();
@@ -121,7 +122,7 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
           {phase === 'choosing' && (
             <Button
               variant="primary"
-              disabled={selected.length === 0}
+              disabled={selected.length === 0 || isTooMany}
               onClick={() => {
                 running.current = holdWindowDuring(start(), 'close_import_running');
               }}
@@ -163,6 +164,7 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
               {t('import.none')}
             </Button>
           </div>
+          {isTooMany && <p role="alert">{describeSlideError('drawing_document_page_limit_exceeded')}</p>}
           <ul className={styles.pages}>
             {pages.map((page, index) => (
               <PageChoice

@@ -2,6 +2,7 @@
 
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { MAX_SLIDES } from '../../../../shared/limits.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { createFilledSlides } from './filledSlides.ts';
 import { presetFor, type SourcePage } from './sourceFiles.ts';
@@ -10,6 +11,16 @@ export interface ImportRun {
   pages: readonly SourcePage[];
   signal: AbortSignal;
   onProgress: (done: number) => void;
+}
+
+/** Returns how many pages can be added to the slides, or to new ones. */
+export function freePagesIn(session: SlideSession | null): number {
+  return MAX_SLIDES - (session?.store.getState().document?.pages.length ?? 0);
+}
+
+/** Call it before the first page is added, because hundreds of pages take minutes. */
+export function requireFreePages(count: number, session: SlideSession | null = null): void {
+  if (count > freePagesIn(session)) throw codedError('drawing_document_page_limit_exceeded');
 }
 
 export function newImportBatchId(): string {
@@ -21,6 +32,7 @@ export async function importIntoSlides(
   importBatchId: string,
   { pages, signal, onProgress }: ImportRun,
 ): Promise<void> {
+  requireFreePages(pages.length, session);
   const known = new Set(session.store.getState().document?.pages.map(({ id }) => id));
   for (const [index, page] of pages.entries()) {
     signal.throwIfAborted();
@@ -53,6 +65,7 @@ export async function discardPdfImport(
 export async function importAsNewSlides(boardId: ProjectId, title: string, run: ImportRun): Promise<string> {
   const [first] = run.pages;
   if (!first) throw codedError('drawing_pdf_invalid');
+  requireFreePages(run.pages.length);
   const importBatchId = newImportBatchId();
   const request = { boardId, title, pageSetup: { preset: presetFor(first) } };
   return createFilledSlides(request, async (slides) => {
@@ -63,9 +76,14 @@ export async function importAsNewSlides(boardId: ProjectId, title: string, run: 
       run.signal.throwIfAborted();
       const change = { sourceBuffer, textLayer, importBatchId, title: page.title };
       await slides.change({ operation: 'import-pdf-page', ...change });
+      if (index === 0) {
+        // Not at the end: the slides may have no room for an additional page.
+        const { activePageId } = slides.document();
+        await slides.change({ operation: 'delete-page', pageId: emptyPage, activePageId });
+      }
       run.onProgress(index + 1);
     }
-    const activePageId = slides.document().pages.find((page) => page.id !== emptyPage)?.id ?? emptyPage;
-    await slides.change({ operation: 'delete-page', pageId: emptyPage, activePageId });
+    const [firstPage] = slides.document().pages;
+    if (firstPage) await slides.openPage(firstPage.id);
   });
 }

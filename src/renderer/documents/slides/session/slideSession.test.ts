@@ -105,6 +105,20 @@ test('saves a change after a short delay, and before another page is opened', as
   expect(stored.overlayJson).toEqual({ objects: ['first', 'wall', 'door'] });
 });
 
+test('becomes editable when the user gets the right to edit', async () => {
+  const store = createStore();
+  const session = createSlideSession(
+    { documentSpace: { kind: 'personal' }, id: 'drawing_1' },
+    { isReadOnly: true, ...(store.ask && { ask: store.ask }) },
+  );
+  await session.open();
+  expect(session.store.getState().access).toBe('readonly');
+  await session.allowEditing();
+  await session.allowEditing();
+  expect(session.store.getState().access).toBe('editing');
+  expect(store.calls.filter((call) => call === 'claim-edit')).toHaveLength(1);
+});
+
 test('lets lists wait until the slides that the user has left are saved', async () => {
   const { session, stored, drawn } = await openSession();
   drawn.objects.push('wall');

@@ -49,6 +49,7 @@ export function createSlideSession(
   { isReadOnly, ask = callDrawings }: { isReadOnly: boolean; ask?: typeof callDrawings },
 ) {
   const editToken = crypto.randomUUID();
+  let mayEdit = !isReadOnly;
   const queue = createKeyedQueue();
   const store = createStore<SlideState>(() => CLOSED_SLIDES);
   const { getState: get, setState: set } = store;
@@ -119,7 +120,7 @@ export function createSlideSession(
 
   /** Returns whether this window may edit. */
   async function claim(): Promise<boolean> {
-    if (isReadOnly) return false;
+    if (!mayEdit) return false;
     try {
       await ask('drawing-document:claim-edit', { ...place, editToken });
       claimed = 'editing';
@@ -129,6 +130,11 @@ export function createSlideSession(
     }
     set({ access: accessUnder(get().server) });
     return get().access === 'editing';
+  }
+
+  async function claimAgain(): Promise<void> {
+    await readServerStatus();
+    if (await claim().catch(() => false)) await reload();
   }
 
   function accessUnder(server: DrawingServerStatus | null): SlideState['access'] {
@@ -308,7 +314,7 @@ export function createSlideSession(
 
   /** For users who leave. Returns whether everything is saved. */
   async function saveBeforeLeaving(): Promise<boolean> {
-    return (await flush({ withPreview: true })) || keepBothVersions();
+    return (await flush({ withPreview: true })) || withoutInput(keepBothVersions);
   }
 
   /**
@@ -418,9 +424,12 @@ export function createSlideSession(
     connect(next: PageSource | null): void {
       source = next;
     },
-    async claimAgain(): Promise<void> {
-      await readServerStatus();
-      if (await claim().catch(() => false)) await reload();
+    claimAgain,
+    /** Call it when the user gets the right to edit while the slides are open. */
+    async allowEditing(): Promise<void> {
+      if (mayEdit) return;
+      mayEdit = true;
+      await claimAgain();
     },
     async openPage(pageId: string): Promise<void> {
       await withoutInput(async () => {

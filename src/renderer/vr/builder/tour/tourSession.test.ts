@@ -103,6 +103,18 @@ it('lets the window close after the user has discarded edits that cannot be save
   expect([await session.flush(), session.store.getState().project?.title]).toEqual([true, 'Loft']);
 });
 
+it('includes edits in a copy that are made while it is saved', async () => {
+  const { session, answers, saved } = start();
+  answers.push({ success: true, project: createEmptyVrProject('Copy') });
+  const copying = session.saveAsCopy('Copy');
+  await vi.advanceTimersByTimeAsync(150);
+  session.edit((project) => ({ ...project, sceneOrder: ['late'] }));
+  await vi.advanceTimersByTimeAsync(200);
+  await copying;
+  // Without the edit, the copy would be saved only once.
+  expect(saved.filter((title) => title === 'Copy')).toHaveLength(2);
+});
+
 it('undoes typing in one field as one step', () => {
   const { session } = start();
   for (const title of ['a', 'ab', 'abc']) session.edit(titled(title), 'title');

@@ -289,12 +289,18 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
 
     /** Saves the current state of the window as a new tour of the user. Returns its id. */
     async saveAsCopy(title: string): Promise<string> {
-      const { project } = store.getState();
+      let { project } = store.getState();
       if (!project) throw codedError('vr_project_not_found');
-      const { teamSource, personalSource, ...content } = project;
       const created = answerOf(await invoke('vr-builder:create-project', { title, persist: true }));
       const { id, createdAt } = created.project;
-      answerOf(await invoke('vr-builder:save-config', { project: { ...content, id, createdAt, title } }));
+      let copied: VrProject;
+      do {
+        copied = project;
+        const { teamSource, personalSource, ...content } = copied;
+        answerOf(await invoke('vr-builder:save-config', { project: { ...content, id, createdAt, title } }));
+        // The user may have edited the tour meanwhile.
+        project = store.getState().project ?? copied;
+      } while (project !== copied && project.id === copied.id);
       return id;
     },
   };

@@ -17,8 +17,6 @@ import { i18n } from '../../../../locales/index.ts';
 import { readAllServerBoards } from '../../../../project/session/readServerBoard.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
-const MAX_CANDIDATES = 50;
-
 export function buildOfficeLinkSlashItems(
   editor: PageEditorCore,
   candidates: readonly PageOfficeLinkProps[],
@@ -43,7 +41,7 @@ export function collectOfficeLinkCandidates(nodes: readonly BoardNode[]): PageOf
     candidates.set(fileId, { fileId, name: textOf(data.title), kind });
   }
   const compare = new Intl.Collator('ko').compare;
-  return [...candidates.values()].sort((a, b) => compare(a.name, b.name)).slice(0, MAX_CANDIDATES);
+  return [...candidates.values()].sort((a, b) => compare(a.name, b.name));
 }
 
 /** Returns the nodes of all boards of the project, or null if none can be read or the account has changed meanwhile. */

@@ -160,6 +160,21 @@ test.each([
   expect(shown(editor)).toEqual(['first', 'second', 'tarvexbrd-asset:saved-png', 'below']);
 });
 
+test.each([
+  ['a line with text', 'second', 'secondbelow'],
+  ['an empty line', '', 'below'],
+])('keeps words together that the user writes while a photo is pasted into %s', async (_case, content, words) => {
+  const editor = openEditor();
+  editor.replaceBlocks(['second'], [{ id: 'second', type: 'paragraph', ...(content && { content }) }]);
+  editor.setTextCursorPosition('second', 'end');
+  pasteWithPictures(clipboard({}, [new File(['png'], 'image.png', { type: 'image/png' })]), editor);
+  editor.insertInlineContent('be', { updateSelection: true });
+  await waitForInserts();
+  await vi.waitUntil(() => editor.document.some(({ type }) => type === 'image'));
+  editor.insertInlineContent('low', { updateSelection: true });
+  expect(shown(editor).filter(Boolean)).toEqual(['first', words, 'tarvexbrd-asset:saved-png']);
+});
+
 test('undo cancels an image that is still being copied instead of reverting the edit before', async () => {
   const editor = openEditor();
   editor.setTextCursorPosition('second', 'end');
@@ -178,10 +193,13 @@ test('pastes a photo into the table cell with the cursor', async () => {
   const table = { id: 'table', type: 'table', content: { type: 'tableContent', rows } } as never;
   editor.replaceBlocks(['second'], [table]);
   editor.setTextCursorPosition('table', 'start');
-  pasteWithPictures(clipboard({}, [new File(['png'], 'image.png', { type: 'image/png' })]), editor);
+  const photos = ['oak', 'ash'].map((name) => new File(['png'], name, { type: 'image/png' }));
+  pasteWithPictures(clipboard({}, photos), editor);
+  editor.insertInlineContent('typed meanwhile', { updateSelection: true });
   await waitForInserts();
-  const image = '{"type":"inlineImage","props":{"url":"tarvexbrd-asset:saved-png"';
-  await vi.waitUntil(() => JSON.stringify(editor.getBlock('table')).includes(image));
+  await vi.waitUntil(() => JSON.stringify(editor.getBlock('table')).match(/inlineImage.*inlineImage/));
+  // In this order, no word is split.
+  expect(JSON.stringify(editor.getBlock('table'))).toMatch(/inlineImage.*oak.*inlineImage.*ash.*typed meanwhile/);
   expect(editor.document.map(({ type }) => type)).not.toContain('image');
 });
 

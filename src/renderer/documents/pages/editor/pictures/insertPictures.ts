@@ -1,5 +1,4 @@
 import { trackPosition } from '@blocknote/core';
-import type { Transaction } from 'prosemirror-state';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.ts';
 import { chooseFiles } from '../../../../bridge/index.ts';
@@ -29,38 +28,42 @@ export function choosePictureFor(editor: PageEditorCore): void {
 /** Inserts the selected images into the current line. */
 export async function chooseInlinePicture(editor: PageEditorCore): Promise<void> {
   const { from } = editor.prosemirrorState.selection;
-  const position = trackPosition(editor, from, 'right');
+  const position = trackPosition(editor, from);
   await insertInlinePictures(editor, await chooseFiles(FILES), position, INLINE_WIDTH);
   editor.focus();
 }
 
 /** Images in a table cell belong to its text. As blocks, they would be placed below the table. */
 export async function insertPicturesInCell(editor: PageEditorCore, files: readonly File[], at: number): Promise<void> {
-  const position = trackPosition(editor, at, 'right');
+  const position = trackPosition(editor, at);
   const place = editor.prosemirrorView?.domAtPos(at).node;
   const cell = (place instanceof Element ? place : place?.parentElement)?.closest('td, th');
   const width = Math.min(MAX_CELL_WIDTH, (cell?.clientWidth ?? 0) - CELL_PADDING);
   await insertInlinePictures(editor, files, position, Math.max(INLINE_WIDTH, width));
 }
 
+/** The images come before what the user writes at the position during the upload, so that they don't split a word. */
 async function insertInlinePictures(
   editor: PageEditorCore,
   files: readonly File[],
-  position: () => number,
+  start: () => number,
   previewWidth: number,
 ): Promise<void> {
+  let position = start;
   await insertsOf(editor).run(async ({ signal, apply }) => {
     for (const file of files) {
       if (signal.aborted) return;
       const url = await savePicture(editor, file);
       const image = editor.pmSchema.nodes[PAGE_INLINE_IMAGE_TYPE];
       if (!url || !image) continue;
-      const insert = (change: Transaction) => {
+      const inserted = image.create({ url, name: file.name, previewWidth });
+      apply(() => {
+        const at = position();
         // Images within a line need a block that can contain text.
-        const place = change.doc.resolve(position());
-        if (place.parent.inlineContent) change.insert(place.pos, image.create({ url, name: file.name, previewWidth }));
-      };
-      apply(() => editor.transact(insert));
+        if (!editor.prosemirrorState.doc.resolve(at).parent.inlineContent) return;
+        editor.transact((change) => change.insert(at, inserted));
+        position = trackPosition(editor, at + inserted.nodeSize);
+      });
     }
   });
 }
@@ -71,6 +74,7 @@ export async function insertPictures(
   blockId: string | null,
 ): Promise<void> {
   const start = findCurrentBlock(editor, blockId);
+  const cursor = trackPosition(editor, editor.prosemirrorState.selection.head);
   let last = start;
   if (files.length > 1) showNotice('info', 'picturesCopying');
   let failedCount = 0;
@@ -88,19 +92,24 @@ export async function insertPictures(
       });
     }
     apply(() => {
-      if (start && last && last !== start) continueBelow(editor, start, last);
+      // If the user has continued to write, the rest of the word would end up below the images.
+      const isWaiting = cursor() === editor.prosemirrorState.selection.head;
+      if (start && last && last !== start) continueBelow(editor, start, isWaiting ? last : null);
     });
     if (files.length > 1 && failedCount === 0 && !signal.aborted) showNotice('success', 'picturesCopied');
   });
 }
 
-/** Moves the cursor below the images, and removes the empty line where they were inserted. */
-function continueBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock): void {
+/**
+ * Moves the cursor below the last image, unless it is null. Removes the empty line where the images were inserted if the
+ * cursor is not there.
+ */
+function continueBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock | null): void {
   editor.transact(() => {
-    moveCursorBelow(editor, last);
+    if (last) moveCursorBelow(editor, last);
     const line = editor.getBlock(start.id);
-    const isEmpty = line?.type === 'paragraph' && Array.isArray(line.content) && line.content.length === 0;
-    if (isEmpty) editor.removeBlocks([line]);
+    const isEmpty = line?.type === 'paragraph' && line.content.length === 0 && line.children.length === 0;
+    if (isEmpty && findCurrentBlock(editor, null)?.id !== line.id) editor.removeBlocks([line]);
   });
 }
 
