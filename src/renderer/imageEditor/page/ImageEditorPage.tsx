@@ -10,6 +10,7 @@ import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
+import { useViewOnly } from '../../project/session/useViewOnly.ts';
 import { leaveBoard } from '../../project/tabs.ts';
 import { Button, Message, Progress, Select } from '../../ui/index.ts';
 import { StartScreen } from '../start/StartScreen.tsx';
@@ -66,6 +67,7 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
   ]);
   const board = useOpenBoard(boardId ?? '', canvasId);
   const session = board.status === 'open' ? board.session : null;
+  const viewOnly = useViewOnly(session);
   useEffect(() => () => leaveBoard(boardId ?? ''), [boardId]);
   const { document: docId, node: nodeId, name, open } = params;
   const address = { boardId, docId, nodeId, name, open, picture: pictureOfParams(params) };
@@ -125,7 +127,7 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
         isStoredPicture={opening.picture !== null}
         place={place}
         isCropping={params.tool === 'crop'}
-        isReadOnly={session?.viewOnly !== null && session !== null}
+        isReadOnly={viewOnly !== null}
         back={linkBack({ boardId, canvasId })}
       />
     );
