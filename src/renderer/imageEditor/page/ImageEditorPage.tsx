@@ -7,6 +7,7 @@ import { canGenerateOn } from '../../ai/run/teamScope.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
@@ -29,7 +30,8 @@ export default function ImageEditorPage({ params }: PageProps) {
   const { i18n } = useTranslation();
   const { projects: folders, currentBoardId } = useStore(projects.store);
   const boards = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language })
-    .filter(({ board }) => canGenerateOn(board.id))
+    // Guests of a team can edit documents on its boards, although they can't use AI there.
+    .filter(({ board, folder }) => canGenerateOn(board.id) || canEditProjectItems({ board, project: folder }))
     .map(({ board }) => ({ value: board.id, label: board.name }));
   const isOffered = (wanted: string | null | undefined) => boards.some(({ value }) => value === wanted);
   const boardId = id ?? [currentBoardId, boards[0]?.value].find(isOffered) ?? null;
