@@ -1,6 +1,7 @@
 import { type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point } from '../../../shared/board/model.ts';
+import { isMenuClick } from '../../board/keyboard/shortcuts.ts';
 import { followWorkArea } from '../../ui/workArea.ts';
 import { createDocumentView } from '../document/view.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
@@ -69,7 +70,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
   }
 
   function press(event: PointerEvent): void {
-    if (pressed.current || isBusy || event.button > 1) return;
+    if (pressed.current || isBusy || event.button > 1 || isMenuClick(event)) return;
     room.current?.focus({ preventScroll: true });
     const { transform } = editor.ui.getState();
     const changesView = event.button === 1 || tool.id === 'hand' || tool.id === 'zoom';
