@@ -102,7 +102,8 @@ export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): 
 
   function key(event: KeyboardEvent): void {
     if (event.key !== 'Escape' || !gesture) return;
-    event.stopPropagation();
+    // An open panel would close with the same key.
+    event.stopImmediatePropagation();
     cancel();
   }
 
