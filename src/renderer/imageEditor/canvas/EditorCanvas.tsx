@@ -92,6 +92,11 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
     const { current } = pressed;
     if (!current && editor.ui.getState().corners.length > 0) editor.ui.setState({ nextCorner: placeOf(event) });
     if (current?.pointerId !== event.pointerId) return;
+    // The button was released without an event, for example in another window.
+    if (event.buttons === 0) {
+      release(event);
+      return;
+    }
     const { x, y } = current.from;
     current.hasMoved ||= Math.hypot(event.clientX - x, event.clientY - y) >= CLICK_REACH;
     // The browser combines the points of a fast movement in one event.
