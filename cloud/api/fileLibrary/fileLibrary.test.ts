@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { LibraryCategory } from '../../../src/shared/fileLibrary/libraryFiles.ts';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
 import { partKey, previewKey } from './files.ts';
 import { family } from './index.ts';
@@ -79,10 +80,13 @@ test('lets guests see and change only the categories of the project itself', asy
   await change(guest, { action: 'create', id: own, name: 'Lamps' });
   const ofOwner = { space: 'personal', purpose: 'files', action: 'create', id: secret, name: 'Lawsuit' };
   await other.post('/api/board-file-library/category', ofOwner);
-  const namesFor = async (user: TestUser) => {
+  const categoriesFor = async (user: TestUser) => {
     const { body } = await user.post('/api/board-file-library/list', { boardId: 'board_other' });
-    return (body.categories as { name: string }[]).map(({ name }) => name);
+    return body.categories as LibraryCategory[];
   };
+  const namesFor = async (user: TestUser) => (await categoriesFor(user)).map(({ name }) => name);
+  const fixedFor = async (user: TestUser) =>
+    (await categoriesFor(user)).flatMap(({ id, isFixed }) => (isFixed ? id : []));
   expect([await namesFor(other), await namesFor(guest)]).toEqual([['Lamps', 'Lawsuit'], ['Lamps']]);
   const sameName = { action: 'create', id: randomUUID(), name: 'Lawsuit' };
   expect((await change(other, sameName)).status).toBe(409);
@@ -92,6 +96,7 @@ test('lets guests see and change only the categories of the project itself', asy
   // The guest sees the category as soon as a file of the project is in it.
   await sql('update api.file_library_files set category_id = $1 where id = $2', [secret, copy]);
   expect((await change(guest, { ...rename, id: secret })).status).toBe(403);
+  expect([await fixedFor(other), await fixedFor(guest)]).toEqual([[], [secret]]);
   expect((await change(guest, { ...rename, id: own })).status).toBe(200);
 });
 

@@ -35,7 +35,8 @@ $$;
 
 create function internal.file_categories_of_board(p_board_id text, p_account uuid) returns jsonb
 language sql stable set search_path = public as $$
-  select coalesce(jsonb_agg(jsonb_build_object('id', id, 'name', name, 'revision', revision) order by lower(name), id), '[]')
+  select coalesce(jsonb_agg(jsonb_build_object('id', id, 'name', name, 'revision', revision)
+    || case when may_change then '{}' else '{"isFixed": true}'::jsonb end order by lower(name), id), '[]')
   from internal.categories_on_board(p_board_id, p_account)
 $$;
 

@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { browserArguments } from './browserArguments.ts';
 import { prepareBrowserProfile } from './browserProfile.ts';
@@ -123,7 +123,8 @@ it.runIf(process.getuid?.() === 0)('deletes the readable copies of killed progra
   const plan = join(folder, 'plan.txt');
   writeFileSync(plan, 'Oak');
   const copies = createReadableCopies({ uid: 65_534, gid: 65_534 });
-  expect(copies.originalOf(await copies.createCopy(plan))).toBe(plan);
+  const copy = await copies.createCopy(plan);
+  expect(copies.originalOf(copy)).toBe(plan);
   expect(left.map(existsSync)).toEqual([false, true]);
-  await rm(left[1]!, { recursive: true });
+  for (const path of [left[1]!, dirname(dirname(copy))]) await rm(path, { recursive: true });
 });

@@ -1,6 +1,6 @@
 import { Modal } from '@mantine/core';
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { KeyboardEvent, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton } from './Button.tsx';
 import styles from './Dialog.module.css';
@@ -30,7 +30,7 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
   return (
     <Modal.Root opened={open} onClose={onClose} size={width} closeOnClickOutside={!insistent} returnFocus={false}>
       <Modal.Overlay />
-      <Modal.Content ref={holdFocus} classNames={{ content: styles.content }}>
+      <Modal.Content ref={holdFocus} classNames={{ content: styles.content }} onKeyDownCapture={ignoreHeldEnter}>
         <header className={styles.header}>
           <Modal.Title className={styles.title} tabIndex={-1}>
             {title}
@@ -42,6 +42,11 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
       </Modal.Content>
     </Modal.Root>
   );
+}
+
+/** Enter may still be held from the button that has opened the dialog. It must not also answer the question here. */
+function ignoreHeldEnter(event: KeyboardEvent): void {
+  if (event.key === 'Enter' && event.repeat && event.target instanceof HTMLButtonElement) event.preventDefault();
 }
 
 /** Focuses the title. Otherwise the focus would start on the close button, whose tooltip covers the content. */

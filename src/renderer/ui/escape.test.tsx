@@ -58,3 +58,23 @@ test('Escape cancels renaming and does not close the panel around the name', () 
   expect([close.mock.calls, onDone.mock.calls]).toEqual([[], [[null]]]);
   act(() => root.unmount());
 });
+
+test('the first Escape clears a search field, and only the second one closes the dialog around it', () => {
+  const close = vi.fn();
+  const root = createRoot(document.body);
+  act(() =>
+    root.render(
+      <>
+        <Layer open close={close} />
+        <input type="search" defaultValue="oak" />
+      </>,
+    ),
+  );
+  const field = document.querySelector('input') as HTMLInputElement;
+  press(field);
+  expect(close).not.toHaveBeenCalled();
+  field.value = '';
+  press(field);
+  expect(close).toHaveBeenCalledOnce();
+  act(() => root.unmount());
+});

@@ -35,5 +35,7 @@ function closeTopmost(event: KeyboardEvent): void {
 const HANDLES_ESCAPE = '[data-mantine-escape-popover], [aria-expanded="true"], [data-own-escape]';
 
 function isHandledElsewhere(event: KeyboardEvent): boolean {
+  // The first Escape only clears a search field.
+  if (event.target instanceof HTMLInputElement && event.target.type === 'search' && event.target.value) return true;
   return event.composedPath().some((node) => node instanceof Element && node.matches(HANDLES_ESCAPE));
 }

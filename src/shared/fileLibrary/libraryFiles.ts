@@ -24,7 +24,13 @@ export const libraryFile = z.object({
 });
 export type LibraryFile = z.infer<typeof libraryFile>;
 
-export const libraryCategory = z.object({ id: z.string(), name: z.string(), revision: z.number() });
+export const libraryCategory = z.object({
+  id: z.string(),
+  name: z.string(),
+  revision: z.number(),
+  /** True if the account may not rename or delete it, because other projects of its owner use it, too. */
+  isFixed: z.boolean().optional(),
+});
 export type LibraryCategory = z.infer<typeof libraryCategory>;
 
 export const libraryList = z.object({

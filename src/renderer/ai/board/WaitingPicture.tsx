@@ -8,6 +8,7 @@ import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { textOf } from '../../locales/index.ts';
 import { canRetry, failureText, jobFailureText } from '../run/failures.ts';
 import { cancelRun, type RunPlace, retrySubmit, runAgain } from '../run/runs.ts';
+import { useCanGenerateOn } from '../run/teamScope.ts';
 import { useWaitingView } from '../run/useWaitingView.ts';
 import type { Waiting } from '../run/waitingNode.ts';
 import { aiToolOf } from '../tools/registry.ts';
@@ -24,6 +25,7 @@ interface WaitingPictureProps {
 export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
   const { t } = useTranslation(['activity', 'tools', 'common']);
   const isEditable = useStore(place.board.store, ({ editable }) => editable);
+  const canGenerate = useCanGenerateOn(place.board.boardId);
   const view = useWaitingView(waiting);
   const remove = () => place.board.edit([{ type: 'nodes.remove', ids: [node.id] }]);
   const reword = () => {
@@ -47,14 +49,14 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
         />
         {isEditable && (
           <div className={styles.actions}>
-            {(!isFailed || canRetry(view.reason ?? '')) && (
+            {canGenerate && (!isFailed || canRetry(view.reason ?? '')) && (
               <CardButton
                 icon={RotateCw}
                 label={t('common:actions.retry')}
                 onClick={() => void (isFailed ? runAgain(place, node.id) : retrySubmit(place, node.id))}
               />
             )}
-            {isFailed && waiting.generation.tool === 'create' && (
+            {canGenerate && isFailed && waiting.generation.tool === 'create' && (
               <CardButton icon={TextCursorInput} label={t('reword')} onClick={reword} />
             )}
             <CardButton icon={Trash2} label={t('remove')} onClick={remove} />

@@ -28,6 +28,7 @@ function LayersOfSelection({ canvas }: { canvas: BoardCanvasCore }) {
   const { t } = useTranslation('layers');
   const scene = useStore(canvas.state, (state) => state.scene);
   const selection = useStore(canvas.state, (state) => state.selection);
+  const isEditable = useStore(canvas.board.store, ({ editable }) => editable);
   const [item, ...others] = selectedItems(scene, selection);
   const stack = item && others.length === 0 ? layersOf(item.node) : null;
   // True while the final picture of the last change is being created.
@@ -45,9 +46,11 @@ function LayersOfSelection({ canvas }: { canvas: BoardCanvasCore }) {
             <Button icon={Save} size="sm" busy={isSaving} onClick={() => void savePicture(canvas, item)}>
               {t('saveFile')}
             </Button>
-            <Button icon={ImagePlus} size="sm" busy={isSaving} onClick={() => addAsNewPicture(canvas, item)}>
-              {t('newPicture')}
-            </Button>
+            {isEditable && (
+              <Button icon={ImagePlus} size="sm" busy={isSaving} onClick={() => addAsNewPicture(canvas, item)}>
+                {t('newPicture')}
+              </Button>
+            )}
           </div>
         )
       }

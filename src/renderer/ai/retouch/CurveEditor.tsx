@@ -1,5 +1,5 @@
 /** An editor for tone curves. A click adds a point; a double-click or the Delete key removes it. */
-import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, type PointerEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SegmentedControl } from '../../ui/index.ts';
 import { buildCurveTable, type CurvePoint } from './curves.ts';
@@ -24,21 +24,26 @@ export function CurveEditor({ value, onChange }: CurveEditorProps) {
   const [channel, setChannel] = useState<CurveChannel>('master');
   const surface = useRef<SVGSVGElement>(null);
   const dragged = useRef<number | null>(null);
+  /** The number of presses on points since the last one was added. */
+  const pressesOnPoints = useRef(0);
   const points = value[channel].length ? value[channel] : ENDS;
   const table = buildCurveTable(points) ?? [];
   const path = Array.from(table, (y, x) => `${x ? 'L' : 'M'}${x} ${TOP - y}`).join('');
   const set = (next: readonly CurvePoint[]) => onChange({ ...value, [channel]: withoutStraight(next) }, channel);
 
-  function pointAt({ clientX, clientY }: PointerEvent): CurvePoint {
+  function pointAt({ clientX, clientY }: MouseEvent): CurvePoint {
     const { left = 0, top = 0, width = 1, height = 1 } = surface.current?.getBoundingClientRect() ?? {};
     return { x: level(((clientX - left) / width) * TOP), y: level(TOP - ((clientY - top) / height) * TOP) };
   }
+
+  const indexAt = (at: CurvePoint) => points.findIndex(({ x, y }) => Math.hypot(x - at.x, y - at.y) < 14);
 
   function press(event: PointerEvent): void {
     if (event.button !== 0) return;
     const at = pointAt(event);
     event.currentTarget.setPointerCapture(event.pointerId);
-    const near = points.findIndex(({ x, y }) => Math.hypot(x - at.x, y - at.y) < 14);
+    const near = indexAt(at);
+    pressesOnPoints.current += 1;
     if (near >= 0 || points.length >= MOST_POINTS) {
       dragged.current = near >= 0 ? near : null;
       return;
@@ -46,6 +51,7 @@ export function CurveEditor({ value, onChange }: CurveEditorProps) {
     const index = points.findIndex(({ x }) => x > at.x);
     const place = index < 0 ? points.length : index;
     dragged.current = place;
+    pressesOnPoints.current = 0;
     set(points.toSpliced(place, 0, at));
   }
 
@@ -100,8 +106,10 @@ export function CurveEditor({ value, onChange }: CurveEditorProps) {
           dragged.current = null;
         }}
         onDoubleClick={(event) => {
-          const { index } = (event.target as SVGElement).dataset;
-          if (index) remove(Number(index));
+          // The target is always the whole editor, because it has captured the pointer.
+          const index = indexAt(pointAt(event));
+          // A double-click on an empty place has just added the point there.
+          if (index >= 0 && pressesOnPoints.current > 1) remove(index);
         }}
       >
         <path className={styles.grid} d="M64 0V255M128 0V255M191 0V255M0 64H255M0 128H255M0 191H255" />

@@ -3,6 +3,7 @@
  * for a team board without the team's id.
  */
 
+import { useStore } from 'zustand';
 import type { AiSubmitRequest, TeamAiScope } from '../../../shared/channels/ai.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
@@ -22,6 +23,11 @@ export function teamScopeOf(boardId: ProjectId): TeamAiScope | null {
 /** Guests can't generate results on a team's boards, because the team pays for them. */
 export function canGenerateOn(boardId: ProjectId): boolean {
   return !namesTeamBoard(boardId) || teamScopeOf(boardId) !== null;
+}
+
+/** Also updates when the projects of teams are listed, which can take some seconds after the start. */
+export function useCanGenerateOn(boardId: ProjectId | null): boolean {
+  return useStore(projects.store, () => boardId === null || canGenerateOn(boardId));
 }
 
 /** For "text-to-image:submit", which expects the team in separate fields. */

@@ -10,7 +10,7 @@ import { ProjectNameField } from '../../home/ProjectNameField.tsx';
 import { createBoard } from '../../home/project/boardCommands.ts';
 import { useBoardCopies } from '../../home/project/useBoardCopies.tsx';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
-import { projectRightsOf } from '../../project/access/editRights.ts';
+import { projectRightsOf, useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf } from '../../project/projectItems.ts';
 import { isConflict } from '../../project/saving/privateBody.ts';
@@ -48,6 +48,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
     const place = findBoard(state.projects, boardId);
     return place !== null && projectRightsOf({ board: place.board, folder: place.project }).rename;
   });
+  const canEditItems = useCanEditProjectItems(boardId);
   const isInConflict = useStore(session.saving, isConflict);
   const current = canvases.find(({ id }) => id === canvasId);
   const [isRenaming, setRenaming] = useState(false);
@@ -79,7 +80,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
             },
             {
               entries: [
-                !session.viewOnly && {
+                canEditItems && {
                   label: t('project:boards.create'),
                   icon: Plus,
                   run: () => void createBoard(boardId),

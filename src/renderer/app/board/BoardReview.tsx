@@ -2,7 +2,7 @@
 
 import { useEffect, useState } from 'react';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { currentExpectedUserId } from '../../bridge/index.ts';
+import { currentExpectedUserId, useMainEvent } from '../../bridge/index.ts';
 import { noteOpenReviews } from '../../home/figures/projectFigures.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { type BoardReview, createBoardReview } from '../../sharing/reviews/boardReview.ts';
@@ -31,6 +31,8 @@ export function useBoardReview(boardId: ProjectId): BoardReview | null {
 
 export function ReviewOnBoard({ session, review }: { session: BoardSession; review: BoardReview }) {
   const { boardId, people } = session;
+  // Admins of a team may also delete the comments of others, and the account may have become one.
+  useMainEvent('board-share:invites-changed', ({ reason }) => reason === 'team_catalog_changed' && review.refresh());
   return (
     <>
       <ReviewLayer review={review} />

@@ -5,6 +5,7 @@ import type { ArrivingDocument, DocumentUploadState } from '../../board/files/bo
 import { isFull } from '../../project/live/liveState.ts';
 import { isConflict } from '../../project/saving/privateBody.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
+import { useViewOnly } from '../../project/session/useViewOnly.ts';
 import { Tip } from '../../ui/index.ts';
 import styles from './BoardBar.module.css';
 
@@ -31,10 +32,14 @@ const documentReasonOf = (arriving: readonly ArrivingDocument[]) =>
 
 export function SaveState({ session }: { session: BoardSession }) {
   const { t } = useTranslation(['common', 'project']);
+  const viewOnly = useViewOnly(session);
   const saving = useStore(session.saving);
   const pictures = useStore(session.pictures, ({ state }) => PICTURE_REASONS[state]);
   const documents = useStore(session.assets.documents?.arriving ?? NO_DOCUMENTS, documentReasonOf);
-  if (session.viewOnly) return <span className={styles.state}>{t(`project:board.viewOnly.${session.viewOnly}`)}</span>;
+  // Edits from before the right to edit was lost are still reported.
+  if (viewOnly && saving.status === 'saved') {
+    return <span className={styles.state}>{t(`project:board.viewOnly.${viewOnly}`)}</span>;
+  }
   if (isConflict(saving)) return null;
   const body = saving.status === 'waiting' ? saving.reason : saving.status;
   const isBoardFull = saving.status === 'refused' && isFull(saving.code);

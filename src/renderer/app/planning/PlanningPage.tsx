@@ -27,6 +27,9 @@ import { SaveState } from '../board/SaveState.tsx';
 import styles from './PlanningPage.module.css';
 import { stepPlanHistory } from './planHistory.ts';
 
+/** Radio buttons are excluded, because they keep the focus after a click, for example on another zoom. */
+const HAS_OWN_UNDO = 'input:not([type="radio"]), textarea, [role="dialog"]';
+
 export default function PlanningPage({ params }: PageProps) {
   const { id = '' } = params;
   useTranslation(['common', 'project', 'canvas', 'pages']);
@@ -56,9 +59,9 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
   useEffect(() => session.show(), [session]);
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      const isField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
+      const isElsewhere = event.target instanceof Element && event.target.closest(HAS_OWN_UNDO);
       const step = undoOrRedo(event);
-      if (isField || !step) return;
+      if (isElsewhere || !step) return;
       stepPlanHistory(board, step);
       event.preventDefault();
     };

@@ -54,8 +54,11 @@ export function useCanvasFocusKey({
   }, [canvasFocus, nodesRef, pendingSingleSelectionNodeIdRef, disabled]);
 }
 
+/** Dialogs and the viewers that cover the board. */
+const ABOVE_BOARD = '[role="dialog"], section[data-own-pointer]';
+
 function isFocusKey(event: KeyboardEvent, disabled: boolean): boolean {
   const { isComposing, target } = event;
-  const isElsewhere = isEditableTarget(target) || (target instanceof Element && target.closest('[role="dialog"]'));
+  const isElsewhere = isEditableTarget(target) || (target instanceof Element && target.closest(ABOVE_BOARD));
   return matchesShortcut(event, ['Z', 'Shift+Z']) && !disabled && !isComposing && !isElsewhere;
 }

@@ -4,6 +4,7 @@
  */
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { isMenuClick } from '../keyboard/shortcuts.ts';
 import type { BeginGesture, Gesture } from './gesture.ts';
 import { beginPan, isTouch } from './touch.ts';
 
@@ -37,7 +38,8 @@ export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): 
   }
 
   function press(event: PointerEvent): void {
-    if (event.button !== 0 || !event.isPrimary || gesture || isOwnPointer(event.target)) return;
+    if (event.button !== 0 || isMenuClick(event)) return;
+    if (!event.isPrimary || gesture || isOwnPointer(event.target)) return;
     const begin = gestureOf(canvas.state.getState().tool) ?? (isTouch(event) ? beginPan : null);
     canvas.editText(null);
     startGesture(begin?.({ canvas, point: placeOf(event), event }) ?? null, event);
@@ -100,7 +102,8 @@ export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): 
 
   function key(event: KeyboardEvent): void {
     if (event.key !== 'Escape' || !gesture) return;
-    event.stopPropagation();
+    // An open panel would close with the same key.
+    event.stopImmediatePropagation();
     cancel();
   }
 

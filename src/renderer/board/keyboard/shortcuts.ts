@@ -20,6 +20,11 @@ export function matchesShortcut(event: Keys, shortcut: string | readonly string[
   );
 }
 
+/** On a Mac, a click with Ctrl opens the context menu. The browser reports it as a press of the left button. */
+export function isMenuClick({ ctrlKey }: Pick<MouseEvent, 'ctrlKey'>): boolean {
+  return isMac && ctrlKey;
+}
+
 /** Returns which of the two the shortcut asks for, or null if it is another one. */
 export function undoOrRedo(event: Keys): 'undo' | 'redo' | null {
   if (matchesShortcut(event, 'Mod+Z')) return 'undo';

@@ -2,7 +2,11 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { LiveDragState } from '../../../shared/board/geometry/liveDrags.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import type { CollaborationParticipant, CollaborationPresence } from '../../../shared/channels/boardCollaboration.ts';
+import type {
+  CollaborationParticipant,
+  CollaborationPresence,
+  CollaborationScope,
+} from '../../../shared/channels/boardCollaboration.ts';
 
 export interface PersonProfile {
   name: string;
@@ -17,6 +21,7 @@ export interface BoardPeople {
     participants: readonly CollaborationParticipant[];
     status: string;
     reason?: string | null;
+    scope?: CollaborationScope | null;
   }>;
   /** Profiles by user id. A missing profile is still being loaded. */
   readonly profiles: StoreApi<ReadonlyMap<string, PersonProfile>>;

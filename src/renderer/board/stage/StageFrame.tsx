@@ -34,8 +34,10 @@ export function StageFrame({ title, onClose, onConfirm, onKey, tools, children }
       onKeyDown={(event) => {
         event.stopPropagation();
         const isOnButton = event.target instanceof Element && event.target.closest('header, footer');
-        if (event.key === 'Enter' && onConfirm && !isOnButton) onConfirm();
-        else onKey?.(event);
+        if (event.key === 'Enter' && onConfirm && !isOnButton) {
+          // Enter may still be held from the menu that has opened the stage.
+          if (!event.repeat) onConfirm();
+        } else onKey?.(event);
       }}
       onWheel={(event) => event.stopPropagation()}
       onPaste={(event) => event.stopPropagation()}

@@ -1,6 +1,7 @@
 import { type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point } from '../../../shared/board/model.ts';
+import { isMenuClick } from '../../board/keyboard/shortcuts.ts';
 import { followWorkArea } from '../../ui/workArea.ts';
 import { createDocumentView } from '../document/view.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
@@ -69,7 +70,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
   }
 
   function press(event: PointerEvent): void {
-    if (pressed.current || isBusy || event.button > 1) return;
+    if (pressed.current || isBusy || event.button > 1 || isMenuClick(event)) return;
     room.current?.focus({ preventScroll: true });
     const { transform } = editor.ui.getState();
     const changesView = event.button === 1 || tool.id === 'hand' || tool.id === 'zoom';
@@ -91,6 +92,11 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
     const { current } = pressed;
     if (!current && editor.ui.getState().corners.length > 0) editor.ui.setState({ nextCorner: placeOf(event) });
     if (current?.pointerId !== event.pointerId) return;
+    // The button was released without an event, for example in another window.
+    if (event.buttons === 0) {
+      release(event);
+      return;
+    }
     const { x, y } = current.from;
     current.hasMoved ||= Math.hypot(event.clientX - x, event.clientY - y) >= CLICK_REACH;
     // The browser combines the points of a fast movement in one event.

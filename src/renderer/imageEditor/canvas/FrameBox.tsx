@@ -64,7 +64,7 @@ export function FrameBox({ rect, matrix = IDENTITY, canRotate = false, onStart, 
       const to = { x: current.from.x + by.x, y: current.from.y + by.y };
       onDrag({ handle, by, from: current.from, to, shift: event.shiftKey, alt: event.altKey });
     },
-    onPointerUp() {
+    onLostPointerCapture() {
       pressed.current = null;
     },
   });

@@ -252,7 +252,7 @@ function Guides() {
             data-axis={axis}
             d={path}
             onPointerDown={(event) => {
-              if (editor.ui.getState().tool !== 'move') return;
+              if (editor.ui.getState().tool !== 'move' || event.button !== 0) return;
               event.stopPropagation();
               event.currentTarget.setPointerCapture(event.pointerId);
               const from = axis === 'x' ? event.clientX : event.clientY;

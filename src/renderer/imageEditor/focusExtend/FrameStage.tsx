@@ -46,6 +46,7 @@ export function FrameStage({ image, size, frame, setFrame, ratio, subject }: Fra
   });
   const drag = (handle: FrameHandle) => ({
     onPointerDown(event: React.PointerEvent<HTMLElement>) {
+      if (event.button !== 0) return;
       event.stopPropagation();
       event.currentTarget.setPointerCapture(event.pointerId);
       pressed.current = { handle, x: event.clientX, y: event.clientY, frame };
@@ -57,7 +58,7 @@ export function FrameStage({ image, size, frame, setFrame, ratio, subject }: Fra
       const [dx, dy] = [(event.clientX - current.x) / scale, (event.clientY - current.y) / scale];
       setFrame(roundedFrame(dragFrame(current.frame, current.handle, dx, dy, ratio)));
     },
-    onPointerUp() {
+    onLostPointerCapture() {
       pressed.current = null;
     },
   });

@@ -7,9 +7,11 @@ import { canGenerateOn } from '../../ai/run/teamScope.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
+import { useViewOnly } from '../../project/session/useViewOnly.ts';
 import { leaveBoard } from '../../project/tabs.ts';
 import { Button, Message, Progress, Select } from '../../ui/index.ts';
 import { StartScreen } from '../start/StartScreen.tsx';
@@ -28,7 +30,8 @@ export default function ImageEditorPage({ params }: PageProps) {
   const { i18n } = useTranslation();
   const { projects: folders, currentBoardId } = useStore(projects.store);
   const boards = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language })
-    .filter(({ board }) => canGenerateOn(board.id))
+    // Guests of a team can edit documents on its boards, although they can't use AI there.
+    .filter(({ board, folder }) => canGenerateOn(board.id) || canEditProjectItems({ board, project: folder }))
     .map(({ board }) => ({ value: board.id, label: board.name }));
   const isOffered = (wanted: string | null | undefined) => boards.some(({ value }) => value === wanted);
   const boardId = id ?? [currentBoardId, boards[0]?.value].find(isOffered) ?? null;
@@ -66,6 +69,7 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
   ]);
   const board = useOpenBoard(boardId ?? '', canvasId);
   const session = board.status === 'open' ? board.session : null;
+  const viewOnly = useViewOnly(session);
   useEffect(() => () => leaveBoard(boardId ?? ''), [boardId]);
   const { document: docId, node: nodeId, name, open } = params;
   const address = { boardId, docId, nodeId, name, open, picture: pictureOfParams(params) };
@@ -125,7 +129,7 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
         isStoredPicture={opening.picture !== null}
         place={place}
         isCropping={params.tool === 'crop'}
-        isReadOnly={session?.viewOnly !== null && session !== null}
+        isReadOnly={viewOnly !== null}
         back={linkBack({ boardId, canvasId })}
       />
     );

@@ -45,3 +45,15 @@ test('types letters into the open text after a click on a slider, instead of cho
   expect(chooseTool).not.toHaveBeenCalled();
   act(() => root.unmount());
 });
+
+test('chooses only one tool of a group while its letter is held', () => {
+  const chooseTool = vi.fn();
+  const ui = createStore(() => ({ tool: 'move', textId: null, transform: null, crop: null, corners: [] }));
+  const root = createRoot(document.body);
+  act(() => root.render(<Page parts={{ editor: { ui, chooseTool } } as unknown as EditorParts} />));
+  for (const repeat of [false, true, true]) {
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'l', code: 'KeyL', repeat, bubbles: true }));
+  }
+  expect(chooseTool.mock.calls).toEqual([['lasso']]);
+  act(() => root.unmount());
+});

@@ -100,6 +100,8 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
   else if (ARROWS[name] && !isFixed) nudge(parts, ARROWS[name], event.shiftKey ? 10 : 1);
   else if (name === '[' || name === ']') changeBrush(parts, name === ']' ? 1 : -1, event.shiftKey);
   else if (/^\d$/.test(name)) changeOpacity(parts, Number(name));
+  // A held letter would go through all tools of its group, or swap the colors again and again.
+  else if (event.repeat && /^[A-Z]$/.test(name)) return true;
   else if (name === 'X' || name === 'D') {
     const nothing = () => {};
     runToolbarCommand(editor, name === 'X' ? 'swapColors' : 'resetColors', null, {

@@ -64,7 +64,7 @@ export function CategoryBar({ countOf, categories, shown, onShow, commands, drag
         return (
           <ContextMenu
             key={entry.id}
-            disabled={!category || !commands}
+            disabled={!category || !commands || category.isFixed === true}
             groups={() => [
               {
                 entries: [

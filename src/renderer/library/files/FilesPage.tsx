@@ -4,6 +4,7 @@ import type { LibraryFile, LibrarySpace } from '../../../shared/fileLibrary/libr
 import { ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { ListState, Message, SegmentedControl, Select } from '../../ui/index.ts';
 import { DocumentBrowser } from '../materials/DocumentBrowser.tsx';
@@ -19,6 +20,8 @@ const VIEWS = ['files', 'documents'] as const;
 export default function FilesPage({ params: { view } }: PageProps) {
   const { t } = useTranslation('fileLibrary');
   const [spaces, reload] = useLoaded(readSpaces);
+  // The user may join or leave a team meanwhile.
+  useFreshList(spaces, reload, 'spaces');
   const [chosen, setChosen] = useState<string | null>(null);
   const shown = view === 'documents' ? view : 'files';
   const all = spaces.status === 'ready' ? spaces.value : [];

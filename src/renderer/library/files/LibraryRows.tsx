@@ -62,8 +62,10 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
       drawn.showEntry(next);
       setFocused(next);
     } else if (event.key === ' ') selection.press(row, { isRange: event.shiftKey, isToggle: true });
-    else if (event.key === 'Enter') props.onOpen(row);
-    else if (event.key === 'F2' && props.onRename && selection.files.length < 2) props.onRename(row);
+    else if (event.key === 'Enter') {
+      // A held key is repeated, and other programs would open the file again each time.
+      if (!event.repeat) props.onOpen(row);
+    } else if (event.key === 'F2' && props.onRename && selection.files.length < 2) props.onRename(row);
     else if (event.key === 'Delete' && props.onRemove) {
       props.onRemove(selection.has(row.id) ? selection.files : [row]);
     } else if (event.key === 'Escape' && selection.files.length) selection.clear();

@@ -67,8 +67,10 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
       drawn.showEntry(next);
       setFocused(next);
     } else if (event.key === ' ') selection.toggle(item);
-    else if (event.key === 'Enter') onPut(selection.has(item.id) ? selection.items : [item]);
-    else if (event.key === 'Escape' && selection.items.length) selection.clear();
+    else if (event.key === 'Enter') {
+      // A held key is repeated many times per second, and each time would add the item again.
+      if (!event.repeat) onPut(selection.has(item.id) ? selection.items : [item]);
+    } else if (event.key === 'Escape' && selection.items.length) selection.clear();
     else if (!onKey?.(event, item)) return;
     event.preventDefault();
   }

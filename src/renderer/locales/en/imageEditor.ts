@@ -333,6 +333,7 @@ const imageEditor: English<typeof korean> = {
       cutOut: 'Creates a new layer with the main subject only, and hides the original layer.',
       create: 'The new image is added as a layer.',
     },
+    membersOnly: 'Only members of the team can use AI on its projects.',
     blocked: {
       readOnly: 'This document is view-only.',
       noSource: 'Place an image first.',

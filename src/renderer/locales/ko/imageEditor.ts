@@ -324,6 +324,7 @@ const imageEditor = {
       cutOut: '주요 피사체만 남긴 새 레이어를 만들고, 원래 레이어는 숨겨요.',
       create: '글로 만든 이미지가 새 레이어로 들어와요.',
     },
+    membersOnly: '팀 프로젝트에서는 팀원만 AI를 쓸 수 있어요.',
     blocked: {
       readOnly: '보기 전용 문서예요.',
       noSource: '먼저 이미지를 가져오세요.',

@@ -1,6 +1,10 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import * as Y from 'yjs';
 import { pause } from '../../../shared/async/pause.ts';
+import {
+  TEAM_BOARD_ACCESS_MODE,
+  TEAM_EXTERNAL_BOARD_ACCESS_MODE,
+} from '../../../shared/board/access/boardAccessMode.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
@@ -312,6 +316,20 @@ it.each([
   await openBoards.close('b');
   await openBoards.open('b', canvasId);
   expect(openBoards.get('b')?.board.store.getState().canUndo).toBe(false);
+});
+
+it('uploads images as a member after a guest has joined the team', async () => {
+  const { openBoards, canvasId, projects } = await setUpSharing();
+  vi.mocked(openLiveStorage).mockReset();
+  onTestFinished(() => void vi.mocked(openLiveStorage).mockReset());
+  vi.mocked(openLiveStorage).mockImplementation(async () => sharedDocument(canvasId, textBoard('sofa')));
+  projects.patchBoard({ id: 'b', accessRole: 'external_editor', accessMode: TEAM_EXTERNAL_BOARD_ACCESS_MODE });
+  await openBoards.open('b', canvasId);
+  await openBoards.open('b', canvasId);
+  projects.patchBoard({ id: 'b', accessRole: 'editor', accessMode: TEAM_BOARD_ACCESS_MODE });
+  await openBoards.open('b', canvasId);
+  const rights = vi.mocked(openLiveStorage).mock.calls.map(([{ teamAuthority }]) => teamAuthority);
+  expect(rights).toEqual(['external_editor', 'team_member']);
 });
 
 it('keeps all edits when sharing starts and ends, also during an outage', async () => {

@@ -13,6 +13,7 @@ import type { BoardHistory } from '../../../shared/board/editing/history.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import type { TeamAssetAuthorityKind } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import { countUnfinished } from '../../board/files/boardDocuments.ts';
 import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../platform/closing/index.ts';
@@ -58,6 +59,8 @@ interface Held {
   /** The account that opened it. */
   userId: string | null;
   identity: BoardSessionIdentity;
+  /** Why the account could edit the board of a team when it was opened. New images are uploaded with this right. */
+  teamAuthority: TeamAssetAuthorityKind | null;
   unregister(): void;
 }
 
@@ -124,11 +127,27 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     { dropsUnreadable = false } = {},
   ): Promise<OpenAnswer> {
     return queue.run(boardId, async () => {
-      const session = held.get(boardId)?.session;
-      if (session && (!canvasId || session.canvasId === canvasId)) return { ok: true, session };
+      const open = held.get(boardId);
+      const isWanted = open && (!canvasId || open.session.canvasId === canvasId);
+      if (isWanted && !hasOtherAuthority(open)) return { ok: true, session: open.session };
       await saveAndEnd(boardId);
-      return openFresh(boardId, canvasId, dropsUnreadable);
+      try {
+        return await openFresh(boardId, canvasId ?? open?.session.canvasId ?? null, dropsUnreadable);
+      } finally {
+        // Its page may be shown, and not be the caller.
+        if (isWanted) noteMove(boardId);
+      }
     });
+  }
+
+  function noteMove(boardId: ProjectId): void {
+    moved.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
+  }
+
+  /** A guest of the team has joined it. The server would refuse the images that are uploaded as a guest. */
+  function hasOtherAuthority({ session, teamAuthority }: Held): boolean {
+    const current = resolveTeamAssetAuthorityKind(resolveBoardAuthority(placeOf(session.boardId) ?? {}));
+    return current !== null && current !== teamAuthority;
   }
 
   async function openFresh(
@@ -141,6 +160,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const place = placeOf(boardId);
     const authority = resolveBoardAuthority(place ?? {});
     const { ownership } = authority;
+    const teamAuthority = resolveTeamAssetAuthorityKind(authority);
     const [lastOpen] = wantedCanvas ? [] : await reading.localCanvases(boardId);
     const wanted = wantedCanvas ?? lastOpen?.canvasId ?? null;
     markStartup('boardBodyReadStart');
@@ -161,7 +181,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       place: saving.place,
       projectName: () => saving.row().name,
       isOwn: own !== null,
-      teamAuthority: resolveTeamAssetAuthorityKind(authority),
+      teamAuthority,
       savedAt: answer.kind === 'board' ? answer.board.updatedAt : null,
     };
     const joined = isShared && answer.kind !== 'gone' ? await join(joining, unsyncedEdits) : null;
@@ -191,7 +211,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     if (!session.viewOnly) continueHistory(session);
     epoch += 1;
     const identity = identityOf(boardId, epoch);
-    held.set(boardId, { session, userId, identity, unregister: registry.open(identity, session.work).close });
+    const unregister = registry.open(identity, session.work).close;
+    held.set(boardId, { session, userId, identity, teamAuthority, unregister });
     opened.setState((count) => count + 1, true);
     if (isOwn && !session.viewOnly) void queue.run(boardId, () => takeLeftoverEdits(saving.place));
     return { ok: true, session };
@@ -280,7 +301,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       // The shared document merged both versions of the row, so the conflict is resolved.
       if (session.people) rows.unlatch(boardId);
     }
-    moved.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
+    noteMove(boardId);
     return null;
   }
 
@@ -318,7 +339,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
         await localBodies.removeSynced((copy) => copy.boardId === boardId);
         await openFresh(boardId, canvasId);
       } finally {
-        moved.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
+        noteMove(boardId);
       }
     });
   }

@@ -167,6 +167,9 @@ function StageArea({ children }: { children: ReactNode }) {
   );
 }
 
+/** Sliders and switches are excluded, because they keep the focus after a click. */
+const WRITTEN_IN = 'input:not([type="range"], [type="checkbox"], [type="radio"]), textarea, select';
+
 function useWorkspaceKeys(value: WorkspaceValue | null, isPreviewing: boolean): void {
   const newest = useRef({ value, isPreviewing });
   newest.current = { value, isPreviewing };
@@ -174,7 +177,7 @@ function useWorkspaceKeys(value: WorkspaceValue | null, isPreviewing: boolean): 
     const onKeyDown = (event: KeyboardEvent) => {
       const { value: workspace, isPreviewing: isBusy } = newest.current;
       const target = event.target as HTMLElement;
-      const isTyping = target.isContentEditable || target.matches('input:not([type="range"]), textarea, select');
+      const isTyping = target.isContentEditable || target.matches(WRITTEN_IN);
       if (!workspace || isBusy || isTyping || event.defaultPrevented || document.querySelector('[role="dialog"]'))
         return;
       const { selection, sceneId, placing } = workspace;

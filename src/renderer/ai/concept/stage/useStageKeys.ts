@@ -15,7 +15,8 @@ const TURN = 15;
 const LIFT_MM = 50;
 
 const USES_KEYS =
-  'input:not([type="radio"]), textarea, select, [contenteditable], [role="dialog"], [role="slider"], [role="listbox"]';
+  'input:not([type="radio"]), textarea, select, [contenteditable], ' +
+  '[role="dialog"], [role="menu"], [role="slider"], [role="listbox"]';
 /** The switch between the views keeps the focus after a click, but it only needs the arrow keys. */
 const USES_ARROWS = 'input[type="radio"]';
 

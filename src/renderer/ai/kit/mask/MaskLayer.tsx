@@ -83,6 +83,11 @@ export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, on
 
   function move(event: PointerEvent<HTMLCanvasElement>): void {
     const { current: dragged } = drag;
+    // The button was released without an event, for example in another window.
+    if (dragged && event.buttons === 0) {
+      release(event);
+      return;
+    }
     const frame = dragged?.frame ?? frameOf();
     const points = coalescedPointerPoints(event).map((point) => pointIn(frame, point));
     const last = points.at(-1);

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { WRITTEN_IN } from '../../retouch/useSettingsHistory.ts';
 
 /** Handles the keys of the tools on a picture. `press` returns true if it has used the key. */
 export function useStageKeys(press: (event: KeyboardEvent) => boolean): void {
@@ -8,7 +9,7 @@ export function useStageKeys(press: (event: KeyboardEvent) => boolean): void {
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => {
-      const isTyping = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
+      const isTyping = event.target instanceof Element && event.target.closest(WRITTEN_IN);
       if (isTyping || event.altKey || event.isComposing || !latest.current(event)) return;
       event.preventDefault();
       // The board behind the editor has the same shortcuts.

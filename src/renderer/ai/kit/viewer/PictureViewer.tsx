@@ -142,7 +142,12 @@ export function PictureViewer(props: PictureViewerProps) {
         }}
         onPointerUp={release}
         onPointerCancel={release}
-        onDoubleClick={() => (view.isFitted ? showPixels() : view.fit())}
+        onDoubleClick={({ target }) => {
+          // Many people double-click buttons, for example the number of an area.
+          if (target instanceof Element && target.closest('button')) return;
+          if (view.isFitted) showPixels();
+          else view.fit();
+        }}
       >
         <div
           className={styles.picture}

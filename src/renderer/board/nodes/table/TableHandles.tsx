@@ -120,6 +120,7 @@ function Border({ axis, border, edge, size, onChange, onSettle, onPress }: Borde
       data-own-pointer
       style={{ [place]: edge }}
       onPointerDown={(event) => {
+        if (event.button !== 0) return;
         event.currentTarget.setPointerCapture(event.pointerId);
         last.current = event[along];
         hasMoved.current = false;

@@ -55,6 +55,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     preserveObjectStacking: true,
     renderOnAddRemove: false,
     fireRightClick: true,
+    // It moves the view.
+    fireMiddleClick: true,
     // The page has its own context menu.
     stopContextMenu: false,
     selectionColor: 'rgba(79,127,232,0.1)',

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { ImageLayer } from '../../../../shared/imageEditor/imageDocument.ts';
 import { reportUnreadSettings } from '../../../ai/kit/page/openTool.ts';
+import { useCanGenerateOn } from '../../../ai/run/teamScope.ts';
 import { Button } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useEditorUi, useImageEditor } from '../../page/editorContext.ts';
@@ -21,6 +22,7 @@ interface AiLayerActionsProps {
 export function AiLayerActions({ layer, recipe, boardId, onReopened }: AiLayerActionsProps) {
   const { t } = useTranslation('imageEditor');
   const { editor } = useImageEditor();
+  const canGenerate = useCanGenerateOn(boardId);
   const [isReading, setReading] = useState(false);
   const reopen = async () => {
     setReading(true);
@@ -33,7 +35,7 @@ export function AiLayerActions({ layer, recipe, boardId, onReopened }: AiLayerAc
     <div className={styles.layerActions}>
       <CompareToggle layerId={layer.id} />
       {/* Cutting out the subject has no settings. */}
-      {recipe.tool !== 'cutOut' && (
+      {recipe.tool !== 'cutOut' && canGenerate && (
         <Button size="sm" icon={Repeat2} busy={isReading} onClick={() => void reopen()}>
           {t('ai.again')}
         </Button>

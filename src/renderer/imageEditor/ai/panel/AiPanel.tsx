@@ -7,9 +7,10 @@ import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { QualityChoice } from '../../../ai/kit/page/QualityChoice.tsx';
 import { StyleChoice } from '../../../ai/kit/presets/StyleChoice.tsx';
+import { useCanGenerateOn } from '../../../ai/run/teamScope.ts';
 import { IMAGE_SIZES, usableQuality } from '../../../ai/tools/quality.ts';
 import { commonFailureKeyOf } from '../../../platform/errors/commonFailures.ts';
-import { Button, Form, SegmentedControl, TextArea } from '../../../ui/index.ts';
+import { Button, Form, Message, SegmentedControl, TextArea } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
 import { type AiPanelState, type AiToolId, aiPanel, hasRequest } from '../aiPanelState.ts';
@@ -38,7 +39,12 @@ interface AiPanelProps {
   onStarted: () => void;
 }
 
-export function AiPanel({ boardId, onSending, onStarted }: AiPanelProps) {
+export function AiPanel(props: AiPanelProps) {
+  const { t } = useTranslation('imageEditor');
+  return useCanGenerateOn(props.boardId) ? <Tools {...props} /> : <Message title={t('ai.membersOnly')} />;
+}
+
+function Tools({ boardId, onSending, onStarted }: AiPanelProps) {
   const { t } = useTranslation(['imageEditor', 'aiTools', 'img2style']);
   const { editor } = useImageEditor();
   const state = useStore(aiPanel);

@@ -1,5 +1,5 @@
 import { Plus, Trash2 } from 'lucide-react';
-import { type PointerEvent, useState } from 'react';
+import { type MouseEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import type { VrFloorplan } from '../../../../shared/vr/model.ts';
@@ -84,7 +84,7 @@ function Plan({ floorplan }: { floorplan: VrFloorplan }) {
   );
   const place = scene?.floorplanPos?.floorplanId === floorplan.id ? scene.floorplanPos : null;
 
-  const pointOf = (event: PointerEvent<HTMLElement>, plan: Element) => {
+  const pointOf = (event: MouseEvent, plan: Element) => {
     const { left, top, width, height } = plan.getBoundingClientRect();
     return { x: (event.clientX - left) / width, y: (event.clientY - top) / height };
   };
@@ -93,9 +93,11 @@ function Plan({ floorplan }: { floorplan: VrFloorplan }) {
 
   return (
     <>
+      {/* biome-ignore lint/a11y: the buttons below the plan do the same with the keyboard */}
       <div
         className={planStyles.plan}
-        onPointerUp={(event) => {
+        // Not `onPointerUp`: turning the panorama often ends over the plan, and would move the scene there.
+        onClick={(event) => {
           if (event.target !== event.currentTarget.firstElementChild || !sceneId || isReadOnly) return;
           put(sceneId, pointOf(event, event.currentTarget));
         }}
