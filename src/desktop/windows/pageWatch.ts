@@ -40,19 +40,33 @@ function watchPage(binding: string, blankPath: string) {
     return target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement || isRichText(target);
   }
 
-  function isBrowserKey({ key, ctrlKey, metaKey, altKey, shiftKey, target }: KeyboardEvent): boolean {
+  /** With Korean input, the key can be "ㄱ". The browser then finds its shortcut by the position on the keyboard. */
+  function nameOf({ key, code }: KeyboardEvent): string {
+    if (/^[ㄱ-ㅣ]$/.test(key)) return code.replace('Key', '').toLowerCase();
+    return key.length > 1 ? key : key.toLowerCase();
+  }
+
+  function isBrowserKey(event: KeyboardEvent): boolean {
+    const { ctrlKey, metaKey, altKey, shiftKey, target } = event;
     const isCommand = isMac ? metaKey : ctrlKey;
-    const group = isCommand ? (shiftKey ? 'commandShift' : 'command') : altKey ? 'alt' : 'plain';
-    const isUnderline = key === 'u' && isRichText(target);
-    return !isUnderline && browserKeys[group].split(' ').includes(key.length > 1 ? key : key.toLowerCase());
+    // On a Mac, the arrow keys with Alt move the caret by a word.
+    const group = isCommand ? (shiftKey ? 'commandShift' : 'command') : altKey && !isMac ? 'alt' : 'plain';
+    const name = nameOf(event);
+    const isUnderline = name === 'u' && isRichText(target);
+    return !isUnderline && browserKeys[group].split(' ').includes(name);
   }
 
   /** Runs `act` after the page's own listeners, and only if none of them handled the event. */
   function afterPage(event: Event, act: () => void) {
+    const places = event.composedPath();
     const listener = (current: Event) => {
+      // Many text fields of the page stop the event, so that it never arrives at the window.
+      const isLast = event.cancelBubble || event.currentTarget === places.at(-1);
+      if (current === event && !isLast) return;
+      for (const place of places) place.removeEventListener(event.type, listener);
       if (current === event && !event.defaultPrevented) act();
     };
-    addEventListener(event.type, listener, { once: true });
+    for (const place of places) place.addEventListener(event.type, listener);
   }
 
   // Makes the browser ask before every close, so that the program can decide.

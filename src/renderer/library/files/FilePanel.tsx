@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
@@ -14,6 +15,7 @@ import { fileCards } from './fileCards.tsx';
 export function FilePanel({ canvas }: { canvas: BoardCanvasCore }) {
   const { t } = useTranslation('fileLibrary');
   const isOpen = useIsPanelOpen('files');
+  const isEditable = useStore(canvas.board.store, ({ editable }) => editable);
   const [copied, setCopied] = useState<readonly LibraryFile[] | null>(null);
   const { boardId } = canvas.board;
   const name = findBoard(projects.store.getState().projects, boardId)?.board.name ?? '';
@@ -23,7 +25,9 @@ export function FilePanel({ canvas }: { canvas: BoardCanvasCore }) {
         place={{ boardId }}
         project={{ id: boardId, name }}
         onCopy={setCopied}
-        onPutOnBoard={(file) => fileCards.place(canvas, { ...file, title: file.name })}
+        {...(isEditable && {
+          onPutOnBoard: (file: LibraryFile) => void fileCards.place(canvas, { ...file, title: file.name }),
+        })}
       />
       {copied && <CopyFilesDialog files={copied} onClose={() => setCopied(null)} />}
     </SidePanel>
