@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { DAYS_IN_TRASH } from '../../../shared/limits.ts';
 import type { TeamAssetUploadV2Terminal } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import type { AccountGuard } from '../../supabase/auth/accountGuard.ts';
 import type { TeamAssetUploadV2Input } from './clientContract.ts';
@@ -30,7 +31,12 @@ it('ends old uploads if their board shows the image or is inaccessible to the ac
   const { parts, boards } = await startUploads();
   await createLostBoardUploads(parts).clean(account, 'another');
   expect(await boards()).toEqual(['open', 'lost', 'shown']);
-  await createLostBoardUploads({ ...parts, now: () => Date.now() + DAY }).clean(account, 'another');
+  const cleanAfter = (days: number) =>
+    createLostBoardUploads({ ...parts, now: () => Date.now() + days * DAY }).clean(account, 'another');
+  await cleanAfter(1);
+  // The board may be in the trash.
+  expect(await boards()).toEqual(['open', 'lost']);
+  await cleanAfter(DAYS_IN_TRASH);
   expect(await boards()).toEqual(['open']);
 });
 

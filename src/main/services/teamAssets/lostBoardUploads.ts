@@ -4,6 +4,7 @@
  * until its board is opened again.
  */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { DAYS_IN_TRASH } from '../../../shared/limits.ts';
 import type { TeamAssetRendererResult } from '../../../shared/teamAssets/uploadV2ChannelMessages.ts';
 import { isTerminalAnswer } from '../../../shared/teamAssets/uploadV2HttpContract.ts';
 import type { TeamAssetUploadV2Terminal } from '../../../shared/teamAssets/uploadV2Messages.ts';
@@ -21,6 +22,8 @@ interface Parts extends DriverParts {
 
 /** Newer uploads may still be running. */
 const MIN_AGE_MS = 24 * 60 * 60 * 1000;
+/** A board in the trash is inaccessible, too, but needs its images if somebody restores it. */
+const MIN_AGE_WITHOUT_ACCESS_MS = DAYS_IN_TRASH * MIN_AGE_MS;
 /** Each check asks the server about every unfinished upload. */
 const ROOM_INTERVAL_MS = 30_000;
 
@@ -28,11 +31,13 @@ export function createLostBoardUploads({ store, client, now = Date.now }: Parts 
   const checked = new Set<string | null>();
   const roomChecks = new Map<string | null, { startedAt: number; done: Promise<void> }>();
 
-  async function needsNoPage(record: OperationRecord, account: AccountGuard): Promise<boolean> {
+  async function needsNoPage(record: OperationRecord, account: AccountGuard, isRestorable: boolean): Promise<boolean> {
     const upload = { ...transportInput(record), expectedAccountScope: account.scope };
     const { uploadId } = record;
     const answer = uploadId ? await client.statusV2({ ...upload, uploadId }) : await client.beginV2(upload);
-    return answer.success && isTerminalAnswer(answer) && resultWithoutPage(answer.terminal) !== null;
+    if (!answer.success || !isTerminalAnswer(answer)) return false;
+    const { terminal } = answer;
+    return resultWithoutPage(terminal) !== null && !(isRestorable && terminal.outcome === 'abandoned');
   }
 
   async function end(record: OperationRecord, account: AccountGuard): Promise<void> {
@@ -45,9 +50,13 @@ export function createLostBoardUploads({ store, client, now = Date.now }: Parts 
     await store.acknowledge({ ...ids, terminal, rendererResult, wireProtocolVersion: 2 });
   }
 
-  async function endIfWithoutPage(record: OperationRecord, account: AccountGuard): Promise<void> {
+  async function endIfWithoutPage(
+    record: OperationRecord,
+    account: AccountGuard,
+    isRestorable: boolean,
+  ): Promise<void> {
     try {
-      if (await needsNoPage(record, account)) await end(record, account);
+      if (await needsNoPage(record, account, isRestorable)) await end(record, account);
     } catch (error) {
       // Without a network, the others would fail as well. Any other error concerns only this upload.
       if (isNetworkFailure(error)) throw error;
@@ -56,12 +65,13 @@ export function createLostBoardUploads({ store, client, now = Date.now }: Parts 
   }
 
   /** The page of the open board ends its uploads itself. */
-  async function endAll(account: AccountGuard, openBoardId: string, minAgeMs = 0): Promise<void> {
+  async function endAll(account: AccountGuard, openBoardId: string, { keepsRecent = false } = {}): Promise<void> {
     try {
       for (const record of await store.unfinished(account.scope.userId ?? '')) {
         account.assertCurrent();
-        const isOld = now() - Date.parse(record.updatedAt) >= minAgeMs;
-        if (isOld && record.boardId !== openBoardId) await endIfWithoutPage(record, account);
+        const ageMs = now() - Date.parse(record.updatedAt);
+        if (record.boardId === openBoardId || (keepsRecent && ageMs < MIN_AGE_MS)) continue;
+        await endIfWithoutPage(record, account, keepsRecent && ageMs < MIN_AGE_WITHOUT_ACCESS_MS);
       }
     } catch (error) {
       console.warn('[team-assets] Uploads without a page could not be ended:', messageOf(error));
@@ -74,7 +84,7 @@ export function createLostBoardUploads({ store, client, now = Date.now }: Parts 
       const { userId } = account.scope;
       if (checked.has(userId)) return;
       checked.add(userId);
-      await endAll(account, openBoardId, MIN_AGE_MS);
+      await endAll(account, openBoardId, { keepsRecent: true });
     },
 
     /**

@@ -3,13 +3,16 @@ import type { TourId } from '../../../shared/ids.ts';
 import type { VrProject } from '../../../shared/vr/model.ts';
 import { requireVrAccountContext } from './account/vrAccountScope.ts';
 
-/** Remembers which tour the builder shows, for each account session. `leave` closes a tour that is no longer shown. */
+/**
+ * Remembers which tour the builder shows, for each user. It still shows it after the user has signed in again. `leave`
+ * closes a tour that is no longer shown.
+ */
 export function createVrActiveProjects(leave: (tourId: TourId) => Promise<void> | undefined) {
   const shown = new Map<string, string>();
   const switches = new Map<string, number>();
   /** Each promise resolves when the last requested tour was opened, even if that failed. */
   const settled = new Map<string, Promise<void>>();
-  const accountKey = () => JSON.stringify(requireVrAccountContext().fence);
+  const accountKey = () => requireVrAccountContext().fence.userId;
 
   function leaveInBackground(tourId: TourId): void {
     leave(tourId)?.catch((error) => console.warn('[vr] a tour could not be left:', error));

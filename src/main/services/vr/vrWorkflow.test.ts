@@ -5,6 +5,7 @@ import type { ChannelEvent } from '../../../desktop/contract.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { noteServerTime } from '../../utils/serverClock.ts';
 import { setUpVrAccount, signIn } from './testVrAccount.ts';
+import { createVrActiveProjects } from './vrActiveProjects.ts';
 import { createVrWorkflowHandlers } from './vrWorkflow.ts';
 
 interface Source {
@@ -229,6 +230,16 @@ it.each([undefined, 'org_studio'])(
     await vi.waitFor(() => expect([...server.sources.values()]).toMatchObject([{ project: { title: 'Attic' } }]));
   },
 );
+
+// Otherwise, its first publication would not open the new cloud copy, and later edits would stay on this computer.
+it('remembers the shown tour after the same user has signed in again', async () => {
+  const active = createVrActiveProjects(() => undefined);
+  await run(() => active.switchTo(() => tours.create({ title: 'Loft', persist: true })));
+  const shown = await run(async () => active.current());
+  signIn();
+  expect(shown).toBeDefined();
+  expect(await run(async () => active.current())).toBe(shown);
+});
 
 it('accepts edits while the cloud copy of a tour is being opened, as after its first publication', async () => {
   const projectId = await publishedTour('Loft');

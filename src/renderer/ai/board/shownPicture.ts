@@ -35,15 +35,16 @@ export async function withShownPicture(
   }
 }
 
+/** A rotated copy is stored for the board of the picture, unless the caller names another place. */
 export async function shownAssetId(
-  { assets, board: { boardId } }: ShownBoard,
+  { assets, board }: ShownBoard,
   node: BoardNode,
-  upload: Pick<PictureUse, 'inBackground'> = {},
+  { boardId = board.boardId, ...upload }: Partial<Omit<PictureUse, 'feature'>> = {},
 ): Promise<string> {
   const { assetId, turns } = pictureOf(node);
   if (turns === 0) return String(assetId);
   // Apart from each other, because callers that need the upload must not get a picture that is still waiting for it.
-  const key = [currentExpectedUserId(), boardId, assetId, turns, upload.inBackground].join('/');
+  const key = [currentExpectedUserId(), board.boardId, boardId, assetId, turns, upload.inBackground].join('/');
   const id = await rotated.resolve(key, async () => {
     const image = await readPicture(assets, assetId);
     const surface = drawPicture(image, turns);

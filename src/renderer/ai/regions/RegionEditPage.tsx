@@ -27,8 +27,8 @@ import {
 } from './regionSettings.ts';
 import { findChangedLayer, findLayerOfJob, startFailureText, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
-import { areasKey, changeAreas, markSent, startNextEdit, useAreas } from './useAreas.ts';
-import { useAreasDraft } from './useAreasDraft.ts';
+import { areasKey, changeAreas, markSent, startNextEdit, storedAreas, useAreas } from './useAreas.ts';
+import { hasSavedMarks, useAreasDraft } from './useAreasDraft.ts';
 import { useCurrentSource } from './useCurrentSource.ts';
 import { useNode } from './useNode.ts';
 import { useRunningEdit } from './useRunningEdit.ts';
@@ -67,6 +67,8 @@ export default function RegionEditPage({ params }: PageProps) {
   useCurrentSource(session, {
     changedLayerId: changedLayer?.layerId ?? null,
     hasMarks: isMarked,
+    // Marks are only loaded together with their picture.
+    readHasMarks: storedAreas.has(key) || picture === 'missing' ? undefined : () => hasSavedMarks(source),
     // If somebody crops, replaces or rotates the photo, the areas only fit the previous picture.
     fitsMarks: ({ photo }) => !source?.photo || isSameValue(photo, source.photo),
   });

@@ -10,6 +10,7 @@ import { pictureKey } from '../kit/page/toolState.ts';
 import { usePictureDraft } from '../kit/page/usePictureDraft.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { type Areas, listAreas, NO_AREAS } from './areas.ts';
 import { type RegionSettings, readRegionSettings, type StoredArea } from './regionSettings.ts';
 import { newAreaId, storedAreas } from './useAreas.ts';
@@ -35,6 +36,12 @@ export function useAreasDraft(
       recordOfMarks(marks, { width: picture?.naturalWidth ?? 0, height: picture?.naturalHeight ?? 0 }),
     readResult: () => areasOfResult(settings, assetsOfBoard(boardId)),
   });
+}
+
+/** Returns true if the user has marked the picture in an earlier session. */
+export async function hasSavedMarks(source: SourcePicture | null): Promise<boolean> {
+  const { areas, sketch } = recordOf(await drafts.of(pictureKey(source)).read());
+  return listOf(areas).length > 0 || listOf(sketch).length > 0;
 }
 
 /** Reads the areas, the figures and the sketch of an earlier edit. */

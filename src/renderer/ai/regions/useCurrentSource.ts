@@ -11,6 +11,8 @@ interface CurrentSourceOptions {
   isEnabled?: boolean;
   /** True if the user has marked the picture. */
   hasMarks?: boolean;
+  /** Set until the marks of the last session are loaded. Returns true if there are some. */
+  readHasMarks?: (() => Promise<boolean>) | undefined;
   /** Returns false if the marks don't fit this picture. The page then keeps the old one until they are removed. */
   fitsMarks?: (next: SourcePicture) => boolean;
 }
@@ -21,7 +23,13 @@ interface CurrentSourceOptions {
  */
 export function useCurrentSource(
   { board: { session }, source, shown, change }: ToolSession,
-  { changedLayerId = null, isEnabled = true, hasMarks = false, fitsMarks = () => true }: CurrentSourceOptions,
+  {
+    changedLayerId = null,
+    isEnabled = true,
+    hasMarks = false,
+    readHasMarks,
+    fitsMarks = () => true,
+  }: CurrentSourceOptions,
 ): void {
   const isOnBoard = source?.boardId === session?.boardId;
   const node = useNode(session, isOnBoard ? (source?.nodeId ?? null) : null);
@@ -32,14 +40,14 @@ export function useCurrentSource(
     if (!isEnabled || !session || !node || !assetId || shown) return;
     const found = nodeBelowLayer(session, node, changedLayerId).then((below) => sourceOfNode(session, below));
     found.then(
-      (next) => {
-        const isReplaced = next.assetId !== source?.assetId && (!hasMarks || fitsMarks(next));
-        if (isCurrent && isReplaced) change({ source: next });
+      async (next) => {
+        const isReplaced = fitsMarks(next) || !(hasMarks || (await readHasMarks?.()));
+        if (isCurrent && isReplaced && next.assetId !== source?.assetId) change({ source: next });
       },
       (error) => console.warn('[ai] the picture of the board could not be read:', messageOf(error)),
     );
     return () => {
       isCurrent = false;
     };
-  }, [session, assetId, turns, shown, changedLayerId, isEnabled, hasMarks]);
+  }, [session, assetId, turns, shown, changedLayerId, isEnabled, hasMarks, !readHasMarks]);
 }

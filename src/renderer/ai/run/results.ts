@@ -48,6 +48,8 @@ export interface ResultsOptions {
 /** The main process may receive the saved board slightly later than this window, so the proof is sent several times. */
 const PROOF_DELAYS_MS = [0, 2_000, 10_000, 60_000];
 const RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000];
+/** The user has left the team. The server may still finish the job. */
+const NO_ACCESS = 'team_ai_job_unavailable';
 
 export function createResults(options: ResultsOptions) {
   const { jobs, measure, createThumbnail, onPlaced, invoke = invokeMain } = options;
@@ -57,12 +59,17 @@ export function createResults(options: ResultsOptions) {
   const failures = new Map<string, number>();
   /** Jobs whose board is in the trash. If the board is restored, it gets their results. */
   const expected = new Set<string>();
+  /** The boards that the user could edit when they were last settled. */
+  const editableBoards = new WeakSet<OpenBoard>();
 
   /** Call this whenever the board or the jobs have changed. */
   function settle(target: WaitingBoard): void {
     const known = jobs.store.getState().jobs;
     const { content, editable } = target.board.store.getState();
     findUnknown(target, known);
+    const isNewlyEditable = editable && !editableBoards.has(target.board);
+    if (editable) editableBoards.add(target.board);
+    else editableBoards.delete(target.board);
     if (!known.size || !editable) return;
     const shown = new Set<string>();
     for (const node of content.nodes) {
@@ -71,6 +78,11 @@ export function createResults(options: ResultsOptions) {
       shown.add(job.id);
       if (busy.has(job.id)) continue;
       const isPlaced = node.data.isGhost === false;
+      if (job.status === 'failed' && job.error === NO_ACCESS) {
+        // The user is in the team again, so this job may have a result now.
+        if (isNewlyEditable) jobs.drop(job.id);
+        continue;
+      }
       if (isPlaced && job.status === 'success') handleOnce(job, () => acknowledgeResult(target, node, job), target);
       else if (!isPlaced && job.status === 'success') handleOnce(job, () => place(target, node.id, job), target);
       else if (!isPlaced && job.status === 'failed') handleOnce(job, () => showFailure(target, node.id, job), target);

@@ -12,7 +12,8 @@ import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { cropDocument } from '../editor/layerEdits.ts';
 import { checkDocumentSize } from '../editor/notices.ts';
-import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement } from '../focusExtend/frame.ts';
+import { boxAfter, changeSince, IDENTITY } from '../editor/transformLayer.ts';
+import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement, roundedFrame } from '../focusExtend/frame.ts';
 import { type AiPanelState, type EditDraft, hasRequest } from './aiPanelState.ts';
 import type { FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
 import { maskFileOf, type PreparedSource, startEditorRun, startNewPicture } from './startEditorRun.ts';
@@ -188,7 +189,12 @@ async function runFocusExtend(editor: ImageEditor, state: AiPanelState, boardId:
   });
   if (!jobId) return null;
   // The document is only enlarged after the run has started, so that it stays unchanged if the start fails.
-  if (isExtended) editor.document.change((each) => cropDocument(each, at), { selection: null });
+  const now = editor.doc();
+  // The user may have cropped or rotated the document while the run was starting.
+  const area = roundedFrame(boxAfter(changeSince(doc.matrix ?? IDENTITY, now), at));
+  if (isExtended && checkDocumentSize(area)) {
+    editor.document.change((each) => cropDocument(each, area), { selection: null });
+  }
   editor.ui.setState({ frame: null });
   return jobId;
 }

@@ -57,8 +57,10 @@ export async function addToLibrary(canvas: BoardCanvasCore, nodes: readonly Boar
     success: count('saved'),
     duplicate: count('duplicate'),
   });
+  const leftOut = nodes.length - kept.length;
+  const messages = [message, leftOut > 0 && i18n.t('library:leftOut', { count: leftOut })];
   const actions = [{ label: i18n.t('library:open'), onClick: openLibrary }];
-  addToast({ type, message, actions, replaceKey: 'library-added' });
+  addToast({ type, message: messages.filter(Boolean).join(' '), actions, replaceKey: 'library-added' });
 }
 
 async function keep(canvas: BoardCanvasCore, given: BoardNode): Promise<Outcome> {
@@ -94,8 +96,9 @@ async function withoutRotation(canvas: BoardCanvasCore, node: BoardNode): Promis
   const { mimeType, width = null, height = null } = node.data;
   const size = turns % 2 ? { width: height, height: width } : { width, height };
   const shown = {
-    // Without a connection, the upload would fail, although the library can save the picture.
-    assetId: await shownAssetId(canvas, node, { inBackground: true }),
+    // Without a connection, the upload would fail, although the library can save the picture. The storage of a team can't
+    // even be used in the background, and the library belongs to the account.
+    assetId: await shownAssetId(canvas, node, { boardId: null, inBackground: true }),
     mimeType: mimeType === 'image/jpeg' ? mimeType : 'image/png',
     sizeBytes: null,
     rotation: 0,

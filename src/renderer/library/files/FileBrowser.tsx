@@ -34,13 +34,15 @@ export interface FileBrowserProps {
   onChooseProject?: (() => void) | undefined;
   onPutOnBoard?: (file: LibraryFile) => void;
   onCopy: (files: readonly LibraryFile[]) => void;
+  /** Called with the whole list when it was read, and after each change. It must stay the same between renders. */
+  onRead?: (files: readonly LibraryFile[]) => void;
   /** Shows the project name of each file. */
   showsProjects?: boolean;
   tools?: ReactNode;
 }
 
 export function FileBrowser(props: FileBrowserProps) {
-  const { place, project, onChooseProject, onPutOnBoard, onCopy, showsProjects = false, tools } = props;
+  const { place, project, onChooseProject, onPutOnBoard, onCopy, onRead, showsProjects = false, tools } = props;
   const { t, i18n } = useTranslation('fileLibrary');
   const library = useLibraryContent(place);
   const { content } = library;
@@ -64,6 +66,10 @@ export function FileBrowser(props: FileBrowserProps) {
   const narrow = (change: Partial<FileFilter>) => setFilter((held) => ({ ...held, ...change }));
   const categoryId = categories.some(({ id }) => id === filter.category) ? filter.category : null;
   const target = project && { boardId: project.id, boardName: project.name, categoryId };
+
+  useEffect(() => {
+    if (content.status === 'ready') onRead?.(content.value.files);
+  }, [content, onRead]);
 
   useEffect(() => {
     // Another user may have deleted the selected category.

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
@@ -9,7 +9,7 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { SidePanel } from '../../ui/index.ts';
 import { CopyFilesDialog } from './CopyFilesDialog.tsx';
 import { FileBrowser } from './FileBrowser.tsx';
-import { fileCards } from './fileCards.tsx';
+import { fileCards, renameFileCards } from './fileCards.tsx';
 
 /** Shows the files of a project in a panel beside its board. */
 export function FilePanel({ canvas }: { canvas: BoardCanvasCore }) {
@@ -17,6 +17,7 @@ export function FilePanel({ canvas }: { canvas: BoardCanvasCore }) {
   const isOpen = useIsPanelOpen('files');
   const isEditable = useStore(canvas.board.store, ({ editable }) => editable);
   const [copied, setCopied] = useState<readonly LibraryFile[] | null>(null);
+  const updateCards = useCallback((files: readonly LibraryFile[]) => renameFileCards(canvas, files), [canvas]);
   const { boardId } = canvas.board;
   const name = findBoard(projects.store.getState().projects, boardId)?.board.name ?? '';
   return (
@@ -25,6 +26,7 @@ export function FilePanel({ canvas }: { canvas: BoardCanvasCore }) {
         place={{ boardId }}
         project={{ id: boardId, name }}
         onCopy={setCopied}
+        onRead={updateCards}
         {...(isEditable && {
           onPutOnBoard: (file: LibraryFile) => void fileCards.place(canvas, { ...file, title: file.name }),
         })}

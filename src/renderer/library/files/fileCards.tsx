@@ -3,11 +3,14 @@
  * library.
  */
 
+import { splitAssetIds } from '../../../shared/board/assets/splitAssetIds.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { buildNodeId } from '../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { libraryFileFormat } from '../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
+import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { type Brush, drawText } from '../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
 import { sizeText } from '../../board/files/documentNode.ts';
@@ -40,6 +43,20 @@ export const fileCards = createCards('fileLinkNode', ({ id, title, sizeBytes }: 
     droppedAt: Date.now(),
   },
 }));
+
+/** Updates the names of the cards after their files were renamed. */
+export function renameFileCards(canvas: BoardCanvasCore, files: readonly LibraryFile[]): void {
+  const names = new Map(files.map(({ id, name }) => [id, splitAssetIds(name)]));
+  const patches = canvas.content().nodes.flatMap(({ id, type, data }) => {
+    const name = type === 'fileLinkNode' && names.get(textOf(data.libraryItemId));
+    if (!name || name === data.fileName) return [];
+    return {
+      id,
+      set: { data: { fileName: name, ...formatOf(name), ...(data.label === data.fileName && { label: name }) } },
+    };
+  });
+  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], 'none');
+}
 
 function formatOf(name: string): { fileGroup: string; fileExtension: string } {
   try {

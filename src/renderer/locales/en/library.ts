@@ -7,6 +7,8 @@ const library: English<typeof korean> = {
   savedToLibraryCount_one: '{{count}} item added to your library.',
   savedToLibraryCount_other: '{{count}} items added to your library.',
   alreadyInLibrary: 'This is already in your library.',
+  leftOut_one: '{{count}} other item can’t be added to the library.',
+  leftOut_other: '{{count}} other items can’t be added to the library.',
   libraryAddSummary: '{{saved}} added, {{already}} already in your library, {{failed}} failed',
   search: 'Search library',
   places: 'Library',

@@ -3,6 +3,7 @@ const library = {
   open: '라이브러리 열기',
   savedToLibraryCount_other: '{{count}}개를 라이브러리에 담았어요.',
   alreadyInLibrary: '이미 라이브러리에 있어요.',
+  leftOut_other: '다른 {{count}}개는 라이브러리에 담을 수 없어요.',
   libraryAddSummary: '새로 담음 {{saved}}개, 이미 있음 {{already}}개, 담지 못함 {{failed}}개',
   search: '라이브러리 검색',
   places: '라이브러리 목록',

@@ -162,6 +162,26 @@ it('copies the images of a recovery copy from the copied board, whatever tab is 
   expect(sources).toEqual(['deleted']);
 });
 
+it('marks unsent edits of a deleted project until it is restored', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const { parts, answers, localBodies } = await setUp();
+  const copy = { userId: 'u', boardId: 'b', name: 'B', projectId: 'p', revision: 4, lifecycleVersion: 0, keptAt: 1 };
+  for (const [canvasId, isTrashed] of [
+    ['b', false],
+    ['cv_deleted', true],
+  ] as const) {
+    await localBodies.save({ ...copy, canvasId, ancestors: [], unsaved: true, isTrashed }, textBoard('mine'));
+  }
+  answers['project:delete-board'] = () => ({ success: true });
+  answers['personal-board-trash:restore'] = () => ({ success: true });
+  const life = createProjectLifecycle(parts, { ...createFolders(parts), ...createLocalCopies(parts) });
+  const marks = async () => (await localBodies.list('u')).map(({ isTrashed }) => Boolean(isTrashed));
+  await life.trashProject('b');
+  expect(await marks()).toEqual([true, true]);
+  await life.restoreProject({ boardId: 'b', lifecycleVersion: 1 });
+  expect(await marks()).toEqual([false, true]);
+});
+
 it('detects that a creation succeeded although the answer was lost', async () => {
   const { parts, answers, projects } = await setUp();
   answers['board:create'] = () => {

@@ -2,6 +2,7 @@
 
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import { removeUnsentEdits } from '../live/unsentEdits.ts';
@@ -24,7 +25,23 @@ export function createLocalCopies(
     return copies.length;
   }
 
+  /**
+   * Otherwise, each start would ask what to do with the edits of a project that the user has deleted. Boards that were
+   * deleted before their project stay marked when it is restored.
+   */
+  async function noteTrashed(boardId: ProjectId, isTrashed: boolean): Promise<void> {
+    const copies = await localBodies.list(captureAccountScope().userId ?? '');
+    const isMeant = (copy: LocalBodyInfo) => (isTrashed ? !copy.isTrashed : copy.isTrashed === 'with-project');
+    const changed = copies.filter((copy) => copy.boardId === boardId && copy.unsaved && isMeant(copy));
+    await Promise.all(changed.map((copy) => localBodies.update({ ...copy, isTrashed: isTrashed && 'with-project' })));
+  }
+
   return {
+    /** Call it after a project was deleted or restored. It never rejects, because the change itself has succeeded. */
+    noteTrashed: (boardId: ProjectId, isTrashed: boolean): Promise<void> =>
+      noteTrashed(boardId, isTrashed).catch((error) =>
+        console.warn('[boards] the copies of a project could not be marked:', messageOf(error)),
+      ),
     /** Call it for projects that were deleted permanently. */
     dropKept,
     /**

@@ -35,7 +35,11 @@ export interface NewProject {
 
 export function createProjectLifecycle(
   parts: ActionParts,
-  { ensureFolder, dropKept }: Pick<FolderActions, 'ensureFolder'> & Pick<LocalCopyActions, 'dropKept'>,
+  {
+    ensureFolder,
+    dropKept,
+    noteTrashed,
+  }: Pick<FolderActions, 'ensureFolder'> & Pick<LocalCopyActions, 'dropKept' | 'noteTrashed'>,
 ) {
   const { projects, openBoards, invoke, sync, changing } = parts;
   const { store } = projects;
@@ -124,6 +128,7 @@ export function createProjectLifecycle(
       await changing(async () => {
         confirmed(await invoke('project:delete-board', { expectedUserId, boardId }));
         projects.removeBoard(boardId);
+        await noteTrashed(boardId, true);
       });
     },
 
@@ -134,6 +139,7 @@ export function createProjectLifecycle(
     async restoreProject({ boardId, lifecycleVersion }: Pick<TrashedBoard, 'boardId' | 'lifecycleVersion'>) {
       const wish = { ...trashScope(), boardId, expectedLifecycleVersion: lifecycleVersion };
       confirmed(await changing(() => invoke('personal-board-trash:restore', wish)));
+      await noteTrashed(boardId, false);
       await sync();
     },
 

@@ -28,8 +28,8 @@ export interface LocalBodyInfo extends BodyKey {
   ancestors: readonly BodyFingerprint[];
   /** It has edits that the server doesn't have yet. */
   unsaved: boolean;
-  /** The user has deleted the board here. The edits are kept in case it is restored. */
-  isTrashed?: boolean;
+  /** The user has deleted the board or its project here. The edits are kept in case it is restored. */
+  isTrashed?: boolean | 'with-project';
   keptAt: number;
 }
 

@@ -7,8 +7,10 @@ import {
   changeToolState,
   fillToolState,
   openToolState,
+  restoreToolState,
   showToolResult,
   type ToolState,
+  undoRestore,
   useToolState,
 } from './toolState.ts';
 
@@ -71,4 +73,32 @@ it.each([
     );
   });
   expect(state()).toMatchObject({ source: open, ...expected });
+});
+
+it.each(['in the same session', 'after a restart'])('keeps the adjustments of all pictures %s', async (start) => {
+  const tool = `adjustments ${start}`;
+  registerAiTools([{ id: tool, pictureSettings: 'all' } as unknown as AiTool]);
+  const picture = (assetId: string) => ({ assetId, name: '', boardId: 'board', nodeId: assetId });
+  const [adjusted, reopened, other] = [picture('adjusted'), picture('reopened'), picture('other')];
+  const own = { source: adjusted, settings: { light: 1 }, pictureSettings: { 'board/reopened': { light: 2 } } };
+  const state = await showState(tool);
+  const open = async (source: ToolState['source']) => {
+    await act(async () => openToolState(tool, { source }));
+    return state().settings;
+  };
+  await act(async () => {
+    if (start === 'in the same session') changeToolState(tool, own);
+    restoreToolState(tool, { source: reopened, settings: { light: 3 } });
+    fillToolState(tool, own);
+  });
+  expect(await open(adjusted)).toEqual({ light: 1 });
+  expect(await open(reopened)).toEqual({ light: 3 });
+  await open(other);
+  await act(async () => {
+    changeToolState(tool, { settings: { light: 4 } });
+    undoRestore(tool);
+  });
+  expect(state()).toMatchObject({ source: adjusted, settings: { light: 1 } });
+  expect(await open(other)).toEqual({ light: 4 });
+  expect(await open(reopened)).toEqual({ light: 2 });
 });

@@ -21,6 +21,8 @@ export interface ToolState {
   boardId?: ProjectId | null;
   /** Changes whenever the settings of a result are restored. */
   restoreId?: string;
+  /** The picture that got the settings of the result, by `pictureKey`. */
+  restoredKey?: string;
   /**
    * The last `restoreId` of each picture, by `pictureKey`. A reopened result has its own selections, but only on its own
    * picture: the unfinished work on all others must stay.
@@ -74,19 +76,28 @@ export function openToolState(tool: string, changes: Partial<Omit<ToolState, 'se
 function settingsFor(
   tool: string,
   next: SourcePicture | null,
-  { source, settings, pictureSettings = {} }: Omit<ToolState, 'shown'>,
+  state: Omit<ToolState, 'shown'>,
 ): Pick<ToolState, 'settings' | 'pictureSettings'> {
+  const { source, settings } = state;
   if (next?.assetId === source?.assetId || pictureKey(next) === pictureKey(source)) return { settings };
+  const { common, pictureSettings } = splitSettings(tool, state);
+  return { settings: { ...state.pictureSettings?.[pictureKey(next)], ...common }, pictureSettings };
+}
+
+/** Moves the settings that only fit the current picture to those of the other pictures. */
+function splitSettings(
+  tool: string,
+  { source, settings, pictureSettings = {} }: Omit<ToolState, 'shown'>,
+): { common: PlainRecord; pictureSettings: Readonly<Record<string, PlainRecord>> } {
   const names = aiToolOf(tool)?.pictureSettings ?? [];
   const isOfPicture = ([name]: [string, unknown]) => source !== null && (names === 'all' || names.includes(name));
   const entries = Object.entries(settings);
   const previous = Object.fromEntries(entries.filter(isOfPicture));
-  const others = Object.fromEntries(entries.filter((entry) => !isOfPicture(entry)));
   const remembered = new Map(Object.entries(pictureSettings));
   remembered.delete(pictureKey(source));
   if (Object.keys(previous).length > 0) remembered.set(pictureKey(source), previous);
   return {
-    settings: { ...pictureSettings[pictureKey(next)], ...others },
+    common: Object.fromEntries(entries.filter((entry) => !isOfPicture(entry))),
     pictureSettings: Object.fromEntries([...remembered].slice(-MOST_PICTURES)),
   };
 }
@@ -97,14 +108,15 @@ function settingsFor(
  */
 export function fillToolState(tool: string, saved: SavedToolState): void {
   const { source, settings, restoreId, replaced } = states.getState()[tool] ?? EMPTY;
-  const { pictureSettings = {} } = saved;
   if (restoreId) {
+    const { pictureSettings } = splitSettings(tool, saved);
     if (!replaced) changeToolState(tool, { pictureSettings, replaced: { ...EMPTY, ...saved } });
   } else if (Object.keys(settings).length === 0) {
     // The page may only know the id of the same picture, but not the board that grants access to it. If it does know the
     // board, the picture is a copy, and the results belong to the copy.
     const isKnown = source !== null && (source.boardId !== null || source.assetId !== saved.source?.assetId);
     const next = isKnown ? source : saved.source;
+    const { pictureSettings = {} } = saved;
     changeToolState(tool, { source: next, pictureSettings, ...settingsFor(tool, next, saved) });
   }
 }
@@ -114,13 +126,22 @@ export function restoreToolState(tool: string, changes: Partial<ToolState>): voi
   const replaced = states.getState()[tool];
   const restoreId = crypto.randomUUID();
   const versions = { ...replaced?.versions, ...(changes.source && { [pictureKey(changes.source)]: restoreId }) };
-  changeToolState(tool, { ...changes, restoreId, versions, ...(replaced && { replaced }) });
+  const restoredKey = pictureKey(changes.source === undefined ? (replaced?.source ?? null) : changes.source);
+  const { pictureSettings } = splitSettings(tool, replaced ?? EMPTY);
+  const restored = { ...changes, restoreId, restoredKey, versions };
+  changeToolState(tool, { pictureSettings, ...restored, ...(replaced && { replaced }) });
 }
 
-/** Brings back the user's work, including its selections. */
+/** Brings back the user's work, including its selections. What they have done on other pictures since is kept. */
 export function undoRestore(tool: string): void {
   const state = states.getState()[tool];
-  if (state?.replaced) states.setState({ [tool]: { ...state.replaced, shown: null, undone: state } });
+  if (!state?.replaced) return;
+  const { replaced, restoredKey = '' } = state;
+  const { common, pictureSettings: before } = splitSettings(tool, replaced);
+  const { [restoredKey]: _, ...others } = splitSettings(tool, state).pictureSettings;
+  const pictureSettings = { ...others, ...(before[restoredKey] && { [restoredKey]: before[restoredKey] }) };
+  const settings = { ...pictureSettings[pictureKey(replaced.source)], ...common };
+  states.setState({ [tool]: { ...replaced, settings, pictureSettings, shown: null, undone: state } });
 }
 
 export function redoRestore(tool: string): void {

@@ -1,6 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { useStore } from 'zustand';
+import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { textOf } from '../../../locales/index.ts';
+import { commonFailureKeyOf, commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
 import { Button, Message } from '../../../ui/index.ts';
 import type { BoardAssets } from '../../assets/boardAssets.ts';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
@@ -13,6 +17,7 @@ import { shownRegion } from './cropRect.ts';
 import { closeCrop, cropRequest } from './cropRequest.ts';
 import { drawPicture } from './drawPicture.ts';
 import { type NodePicture, pictureOf } from './pictureOf.ts';
+import { readPictureFile } from './readPicture.ts';
 
 /** A larger preview would show no more detail on the screen but take longer to load. */
 const PREVIEW_SIDE = 2048;
@@ -21,11 +26,20 @@ const PREVIEW_SIDE = 2048;
 export function CropStage({ nodeId }: { nodeId: string }) {
   const { t } = useTranslation(['canvas', 'common']);
   const canvas = useCanvas();
-  const [item] = useState(() => canvas.state.getState().scene.byId.get(nodeId));
-  const [picture, setPicture] = useState<HTMLImageElement | 'missing' | null>(null);
+  const current = useStore(canvas.state, ({ scene }) => scene.byId.get(nodeId));
+  const [item, setItem] = useState(current);
+  const [picture, setPicture] = useState<HTMLImageElement | null>(null);
+  const [failure, setFailure] = useState<string | null>(null);
   const [region, setRegion] = useState<Region | null>(null);
   const [isCropping, setCropping] = useState(false);
   const firstRegion = useRef<Region>(null);
+  // Somebody has rotated or replaced the picture, so the region would contain another part of it.
+  if (current && item && !isCropping && !isSameValue(pictureOf(current.node), pictureOf(item.node))) {
+    setItem(current);
+    setPicture(null);
+    setFailure(null);
+    setRegion(null);
+  }
 
   useEffect(() => {
     let address = '';
@@ -42,7 +56,7 @@ export function CropStage({ nodeId }: { nodeId: string }) {
     }
     load().catch((error) => {
       console.warn('[board] a picture could not be opened for cropping:', messageOf(error));
-      if (isOpen) setPicture('missing');
+      if (isOpen) setFailure(commonFailureTextOr(error, textOf('canvas:picture.missing')));
     });
     return () => {
       isOpen = false;
@@ -63,7 +77,7 @@ export function CropStage({ nodeId }: { nodeId: string }) {
     } catch (error) {
       console.warn('[board] a picture could not be cropped:', messageOf(error));
       if (!isWanted()) return;
-      showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count: 1 });
+      showBoardNotice(commonFailureKeyOf(error) ?? 'canvas:picture.notSaved', { type: 'error' });
       setCropping(false);
     }
   }
@@ -85,8 +99,8 @@ export function CropStage({ nodeId }: { nodeId: string }) {
         if (region && !isCropping) void crop(region);
       }}
     >
-      {picture === 'missing' && <Message title={t('picture.missing')} />}
-      {region && picture && picture !== 'missing' && (
+      {failure && <Message title={failure} />}
+      {region && picture && (
         <RegionPicker picture={picture} region={region} label={t('picture.cropArea')} onChange={setRegion} />
       )}
     </StageFrame>
@@ -95,8 +109,8 @@ export function CropStage({ nodeId }: { nodeId: string }) {
 
 async function readPreview(assets: BoardAssets, { assetId, turns }: NodePicture): Promise<Blob> {
   const address = assetId && (await assets.loadAsset(assetId, PREVIEW_SIDE));
-  if (!address) throw codedError('picture_missing');
-  const preview = await (await fetch(address)).blob();
+  // If there is no preview, reading the file tells why.
+  const preview = address ? await (await fetch(address)).blob() : await readPictureFile(assets, assetId ?? '');
   if (!turns) return preview;
   const image = await createImageBitmap(preview);
   const turned = drawPicture(image, turns);
