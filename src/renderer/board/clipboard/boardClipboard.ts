@@ -321,7 +321,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
       for (const feature of canvas.features.list) await feature.copyDocuments?.(targetBoardId, records.nodes);
     }
     // The user may have undone an edit while the files were copied.
-    const isInserted = insertRecords(canvas, records, { keepsRedo: true });
+    const isInserted = insertRecords(canvas, records, { merge: addition.merge, keepsRedo: true });
     if (!isInserted) throw codedError('board_read_only');
     if (addition.isCanceled()) {
       // Cut items stay on the clipboard, and their documents must not be deleted.

@@ -21,7 +21,7 @@ export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], 
   // The cards of documents appear later than the images, and would be covered by them.
   const hasDocuments = sent.length > 0 || files.length < given.length;
   const below = hasDocuments ? at.y + BOARD_NODE_KINDS.documentFileNode.size.height / 2 : undefined;
-  if (pictures.length) await addPictures(canvas, pictures, at, below);
+  if (pictures.length) await addPictures(canvas, pictures, at, { below });
 }
 
 export function addDocuments(canvas: BoardCanvasCore, files: readonly File[], at: Point): void {
@@ -31,19 +31,25 @@ export function addDocuments(canvas: BoardCanvasCore, files: readonly File[], at
   if (notSent) showBoardNotice('canvas:boardDocument.dropInstead', { type: 'warning' });
 }
 
-/** Starts the uploads. Undo cancels them as long as they are not finished. */
+/**
+ * Starts the uploads. Undo cancels them as long as they are not finished. Offline, they can wait for hours: then undo must
+ * not delete them on its way back to older edits, because redo can't return them.
+ */
 export function bringDocuments(canvas: BoardCanvasCore, ...added: Parameters<BoardDocuments['bring']>): number {
   const { documents } = canvas.assets;
   if (!documents) return 0;
-  const idsOf = () => documents.arriving.getState().map(({ id }) => id);
-  const before = idsOf();
+  const { arriving } = documents;
+  const latestUndone = () => canvas.board.history().redoEntries.at(-1);
+  const undone = latestUndone();
+  const before = new Set(arriving.getState().map(({ id }) => id));
   const notSent = documents.bring(...added);
-  const ids = new Set(idsOf()).difference(new Set(before));
-  const unfinished = () => idsOf().filter((id) => ids.has(id));
+  const ids = new Set(arriving.getState().map(({ id }) => id)).difference(before);
+  const unfinished = () =>
+    arriving.getState().filter(({ id, state }) => ids.has(id) && (state === 'uploading' || latestUndone() === undone));
   startAddition(canvas.board, {
     isPending: () => unfinished().length > 0,
     onCancel() {
-      for (const id of unfinished()) documents.giveUp(id);
+      for (const { id } of unfinished()) documents.giveUp(id);
     },
   });
   return notSent;

@@ -12,6 +12,8 @@ export interface ReadPicture {
   image: Blob;
   natural: Size;
   fileName: string;
+  /** The imported file. */
+  file: Blob;
 }
 
 /** The limit of decoded pixels that a window can draw. Even a small file can exceed it. */
@@ -76,7 +78,7 @@ async function prepare(assets: Pick<BoardAssets, 'prepareImage'>, file: Blob): P
 }
 
 function asPicture(image: Blob, natural: Size | null, file: Blob): ReadPicture | null {
-  return natural && { image, natural, fileName: file instanceof File ? file.name.normalize('NFC') : '' };
+  return natural && { image, natural, fileName: file instanceof File ? file.name.normalize('NFC') : '', file };
 }
 
 function isTooLarge({ size }: Blob): boolean {

@@ -3,64 +3,153 @@
  * cancels them. Otherwise it would revert the edit before, and the photos would still appear. The same applies to other
  * edits that take a while, such as a cut that has not removed its items yet.
  */
+import type { UndoEntry } from '../../../shared/board/editing/history.ts';
 import type { OpenBoard } from '../store/openBoard.ts';
 
 export interface PendingAddition {
   /** The merge key for the undo step of the addition, if it arrives in several parts. */
   readonly merge: string;
   isCanceled(): boolean;
+  /** Call it if a part was put on the board after the addition was canceled. */
+  undoLatePart(): void;
   /** Call it when everything is on the board, or has failed. */
   finish(): void;
 }
 
 interface Entry extends PendingAddition {
-  /** The latest undo step when the addition was started. */
-  before: ReturnType<OpenBoard['latestStep']>;
+  /** The merge keys of the additions that were already pending. Their steps may arrive later, but are older. */
+  older: ReadonlySet<string>;
+  /** The latest undo step when the addition was started, without those of `older`. */
+  before: UndoEntry | undefined;
   isPending: () => boolean;
   cancel: () => void;
+  /** Undefined if redo can't continue the addition. */
+  resume: (() => void) | undefined;
+}
+
+/** The addition that was canceled last. Redo can continue it until the user makes another edit. */
+interface Canceled {
+  merge: string;
+  resumable: readonly Entry[];
+  /** The next steps of undo and redo after the cancellation. */
+  next: readonly [undo: UndoEntry | undefined, redo: UndoEntry | undefined];
+  /** The number of steps that redo has to bring back. */
+  steps: number;
 }
 
 const additions = new WeakMap<OpenBoard, Entry[]>();
+const canceledAdditions = new WeakMap<OpenBoard, Canceled>();
 
-/** `isPending` is for additions that are followed elsewhere. They don't have to call `finish`. */
+interface AdditionOptions {
+  /** The merge key of another addition, if this is a part of it. Undo cancels them together. */
+  merge?: string | undefined;
+  /** For additions that are followed elsewhere. They don't have to call `finish`. */
+  isPending?: () => boolean;
+  onCancel?: () => void;
+  /** Continues an addition that has stopped after it was canceled. */
+  onRedo?: () => void;
+}
+
 export function startAddition(
   board: OpenBoard,
-  { isPending = () => true, onCancel }: { isPending?: () => boolean; onCancel?: () => void } = {},
+  { merge = `addition ${crypto.randomUUID()}`, isPending = () => true, onCancel, onRedo }: AdditionOptions = {},
 ): PendingAddition {
-  let state: 'pending' | 'canceled' | 'finished' = 'pending';
+  let isCanceled = false;
+  let isFinished = false;
+  const pending = pendingOn(board);
+  const older = new Set(pending.map((other) => other.merge).filter((key) => key !== merge));
   const addition: Entry = {
-    merge: `addition ${crypto.randomUUID()}`,
-    before: board.latestStep(),
-    isPending: () => state === 'pending' && isPending(),
-    isCanceled: () => state === 'canceled',
+    merge,
+    older,
+    before: latestStep(board, older),
+    isPending: () => !isCanceled && !isFinished && isPending(),
+    isCanceled: () => isCanceled,
+    undoLatePart() {
+      const canceled = canceledAdditions.get(board);
+      const isLatest = canceled?.merge === merge && isUnchanged(board, canceled);
+      const steps = undoParts(board, merge);
+      if (isLatest)
+        canceledAdditions.set(board, { ...canceled, next: nextSteps(board, merge), steps: canceled.steps + steps });
+    },
     finish() {
-      if (state === 'pending') state = 'finished';
+      isFinished = true;
     },
     cancel() {
-      state = 'canceled';
+      isCanceled = true;
       onCancel?.();
     },
+    resume:
+      onRedo &&
+      (() => {
+        if (isFinished) return onRedo();
+        isCanceled = false;
+        addition.before = latestStep(board, older);
+        additions.set(board, [...pendingOn(board), addition]);
+      }),
   };
-  additions.set(board, [...pendingOn(board), addition]);
+  additions.set(board, [...pending, addition]);
   return addition;
 }
 
 export const canCancelAddition = (board: OpenBoard): boolean => latestAddition(board) !== undefined;
 
-/**
- * Cancels the addition that undo has to revert. Returns false if there is none, or if a part of it is already on the
- * board and has to be undone as well.
- */
+/** Cancels the latest addition and undoes what is already on the board. Returns false if there is none. */
 export function cancelAddition(board: OpenBoard): boolean {
   const addition = latestAddition(board);
-  addition?.cancel();
-  return addition !== undefined && board.latestStep() === addition.before;
+  if (!addition) return false;
+  const { merge } = addition;
+  const parts = pendingOn(board).filter((part) => part.merge === merge);
+  for (const part of parts) part.cancel();
+  const steps = undoParts(board, merge);
+  const resumable = parts.filter(({ resume }) => resume);
+  canceledAdditions.set(board, { merge, resumable, next: nextSteps(board, merge), steps });
+  return true;
+}
+
+/** Returns the number of steps that redo can bring back. */
+function undoParts(board: OpenBoard, merge: string): number {
+  const { redoEntries } = board.history();
+  const before = redoEntries.length;
+  board.undo(({ mergeKey }) => mergeKey === merge);
+  return redoEntries.length - before;
+}
+
+export const canResumeAddition = (board: OpenBoard): boolean => resumableOn(board) !== null;
+
+/** Continues the addition that was canceled last. Returns false if there is none, or if the user has edited since. */
+export function resumeAddition(board: OpenBoard): boolean {
+  const canceled = resumableOn(board);
+  if (!canceled) return false;
+  canceledAdditions.delete(board);
+  for (let count = 0; count < canceled.steps; count++) board.redo();
+  for (const { resume } of canceled.resumable) resume?.();
+  return true;
+}
+
+function resumableOn(board: OpenBoard): Canceled | null {
+  const canceled = canceledAdditions.get(board);
+  return canceled && canceled.resumable.length > 0 && isUnchanged(board, canceled) ? canceled : null;
+}
+
+function isUnchanged(board: OpenBoard, { merge, next }: Canceled): boolean {
+  return nextSteps(board, merge).every((step, index) => step === next[index]);
+}
+
+/** Ignores a part of the addition that has just arrived. */
+function nextSteps(board: OpenBoard, merge: string): Canceled['next'] {
+  return [latestStep(board, new Set([merge])), board.history().redoEntries.at(-1)];
 }
 
 /** Returns undefined if the user has made another edit since. */
 function latestAddition(board: OpenBoard): Entry | undefined {
-  const step = board.latestStep();
-  return pendingOn(board).findLast(({ before, merge }) => step === before || step?.mergeKey === merge);
+  return pendingOn(board).findLast(({ before, older, merge }) => {
+    const step = latestStep(board, older);
+    return step === before || step?.mergeKey === merge;
+  });
+}
+
+function latestStep(board: OpenBoard, ignored: ReadonlySet<string>): UndoEntry | undefined {
+  return board.history().undoEntries.findLast(({ mergeKey = '' }) => !ignored.has(mergeKey));
 }
 
 const pendingOn = (board: OpenBoard) => (additions.get(board) ?? []).filter(({ isPending }) => isPending());

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { createCanvas } from '../canvas/canvas.ts';
@@ -7,6 +8,8 @@ import { coreFeature } from '../coreFeature.ts';
 import { handleBoardKey } from '../keyboard/boardKeys.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
+import { bringDocuments } from './files.ts';
+import { startAddition } from './pendingAdditions.ts';
 import { addPictures } from './pictures.ts';
 
 const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} };
@@ -44,7 +47,10 @@ function openBoard(whileSaving?: () => void) {
   return {
     canvas,
     types: () => canvas.content().nodes.map(({ type }) => type),
-    dropImage: () => addPictures(canvas, [new Blob(['image'], { type: 'image/png' })], { x: 500, y: 500 }),
+    dropImage: (count = 1) => {
+      const images = Array.from({ length: count }, () => new Blob(['image'], { type: 'image/png' }));
+      return addPictures(canvas, images, { x: 500, y: 500 });
+    },
     undo: () => press('z'),
     redo: () => press('y'),
   };
@@ -68,4 +74,50 @@ test('undoes a dropped image that is still being saved instead of the edit befor
   expect(types()).toEqual(['stickerNode']);
   redo();
   expect(types().sort()).toEqual(['referenceNode', 'stickerNode']);
+});
+
+test('adds all images after an undone import is redone, also those that were not saved yet', async () => {
+  const { canvas, types, dropImage, undo, redo } = openBoard(() => undo());
+  await dropImage(20);
+  expect(types()).toEqual([]);
+  redo();
+  await vi.waitFor(() => expect(types()).toHaveLength(20));
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  redo();
+  expect(types()).toHaveLength(21);
+});
+
+test('cancels the newest of several additions first, even if an older one arrives before it', () => {
+  const { canvas, types, undo } = openBoard();
+  const older = startAddition(canvas.board);
+  const newer = startAddition(canvas.board);
+  const part = startAddition(canvas.board, { merge: newer.merge });
+  const canceled = () => [older, newer, part].map((addition) => addition.isCanceled());
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }], { merge: older.merge, keepsRedo: true });
+  undo();
+  expect([canceled(), types()]).toEqual([[false, true, true], ['stickerNode']]);
+  undo();
+  expect([canceled(), types()]).toEqual([[true, true, true], []]);
+});
+
+test('keeps a document that waits for a connection while newer edits and those before it are undone', () => {
+  const { canvas, types, undo } = openBoard();
+  const arriving = createStore<readonly object[]>(() => []);
+  const documents = {
+    arriving,
+    bring: () => arriving.setState([{ id: 'plan', state: 'waiting' }], true),
+    giveUp: () => arriving.setState([], true),
+  };
+  Object.assign(canvas.assets, { documents });
+  const bring = () => bringDocuments(canvas, [], { x: 0, y: 0 });
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  bring();
+  canvas.edit([{ type: 'nodes.add', nodes: [{ ...note, id: 'newer' }] }]);
+  undo();
+  undo();
+  expect([types(), arriving.getState().length]).toEqual([[], 1]);
+  arriving.setState([], true);
+  bring();
+  undo();
+  expect(arriving.getState()).toEqual([]);
 });

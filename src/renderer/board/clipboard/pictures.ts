@@ -38,22 +38,29 @@ interface Import {
   arrived: string[];
   /** An error code for each image that failed. */
   failures: string[];
+  /** The files that were not saved yet. */
+  left: Set<Blob>;
 }
 
 /**
  * Adds images in rows around the given point, as one undo step, and shows previews while they are saved. Images that
  * need a conversion are added below the others, so that they don't delay them. With `below`, the rows start under that
- * y position. Returns false if no image could be added.
+ * y position. `merge` is for images that are a part of a larger addition. Returns false if no image could be added.
  */
 export async function addPictures(
   canvas: BoardCanvasCore,
   files: readonly Blob[],
   at: Point,
-  below?: number,
+  { below, merge }: { below?: number | undefined; merge?: string | undefined } = {},
 ): Promise<boolean> {
   const ids: string[] = [];
-  const addition = startAddition(canvas.board, { onCancel: () => hidePreviews(canvas, ids) });
-  const current: Import = { addition, ids, arrived: [], failures: [] };
+  const left = new Set(files);
+  const addition = startAddition(canvas.board, {
+    merge,
+    onCancel: () => hidePreviews(canvas, ids),
+    onRedo: () => void (left.size > 0 && addPictures(canvas, [...left], at, { below })),
+  });
+  const current: Import = { addition, ids, arrived: [], failures: [], left };
   await importPictures(canvas, files, { at, below, current }).finally(addition.finish);
   if (addition.isCanceled()) return true;
   showFailures(current.failures);
@@ -87,7 +94,7 @@ async function importPictures(
 }
 
 async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImage[], current: Import): Promise<void> {
-  const { addition, ids, arrived, failures } = current;
+  const { addition, ids, arrived, failures, left } = current;
   ids.push(...placed.map(({ item }) => item.id));
   bringIntoView(canvas, placed);
   canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
@@ -103,8 +110,9 @@ async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImag
       if (result.ok) arrived.push(...nodes.map(({ id }) => id));
       else failures.push(...nodes.map(() => result.reason));
       // Saved images that were never on the board count as interrupted, and would return when it is opened again.
-      if (result.ok && addition.isCanceled()) canvas.board.undo();
+      if (result.ok && addition.isCanceled()) addition.undoLatePart();
     }
+    for (const { file } of together) left.delete(file);
     hidePreviews(
       canvas,
       together.map(({ item }) => item.id),

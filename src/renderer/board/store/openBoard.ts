@@ -114,8 +114,8 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
       const commands = edits.map((edit) => ({ ...edit, commandId: crypto.randomUUID() }) as BoardCommand);
       return commitBoardMutation({ boardId, accountUserId: owner, commands, ...(undo && { undo }) });
     },
-    /** Returns the step that the next undo reverts. */
-    latestStep: () => backEnd.history.undoEntries.at(-1),
+    /** Returns the steps that undo and redo can revert, the next one last. */
+    history: () => backEnd.history,
     /** Reverts the latest step, or the latest one for which `isMeant` returns true. */
     undo: (isMeant?: EntryFilter) => travel(() => backEnd.undo(isMeant)),
     redo: (isMeant?: EntryFilter) => travel(() => backEnd.redo(isMeant)),

@@ -51,8 +51,8 @@ function showToLibrary(canvas: BoardCanvasCore): () => void {
   const leave = showBoard({
     boardId: canvas.board.boardId,
     isEditable: canvas.isEditable,
-    async putDown(item, at) {
-      if (at) return canvas.isEditable() ? ((await put(canvas, [item], at))[0] ?? null) : 'board_read_only';
+    async putDown(item, at, merge) {
+      if (at) return canvas.isEditable() ? ((await put(canvas, [item], at, merge))[0] ?? null) : 'board_read_only';
       return new Promise((settle) => {
         arrivals.push({ item, settle });
         gathered.schedule();
@@ -88,8 +88,7 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
   }
   const at = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
   const refusals: Refusal[] = [];
-  // One after the other, because each item looks for a free place beside those before it.
-  if (onlineItems) for (const id of onlineItems) refusals.push(await copyOnlineItem(id, at));
+  if (onlineItems) refusals.push(...(await copyOnlineItems(canvas, onlineItems, at)));
   else refusals.push(...(await put(canvas, readDraggedItems(event.dataTransfer) ?? [], at)));
   const failed = refusals.filter((refusal) => refusal !== null);
   const known = failed.map(refusalKeyOf).find((key) => key !== 'other');
@@ -101,7 +100,16 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
   }
 }
 
-async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Point): Promise<Refusal[]> {
+/** Copies one item after the other, because each looks for a free place beside those before it. */
+async function copyOnlineItems(canvas: BoardCanvasCore, ids: readonly string[], at: Point): Promise<Refusal[]> {
+  const addition = startAddition(canvas.board);
+  const refusals: Refusal[] = [];
+  for (const id of ids) if (!addition.isCanceled()) refusals.push(await copyOnlineItem(id, { at, addition }));
+  addition.finish();
+  return addition.isCanceled() ? [] : refusals;
+}
+
+async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Point, merge?: string): Promise<Refusal[]> {
   const read = await Promise.all(items.map(async (item) => (isMedia(item) ? null : readFile(item))));
   const files = new Map(read.filter((entry) => entry !== null));
   const isDocument = ({ name }: File) => documentKindOf(name) !== null;
@@ -111,7 +119,7 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
     [...files.keys()].filter((file) => !isDocument(file)),
   ];
   bringDocuments(canvas, documents, at, (file) => files.get(file) ?? '');
-  const arePlaced = pictures.length > 0 && (await addPictures(canvas, pictures, at));
+  const arePlaced = pictures.length > 0 && (await addPictures(canvas, pictures, at, { merge }));
   const places = placesOfMedia(items.filter(isMedia).length, { at, files: files.size }).values();
   const addition = startAddition(canvas.board);
   return Promise.all(

@@ -2,6 +2,7 @@
 import type { Point } from '../../../shared/board/model.ts';
 import type { OnlineItemForBoard } from '../../../shared/channels/onlineLibrary.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { PendingAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { projects } from '../../project/index.ts';
 import { accountAssets } from '../../project/pictures/accountAssets.ts';
@@ -10,28 +11,42 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { followTransfer } from '../boardTransfer.ts';
 import { type Refusal, type ShownBoard, shownBoard } from './shownBoard.ts';
 
+/** Where an item was dropped, and the addition with which undo can cancel it. */
+interface Drop {
+  at: Point;
+  addition: PendingAddition;
+}
+
+/** The drops whose pictures the main process is downloading, by request id. */
+const drops = new Map<string, Drop>();
+
 /**
  * The main process downloads the picture and sends it back to this window for the board. It only does so for the
  * account's own synced boards. For other boards, this window checks the access rights, as for any other picture.
  */
-export async function copyOnlineItem(itemId: string, at?: Point): Promise<Refusal> {
+export async function copyOnlineItem(itemId: string, drop?: Drop): Promise<Refusal> {
   const board = shownBoard();
   if (!board) return 'no_open_board';
   if (!board.isEditable()) return 'board_read_only';
-  const refusal = isOwnBoard(board) ? await copyThroughMain(board, itemId, at) : 'board_import_target_unconfirmed';
-  return refusal === 'board_import_target_unconfirmed' ? putPicture(board, itemId, at) : refusal;
+  const refusal = isOwnBoard(board) ? await copyThroughMain(board, itemId, drop) : 'board_import_target_unconfirmed';
+  return refusal === 'board_import_target_unconfirmed' ? putPicture(board, itemId, drop) : refusal;
 }
 
-function copyThroughMain({ boardId }: ShownBoard, itemId: string, at: Point | undefined): Promise<Refusal> {
-  return followTransfer((boardTransferRequestId) =>
-    invokeMain('online-library:copy-to-board', {
+async function copyThroughMain({ boardId }: ShownBoard, itemId: string, drop: Drop | undefined): Promise<Refusal> {
+  let requestId = '';
+  const refusal = await followTransfer((boardTransferRequestId) => {
+    requestId = boardTransferRequestId;
+    if (drop) drops.set(requestId, drop);
+    return invokeMain('online-library:copy-to-board', {
       itemId,
       expectedBoardId: boardId,
       expectedUserId: currentExpectedUserId(),
       boardTransferRequestId,
-      ...(at && { dropPos: at }),
-    }),
-  );
+      ...(drop && { dropPos: drop.at }),
+    });
+  });
+  drops.delete(requestId);
+  return refusal;
 }
 
 /** Adds a downloaded picture, if the board for which it was requested is still open. */
@@ -41,19 +56,30 @@ export async function placeCopiedItem(item: OnlineItemForBoard): Promise<Refusal
   if (!board || !isExpected) return 'board_import_target_unavailable';
   try {
     const picture = await accountAssets.readFile(item.assetId);
-    return await board.putDown(fileOf(picture, item.name, item.mimeType, item.fileExt), item.dropPos);
+    const file = fileOf(picture, item.name, item.mimeType, item.fileExt);
+    return await putFile(board, file, item.dropPos, drops.get(item.boardTransferRequestId ?? '')?.addition);
   } catch (error) {
     console.warn('[library] a copied picture could not be read:', messageOf(error));
     return 'board_import_failed';
   }
 }
 
-async function putPicture(board: ShownBoard, itemId: string, at: Point | undefined): Promise<Refusal> {
+async function putPicture(board: ShownBoard, itemId: string, drop: Drop | undefined): Promise<Refusal> {
   try {
-    return await board.putDown(await readOnlinePicture(itemId), at);
+    return await putFile(board, await readOnlinePicture(itemId), drop?.at, drop?.addition);
   } catch (error) {
     return codeOf(error) ?? messageOf(error);
   }
+}
+
+/** Returns null if the picture was added, or if the user has canceled that. */
+async function putFile(
+  board: ShownBoard,
+  file: File,
+  at: Point | undefined,
+  addition: PendingAddition | undefined,
+): Promise<Refusal> {
+  return addition?.isCanceled() ? null : board.putDown(file, at, addition?.merge);
 }
 
 /** This also works offline, if the picture has been used before. */

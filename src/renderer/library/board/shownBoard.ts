@@ -10,8 +10,11 @@ export type Refusal = string | null;
 export interface ShownBoard {
   boardId: ProjectId;
   isEditable: () => boolean;
-  /** Adds a library item or a local file. Without a point, it is placed in a free part of the view. */
-  putDown: (item: DraggedItem | File, at?: Point) => Promise<Refusal>;
+  /**
+   * Adds a library item or a local file. Without a point, it is placed in a free part of the view. `merge` is the key of
+   * the pending addition that it belongs to.
+   */
+  putDown: (item: DraggedItem | File, at?: Point, merge?: string) => Promise<Refusal>;
 }
 
 let shown: ShownBoard | null = null;

@@ -48,6 +48,16 @@ test.each<[string, (surface: Workspace['surface']) => Promise<void>, string[]]>(
   expect(surface.storedObjects().map(({ sornDrawingMediaId, id }) => sornDrawingMediaId ?? id)).toEqual(expected);
 });
 
+test('places a text below the images that were pasted with it', async () => {
+  const { surface, insertText } = await openPage([]);
+  const image = new Rect({ id: 'image', left: 100, top: 50, width: 200, height: 40 });
+  surface.add(image);
+  surface.select([image]);
+  const { top, height } = image.getBoundingRect();
+  insertText('Oak floor', { isBelowSelection: true });
+  expect(surface.ownObjects().at(-1)?.top).toBeCloseTo(top + height);
+});
+
 test('gives review marks that are pasted at the same time different numbers and places', async () => {
   const { surface, commands, source } = await openPage([]);
   surface.add(createPin({ x: 10, y: 10 }, newReviewMark(1, ''), undefined, 1));
@@ -110,7 +120,7 @@ async function openPage(own: LooseRecord[], more: object = {}) {
     },
     ...more,
   };
-  const { surface, editor, commands, insertPictures } = createWorkspace(
+  const { surface, editor, commands, insertPictures, insertText } = createWorkspace(
     document.createElement('canvas'),
     session as unknown as SlideSession,
     {
@@ -131,5 +141,5 @@ async function openPage(own: LooseRecord[], more: object = {}) {
     measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
     own,
   });
-  return { surface, editor, commands, insertPictures, source: source as unknown as PageSource };
+  return { surface, editor, commands, insertPictures, insertText, source: source as unknown as PageSource };
 }

@@ -1,6 +1,7 @@
 /** Connects the open document with the canvas: shows its pages there, and saves what the user draws. */
 import type { FabricObject, XY } from 'fabric';
 import { createCancelableInserts, type PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
+import { type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
@@ -155,11 +156,17 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     return { x: clampNumber(x, 0, width), y: clampNumber(y, 0, height) };
   }
 
-  function insertText(text: string): void {
+  /** With `isBelowSelection`, the text doesn't cover the images that were inserted together with it. */
+  function insertText(text: string, { isBelowSelection = false } = {}): void {
     const width = TEXT_WIDTH * surface.markScale();
     const { x, y } = middleOfView();
     const object = createText(text, { left: x - width / 2, top: y, width }, editor.store.getState().style);
     object.set({ top: y - object.height / 2 });
+    const above = isBelowSelection ? unionOf(surface.selected().map(boxOf)) : null;
+    if (above) {
+      const lowest = Math.max(0, (surface.page()?.height ?? 0) - object.height);
+      object.set({ left: above.x + (above.width - width) / 2, top: Math.min(above.y + above.height, lowest) });
+    }
     surface.add(object);
     selectAdded(surface, [object]);
     surface.commit();
@@ -286,6 +293,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 function refuseMissingImage(error: unknown): never {
   console.warn('[slides] a copied image could not be read:', error);
   throw codedError('drawing_clipboard_media_missing');
+}
+
+function boxOf(object: FabricObject): Rect {
+  const { left: x, top: y, width, height } = object.getBoundingRect();
+  return { x, y, width, height };
 }
 
 function backgroundOf({ page, documentBackground }: PublicDrawingDocument) {

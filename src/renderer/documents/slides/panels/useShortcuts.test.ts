@@ -57,7 +57,9 @@ test('pastes the content that was copied last', async () => {
 
   paste({ html: 'board', text: 'sofa\nOak floor' });
   expect(workspace.insertPictures).toHaveBeenLastCalledWith('images of the board');
-  await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor'));
+  await vi.waitFor(() =>
+    expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', { isBelowSelection: true }),
+  );
 
   const cells = { html: '<table><tr><td>oak</td><td>12</td></tr></table>', text: 'oak\t12', files: [picture] };
   paste(cells);

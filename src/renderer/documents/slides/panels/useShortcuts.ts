@@ -91,7 +91,7 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
     else if (fromBoard) {
       // The text comes last, or the images would cover it.
       void insertPictures(fromBoard.readImages()).then(
-        (isWanted) => isWanted && fromBoard.text && insertText(fromBoard.text),
+        (isWanted) => isWanted && fromBoard.text && insertText(fromBoard.text, { isBelowSelection: true }),
       );
     } else if (cells && selected && fitsTable(cells, selected)) {
       editor.changeTable({ action: 'paste-cells', payload: cells });
