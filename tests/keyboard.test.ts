@@ -44,9 +44,9 @@ test('keeps the keyboard on the board after menus, dialogs and renaming', async 
   await page.keyboard.press('r');
   await page.mouse.click(700, 450);
   const node = page.locator('.react-flow__node');
-  // A new shape waits for its text. A selected one leaves the keyboard to the board.
+  // A new shape waits for its text, and has the focus. A shape that is selected later leaves it to the board.
   await page.keyboard.press('Escape');
-  await node.click();
+  await page.keyboard.press('Control+a');
   const left = async () => Math.round((await boxWhenStill(node)).x);
 
   for (const [name, act] of Object.entries(ACTIONS)) {
