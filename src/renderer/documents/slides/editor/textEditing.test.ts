@@ -2,14 +2,13 @@
 import { Rect } from 'fabric';
 import { expect, test } from 'vitest';
 import { createStore } from 'zustand';
+import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { DEFAULT_STYLE } from '../objects/style.ts';
+import { createTableObject } from '../objects/table.ts';
 import { createTextEditing, type OpenText } from './textEditing.ts';
 
-test.each([
-  ['centers the text that is typed into a new shape, also after the shape was moved', 'Living room', 2],
-  ['adds no text if nothing was typed into a new shape', ' ', 1],
-])('%s', (_case, typed, count) => {
+function openEditing() {
   const surface = createSlideCanvas(document.createElement('canvas'), {
     mediaAddress: async () => null,
     words: () => ({}) as never,
@@ -18,7 +17,14 @@ test.each([
     onView() {},
   });
   const store = createStore(() => ({ style: DEFAULT_STYLE, openText: null as OpenText | null, cells: null }));
-  const { awaitText } = createTextEditing(surface, store);
+  return { surface, store, ...createTextEditing(surface, store) };
+}
+
+test.each([
+  ['centers the text that is typed into a new shape, also after the shape was moved', 'Living room', 2],
+  ['adds no text if nothing was typed into a new shape', ' ', 1],
+])('%s', (_case, typed, count) => {
+  const { surface, store, awaitText } = openEditing();
   const shape = new Rect({ left: 200, top: 100, width: 300, height: 120 });
   surface.add(shape);
   awaitText(shape);
@@ -29,4 +35,21 @@ test.each([
   const middle = objects.at(-1)?.getCenterPoint();
   expect(middle?.x).toBeCloseTo(260, -1);
   expect(middle?.y).toBeCloseTo(100, -1);
+});
+
+test('adds rows for texts that are typed with Tab after the last cell of a table', () => {
+  const { surface, store, edit } = openEditing();
+  surface.add(createTableObject(createTable(1, 2)));
+  const [table] = surface.ownObjects();
+  if (table) edit(table);
+  const typed = ['Floor', '600*600', 'Wall', '1,200,000', 'Door', '3'];
+  const opened = typed.map((text) => {
+    const field = store.getState().openText;
+    field?.done(text);
+    field?.move?.('next');
+    return field?.key;
+  });
+  const cells = surface.ownObjects()[0]?.sornTable?.cells.map((cell) => cell?.text);
+  expect(cells).toEqual([...typed, '', '']);
+  expect(new Set(opened).size).toBe(typed.length);
 });

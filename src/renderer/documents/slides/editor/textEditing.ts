@@ -5,7 +5,6 @@ import {
   applyTableCommand,
   insertTableColumn,
   insertTableRow,
-  moveTableSelection,
   type TableBlock,
   type TableCommand,
 } from '../../../../shared/board/table/tableCommands.ts';
@@ -30,6 +29,8 @@ import { createText } from '../tools/drawingTools.ts';
 import { updateReview } from './selectionRecord.ts';
 
 export interface OpenText {
+  /** Differs for each opened text, also for two cells that appear at the same place because the view has moved. */
+  key: number;
   text: string;
   label: 'table.cell' | 'object.text' | 'review.memo';
   /** In screen pixels, from the top left corner of the canvas. */
@@ -69,6 +70,7 @@ const CELL_COLOR = 'rgba(79,127,232,0.18)';
 
 export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<TextState>, 'getState' | 'setState'>) {
   const { canvas } = surface;
+  let openedCount = 0;
 
   function edit(object: FabricObject, at?: Point): void {
     if (isLocked(object) || surface.page()?.isReadOnly) return;
@@ -162,19 +164,41 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
         current = changeTable(object, { action: 'change-cells', payload: { text } }, opened) ?? object;
       },
       move(direction) {
-        const target = moveTableSelection({ row, column }, current.sornTable ?? table, direction);
-        if (target.row !== row || target.column !== column) openCell(current, target.row, target.column);
+        const { rows } = current.sornTable ?? table;
+        const moved = applyTableCommand(current.sornTable, { row, column }, { action: direction });
+        if (!moved || (moved.selection.row === row && moved.selection.column === column)) return;
+        // After the last cell, a new row is added.
+        if (moved.model.rows > rows) current = changeTable(current, { action: direction }, opened) ?? current;
+        showCell(current, moved.selection);
+        openCell(current, moved.selection.row, moved.selection.column);
       },
     });
   }
 
-  function open(object: FabricObject, box: Box, field: Omit<OpenText, keyof Box>): void {
+  function open(object: FabricObject, box: Box, field: Omit<OpenText, keyof Box | 'key'>): void {
+    openedCount += 1;
+    const fontSize = field.fontSize * scaleOf(object);
+    store.setState({ openText: { ...field, ...placeOf(object, box), fontSize, key: openedCount } });
+  }
+
+  const scaleOf = (object: FabricObject) => object.getObjectScaling().x * canvas.getZoom();
+
+  /** Converts a box inside of an object into screen pixels. */
+  function placeOf(object: FabricObject, box: Box): Box {
     const corner = new Point(box.left, box.top)
       .transform(object.calcTransformMatrix())
       .transform(canvas.viewportTransform);
-    const scale = object.getObjectScaling().x * canvas.getZoom();
-    const place = { left: corner.x, top: corner.y, width: box.width * scale, height: box.height * scale };
-    store.setState({ openText: { ...field, ...place, fontSize: field.fontSize * scale } });
+    const scale = scaleOf(object);
+    return { left: corner.x, top: corner.y, width: box.width * scale, height: box.height * scale };
+  }
+
+  /** Moves the view if the cell is outside of it, for example in a new row below the window. */
+  function showCell(object: Group, { row, column }: TableSelection): void {
+    const box = tableCellBoxes(object).find((cell) => cell.row === row && cell.column === column);
+    if (!box) return;
+    const { left, top, width, height } = placeOf(object, box);
+    const [x, y] = [distanceIntoView(left, width, canvas.width), distanceIntoView(top, height, canvas.height)];
+    if (x !== 0 || y !== 0) surface.view.pan(x, y);
   }
 
   function changeTable(object: Group, command: TableCommand, cells = store.getState().cells): Group | null {
@@ -258,6 +282,12 @@ function withRoomFor(table: TableModel, { cells }: TableBlock, from: TableSelect
   while (next.rows < rows) next = insertTableRow(next, next.rows - 1);
   while (next.columns < columns) next = insertTableColumn(next, next.columns - 1);
   return next;
+}
+
+/** Returns 0 if the whole length is visible. If it is longer than the view, its start is shown. */
+function distanceIntoView(start: number, length: number, room: number): number {
+  if (start < 0) return -start;
+  return start + length > room ? Math.max(room - start - length, -start) : 0;
 }
 
 const withMerges = (table: TableModel, cells: TableRect) => expandRectToMerges(cells, visibleTableCells(table));

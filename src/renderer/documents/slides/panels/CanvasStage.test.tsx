@@ -17,7 +17,7 @@ function showField(isWaiting: boolean) {
   const place = { left: 0, top: 0, width: 0, height: 0 };
   const look = { label: 'object.text', fontSize: 20, align: 'left' } as const;
   const store = createStore<{ openText: OpenText | null }>(() => ({
-    openText: { text: '', ...place, ...look, isWaiting, done },
+    openText: { key: 1, text: '', ...place, ...look, isWaiting, done },
   }));
   const editor = { store, closeText: () => store.setState({ openText: null }) };
   const workspace = { editor, session: { store: createStore(() => ({ document: null })) } };

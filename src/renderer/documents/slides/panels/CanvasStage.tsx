@@ -24,9 +24,7 @@ export function StageOverlay() {
           {hint}
         </p>
       )}
-      {openText && (
-        <TextInObject key={`${openText.left} ${openText.top}`} field={openText} onClose={editor.closeText} />
-      )}
+      {openText && <TextInObject key={openText.key} field={openText} onClose={editor.closeText} />}
     </>
   );
 }
@@ -39,8 +37,10 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
   const isDone = useRef(false);
   const area = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
-    // Wait until the canvas has handled the current click, because it takes the focus.
-    const timer = setTimeout(() => area.current?.select());
+    // Without the focus, the next letter would choose a tool.
+    area.current?.select();
+    // The canvas takes the focus while it handles a click.
+    const timer = setTimeout(() => document.activeElement !== area.current && area.current?.select());
     return () => clearTimeout(timer);
   }, []);
 
