@@ -43,7 +43,7 @@ import { showBlocks } from './showBlocks.ts';
 import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
 import { pasteCorrected } from './typing/foreignClipboard.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
-import { keepCursor } from './typing/keepCursor.ts';
+import { keepCursor, leavePastedTable } from './typing/keepCursor.ts';
 import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 import { typedDates } from './typing/typedDates.ts';
@@ -93,10 +93,16 @@ export default function PageEditor(props: PageEditorProps) {
         return url ?? '';
       },
       resolveFileUrl: showPicture,
-      pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
-        pasteCorrected(event, target as unknown as PageEditorCore) ||
-        pasteWithPictures(event, target as unknown as PageEditorCore) ||
-        pasteAsWritten(event, target as unknown as PageEditorCore, defaultPasteHandler),
+      pasteHandler({ event, editor: anyTarget, defaultPasteHandler }) {
+        const target = anyTarget as unknown as PageEditorCore;
+        return leavePastedTable(
+          target,
+          () =>
+            pasteCorrected(event, target) ||
+            pasteWithPictures(event, target) ||
+            pasteAsWritten(event, target, defaultPasteHandler),
+        );
+      },
       // Otherwise, Tab would move the focus to the toolbar while text is selected.
       tabBehavior: 'prefer-indent',
       extensions: [

@@ -25,6 +25,22 @@ test('keeps the alignment of cells from spreadsheets', () => {
   expect(correctedHtml({ html: corrected, text: '' }, false)).toBe(corrected);
 });
 
+test.each([
+  ['<p>12,000</p>\n<p><b>15,000</b></p>', ['12,000', '15,000']],
+  ['Oak<ul><li>a</li><li>b</li></ul>c', ['Oak', 'a', 'b', 'c']],
+  ['<p>a<br></p><div><p>b</p></div>', ['a', 'b']],
+  ['<table><tr><td>a</td><td>b</td></tr></table>', ['a', 'b']],
+  ['a <b>b</b><br>c', ['a b', 'c']],
+])('keeps the lines of the cell %s', (cell, lines) => {
+  const corrected = correctedHtml({ html: `<table><tr><td>${cell}</td></tr></table>`, text: '' }, false);
+  const text = corrected
+    .replaceAll('\n', '')
+    .replaceAll('<br>', '\n')
+    .replace(/<[^>]+>/g, '');
+  expect(text.split('\n')).toEqual(lines);
+  expect(correctedHtml({ html: corrected, text: '' }, false)).toBe(corrected);
+});
+
 test('converts cells that were copied as text to a table, but only within a table', () => {
   const copied = { html: '', text: 'Oak\t<b>\r\n"two\nlines"\t1,200\r\n' };
   const rows = '<tr><td>Oak</td><td>&lt;b&gt;</td></tr><tr><td>two<br>lines</td><td>1,200</td></tr>';

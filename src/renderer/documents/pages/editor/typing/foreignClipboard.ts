@@ -8,6 +8,7 @@ import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 
 const LONG_EMPTY_REST = 100;
+const OWN_LINE = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, td, th';
 
 /** Returns false if nothing has to be corrected. */
 export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
@@ -26,7 +27,7 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 }
 
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
-  if (html) return withCellAlignment(withoutEmptyRest(withBullets(html)));
+  if (html) return withCellLines(withCellAlignment(withoutEmptyRest(withBullets(html))));
   return isInCell && text.includes('\t') ? tableOf(text) : '';
 }
 
@@ -62,6 +63,33 @@ function withCellAlignment(html: string): string {
     if (cell.dataset.textAlignment || !/^(center|right)$/.test(alignment)) continue;
     cell.dataset.textAlignment = alignment;
     hasChanged = true;
+  }
+  return hasChanged ? content.body.innerHTML : html;
+}
+
+/**
+ * A cell of a page is a single paragraph. The editor would join the paragraphs of a pasted cell without a space, so that
+ * the prices 12,000 and 15,000 become 12,00015,000.
+ */
+function withCellLines(html: string): string {
+  if (!/<t[dh]/i.test(html)) return html;
+  const content = new DOMParser().parseFromString(html, 'text/html');
+  let hasChanged = false;
+  for (const cell of content.querySelectorAll('td, th')) {
+    if (cell.parentElement?.closest('td, th')) continue; // The outer cell also contains the text of this one.
+    let line: Element | null = null;
+    const nodes = content.createTreeWalker(cell, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+    while (nodes.nextNode()) {
+      const node = nodes.currentNode as Element | Text;
+      if (node.nodeName === 'BR') line = null;
+      if (node.nodeName !== 'IMG' && !(node instanceof Text && /[^ \t\r\n]/.test(node.data))) continue;
+      const block: Element | null = node.parentElement?.closest(OWN_LINE) ?? null;
+      if (line && block !== line) {
+        node.before(content.createElement('br'));
+        hasChanged = true;
+      }
+      line = block;
+    }
   }
   return hasChanged ? content.body.innerHTML : html;
 }
