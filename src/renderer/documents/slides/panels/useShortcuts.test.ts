@@ -85,7 +85,8 @@ test.each([
   const undo = vi.fn();
   const surface = { undo, view: {}, page: () => ({ isReadOnly: false, key: 1 }) };
   const session = { store: createStore(() => ({ canvasVersion: 1, isChanging: false })) };
-  const workspace = { surface, session, editor: {}, commands: {} } as unknown as Workspace;
+  const whenLoaded = (action: () => void) => action();
+  const workspace = { surface, session, editor: {}, commands: {}, whenLoaded } as unknown as Workspace;
   document.body.innerHTML = `${html}<main></main>`;
   const root = createRoot(document.querySelector('main') as Element);
   act(() => root.render(createElement(Page, { workspace })));

@@ -126,7 +126,9 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   const { shiftKey, ctrlKey, metaKey, altKey } = event;
   const key = keyNameOf(event);
   const isButton = event.target instanceof HTMLButtonElement || event.target instanceof HTMLAnchorElement;
-  const isEditable = canEdit(workspace);
+  const isEditable = surface.page()?.isReadOnly === false;
+  /** Otherwise, Ctrl+Z would be ignored right after a page was turned and an object pasted there. */
+  const editWhenLoaded = (edit: () => unknown) => workspace.whenLoaded(() => canEdit(workspace) && void edit());
   if (ctrlKey || metaKey) {
     const edits: Partial<Record<string, () => unknown>> = {
       z: shiftKey ? surface.redo : surface.undo,
@@ -146,9 +148,11 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
       '+': () => surface.view.zoomBy(1.25),
       '-': () => surface.view.zoomBy(1 / 1.25),
     };
-    const run = others[key.toLowerCase()] ?? (isEditable ? edits[key.toLowerCase()] : undefined);
-    void run?.();
-    return run !== undefined;
+    const run = others[key.toLowerCase()];
+    const edit = isEditable ? edits[key.toLowerCase()] : undefined;
+    if (run) void run();
+    else if (edit) editWhenLoaded(edit);
+    return run !== undefined || edit !== undefined;
   }
   if (altKey) return false;
   // With Shift, the character depends on the keyboard layout.
@@ -167,16 +171,16 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   else if (!isEditable) return false;
   else if (key === 'Delete' || key === 'Backspace') {
     // As on boards, this deletes the texts of selected cells, and not their table.
-    if (editor.store.getState().cells) editor.changeTable({ action: 'clear-cells' });
-    else commands.remove();
+    const clearCells = () => editor.changeTable({ action: 'clear-cells' });
+    editWhenLoaded(() => (editor.store.getState().cells ? clearCells() : commands.remove()));
   } else if (ARROWS[key] && surface.selected().length > 0) {
     const [x, y] = ARROWS[key];
     const step = shiftKey ? 10 : 1;
-    commands.nudge(x * step, y * step);
+    editWhenLoaded(() => commands.nudge(x * step, y * step));
   } else {
     const tool = key.length === 1 && !surface.isTextLost() ? toolForKey(key, shiftKey) : undefined;
     if (!tool) return false;
-    editor.chooseTool(tool);
+    editWhenLoaded(() => editor.chooseTool(tool));
   }
   return true;
 }
