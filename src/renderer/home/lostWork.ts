@@ -1,7 +1,8 @@
-/** Unsent changes of boards, pages, sheets and slides that the account can't open any more. */
+/** Unsent changes of boards, documents and edited images that the account can't open any more. */
 import type { UnsentDrawingDocument } from '../../shared/drawing/drawingDocument.ts';
 import { codedError } from '../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../shared/ids.ts';
+import type { ImageEditorDraftSummary } from '../../shared/imageEditor/draft.ts';
 import { ownTitle } from '../../shared/records/untitled.ts';
 import { currentExpectedUserId, invokeMain } from '../bridge/index.ts';
 import { createProjectForCopy } from '../documents/items/projectForCopy.ts';
@@ -26,10 +27,11 @@ export interface LostWork {
 export async function listLostWork(): Promise<LostWork[]> {
   const userId = currentExpectedUserId();
   if (!userId) return [];
-  const [boards, documents, slides] = await Promise.all([
+  const [boards, documents, slides, images] = await Promise.all([
     listLostEdits(),
     listLostDrafts(userId),
     listLostSlides(userId),
+    listLostImages(userId),
   ]);
   return [
     ...boards.map((edits) => ({
@@ -58,6 +60,20 @@ export async function listLostWork(): Promise<LostWork[]> {
         discard: () => discard(remove),
       };
     }),
+    ...images.map(({ docId, fileName }) => ({
+      id: docId,
+      name: fileName,
+      save: () =>
+        saveDocument({ id: docId, title: fileName }, async (projectId) => {
+          const { saveInOtherProject } = await import('../imageEditor/page/useDocumentSession.ts');
+          await saveInOtherProject(docId, fileName, projectId);
+        }),
+      discard: () =>
+        discard(async () => {
+          const answer = await invokeMain('image-editor-draft:discard', { docId, expectedAccountUserId: userId });
+          if (!answer.ok) throw codedError(answer.error);
+        }),
+    })),
   ];
 }
 
@@ -65,6 +81,12 @@ async function listLostSlides(userId: string): Promise<UnsentDrawingDocument[]> 
   const answer = await invokeMain('drawing-document:list-unsent', { expectedAccountUserId: userId });
   if (!answer.ok) return [];
   return answer.documents.filter(({ boardId }) => !isHomeProject(boardId) && projects.isDeleted(boardId));
+}
+
+async function listLostImages(userId: string): Promise<readonly ImageEditorDraftSummary[]> {
+  const answer = await invokeMain('image-editor-draft:list', { expectedAccountUserId: userId });
+  if (!answer.ok) return [];
+  return answer.drafts.filter(({ boardId }) => boardId && !isHomeProject(boardId) && projects.isDeleted(boardId));
 }
 
 /** Creates a project for the document. */

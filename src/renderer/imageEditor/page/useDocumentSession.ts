@@ -156,6 +156,24 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
   return { opening, retry: () => setAttempt((count) => count + 1) };
 }
 
+/**
+ * Saves the working copy of a document as a new document of another project, because its own project was deleted or can't
+ * be opened any more. Doesn't show the editor.
+ */
+export async function saveInOtherProject(docId: string, name: string, boardId: ProjectId): Promise<void> {
+  // The editor may have been closed a moment ago, and still be writing the working copy.
+  await held.get(docId)?.opened.session.keep();
+  const options = optionsFor({ nodeId: null, besideNodeId: null, label: name }, boardId, () => null);
+  const session = await openSavedDocument(docId, options(name));
+  if (!session) throw codedError('image_doc_missing');
+  try {
+    const isSaved = (await session.saveAsCopy()) !== null;
+    if (!isSaved) throw codedError(session.state.getState().errorCode ?? 'image_editor_save_failed');
+  } finally {
+    await session.close();
+  }
+}
+
 interface Opening {
   request: OpenRequest | null;
   docId: string | undefined;
@@ -226,7 +244,7 @@ function optionsFor(
   shown: Shown,
   boardId: ProjectId | null,
   board: () => BoardSession | null,
-  onProgress: (done: number, total: number) => void,
+  onProgress?: (done: number, total: number) => void,
 ) {
   return (fileName: string): SessionOptions => ({
     // For a picture, this is how its unsaved changes are found again.
@@ -245,7 +263,7 @@ function optionsFor(
       if (placed) selectOnReturn(placed);
       return placed !== null;
     },
-    onProgress,
+    ...(onProgress && { onProgress }),
   });
 }
 
