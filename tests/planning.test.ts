@@ -115,6 +115,22 @@ test('loses nothing when two people edit the plan at the same time', async () =>
   }
 });
 
+test('Ctrl+Z reverts the last change, and not the last typing in another field', async () => {
+  await field(mina, '철거', '담당').click();
+  await mina.keyboard.type('박철거');
+  await mina.keyboard.press('Tab');
+  await field(mina, '목공', '기간(일)').fill('9');
+  await mina.keyboard.press('Enter');
+  await field(mina, '목공', '시작일').focus();
+  const shown = () =>
+    Promise.all([field(mina, '철거', '담당').inputValue(), field(mina, '목공', '기간(일)').inputValue()]);
+  await expect.poll(shown, SOON).toEqual(['박철거', '9']);
+  await mina.keyboard.press('Control+z');
+  await expect.poll(shown, SOON).toEqual(['박철거', '3']);
+  await mina.keyboard.press('Control+z');
+  await expect.poll(shown, SOON).toEqual(['김철거', '3']);
+});
+
 test('exports the chart as a PDF without loading anything from the internet', async () => {
   const file = join(await makeSharedFolder(), '일정표.pdf');
   program.dialogs.answer('save', file);

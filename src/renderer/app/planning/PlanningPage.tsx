@@ -27,8 +27,11 @@ import { SaveState } from '../board/SaveState.tsx';
 import styles from './PlanningPage.module.css';
 import { stepPlanHistory } from './planHistory.ts';
 
-/** Radio buttons are excluded, because they keep the focus after a click, for example on another zoom. */
-const HAS_OWN_UNDO = 'input:not([type="radio"]), textarea, [role="dialog"]';
+/**
+ * Radio buttons are excluded, because they keep the focus after a click, for example on another zoom. So are fields
+ * without unsaved typing: there, the browser would revert the last typing in another field.
+ */
+const HAS_OWN_UNDO = 'input:not([type="radio"], [data-unchanged]), textarea, [role="dialog"]';
 
 export default function PlanningPage({ params }: PageProps) {
   const { id = '' } = params;
@@ -64,9 +67,11 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
       if (isElsewhere || !step) return;
       stepPlanHistory(board, step);
       event.preventDefault();
+      event.stopPropagation();
     };
-    addEventListener('keydown', onKeyDown);
-    return () => removeEventListener('keydown', onKeyDown);
+    // The fields of the chart keep their keys to themselves.
+    addEventListener('keydown', onKeyDown, { capture: true });
+    return () => removeEventListener('keydown', onKeyDown, { capture: true });
   }, [board]);
 
   const show = (next: 'gantt' | 'calendar', more: Record<string, string> = {}) =>

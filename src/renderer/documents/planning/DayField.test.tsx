@@ -22,3 +22,19 @@ test.each([
   expect(committed).toEqual(expected);
   act(() => root.unmount());
 });
+
+test('leaves undo to the page until a date is typed, and then cancels the typing', () => {
+  const root = createRoot(document.body);
+  act(() => root.render(<DayField value="2026-03-05" onCommit={() => {}} />));
+  const field = document.querySelector('input') as HTMLInputElement;
+  const press = (init: KeyboardEventInit) =>
+    act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true })));
+  const isTyping = () => !field.hasAttribute('data-unchanged');
+  press({ key: 'Control', ctrlKey: true });
+  expect(isTyping()).toBe(false);
+  press({ key: '2' });
+  expect(isTyping()).toBe(true);
+  press({ key: 'z', code: 'KeyZ', ctrlKey: true });
+  expect(isTyping()).toBe(false);
+  act(() => root.unmount());
+});

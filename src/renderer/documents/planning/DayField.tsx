@@ -1,5 +1,6 @@
 import { type ComponentProps, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 import styles from './DayField.module.css';
 
 interface DayFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
@@ -7,6 +8,8 @@ interface DayFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChang
   value: string;
   onCommit: (day: string) => void;
 }
+
+const KEYS_WITHOUT_TYPING = new Set(['Tab', 'Shift', 'Control', 'Alt', 'Meta']);
 
 /**
  * A date that can be chosen from a calendar or typed. Typed dates are committed on blur, because the year is incomplete
@@ -29,6 +32,7 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
         min="1970-01-01"
         max="2199-12-31"
         data-typing={draft !== null || undefined}
+        data-unchanged={draft === null || undefined}
         value={draft ?? value}
         onChange={({ currentTarget }) => {
           if (draft === null) finish(currentTarget.value);
@@ -38,12 +42,16 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
         onKeyDown={(event) => {
           event.stopPropagation();
           if (event.key === 'Escape') finish(null);
-          else if (event.key === 'Enter') {
+          else if (undoOrRedo(event)) {
+            // The browser has no undo for dates, and would revert the last typing in another field.
+            event.preventDefault();
+            finish(null);
+          } else if (event.key === 'Enter') {
             const day = validDayOf(event.currentTarget);
             // Otherwise, the dialog would close and save the old date.
             if (!day) event.preventDefault();
             finish(day);
-          } else if (event.key !== 'Tab' && draft === null) setDraft(value);
+          } else if (draft === null && !KEYS_WITHOUT_TYPING.has(event.key)) setDraft(value);
         }}
         onBlur={({ currentTarget }) => draft !== null && finish(validDayOf(currentTarget))}
       />

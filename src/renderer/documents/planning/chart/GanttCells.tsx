@@ -69,6 +69,7 @@ function CellField({ value, onCommit, ...rest }: CellFieldProps) {
   return (
     <input
       {...rest}
+      data-unchanged={draft === null || draft === value || undefined}
       value={draft ?? value}
       onFocus={({ currentTarget }) => currentTarget.select()}
       onChange={({ currentTarget }) => setDraft(currentTarget.value)}

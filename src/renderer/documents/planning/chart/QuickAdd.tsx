@@ -23,6 +23,7 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus }: QuickAddProps)
       <input
         aria-label={t('planning.quickAdd')}
         placeholder={t('planning.quickAdd')}
+        data-unchanged={text === '' || undefined}
         value={text}
         maxLength={200}
         // biome-ignore lint/a11y/noAutofocus: the user is adding tasks
