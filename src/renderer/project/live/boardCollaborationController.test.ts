@@ -98,6 +98,7 @@ it('hides the others while the connection is lost, and shows them the current pr
   const stored = createBoardCollaborationDocument({ boardId: 'house', documentId, content: toBoardContent({}) });
   const jun = { sessionId: 'jun', actorUserId: 'jun', cursor: { x: 1, y: 1 }, selection: [] };
   const answer = { success: true, documentId, state: Y.encodeStateAsUpdate(stored), scope: 'read-write' };
+  const accepted = { success: true, status: 'unchanged', acceptedSequence: 0, durableSequence: 0, pendingChanges: 0 };
   let hear: (event: object, payload: object) => void = () => {};
   let isOnline = true;
   let shown: unknown = null;
@@ -105,7 +106,8 @@ it('hides the others while the connection is lost, and shows them the current pr
     place: { userId: 'mina', boardId: 'house', canvasId: 'cv1_house' },
     unsent: createTestDisk(),
     slots: createConnectionSlots(),
-    invoke: (async () => ({ ...answer, participants: [jun] })) as never,
+    invoke: (async (channel: string) =>
+      channel === 'board-collaboration:connect' ? { ...answer, participants: [jun] } : accepted) as never,
     onEvent: ((_channel: string, listener: typeof hear) => {
       hear = listener;
       return () => {};

@@ -77,6 +77,8 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       // Don't reconnect: that would load the whole document again and again. The next edit sends this one again.
       if (isFull(code)) return publish({ refusal: code });
       if (status === 'invalid') shared.markBroken();
+      // Send nothing until then: it would be refused as well, and each refusal would postpone the reconnect.
+      isInstalled = false;
       reconnectSoon(code);
     },
   });

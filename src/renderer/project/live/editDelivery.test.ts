@@ -1,5 +1,16 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import * as Y from 'yjs';
+import { createCollaborationBinding } from '../../../shared/board/collaboration/collaborationBinding.ts';
+import {
+  commitCollaborationEnvelope,
+  undoCollaborationStep,
+} from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { documentTypes } from '../../../shared/board/collaboration/documentLayout.ts';
+import { createDocumentTrial } from '../../../shared/board/collaboration/documentTrial.ts';
+import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
+import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import type { BoardEdit } from '../../board/store/openBoard.ts';
 import { createEditDelivery, type EditLink } from './editDelivery.ts';
 import { createTestDisk } from './testDisk.ts';
 
@@ -90,5 +101,44 @@ it('sends edits one by one if they are rejected together', async () => {
   write('b');
   await edits.push();
   expect(taken[0]).toEqual(['a']);
+  expect(onRefused).not.toHaveBeenCalled();
+});
+
+it('sends the changes of a quick cut and paste one by one', async () => {
+  const boardId = 'house';
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const nodes = ['sofa', 'lamp'].map((id) => ({ id, type: 'textNode', position: { x: 0, y: 0 }, data: {} }));
+  const stored = createBoardCollaborationDocument({ boardId, documentId, content: toBoardContent({ nodes }) });
+  const trial = createDocumentTrial(stored);
+  const onRefused = vi.fn();
+  const edits = createEditDelivery({
+    unsent: createTestDisk(),
+    invoke: (async (_channel: string, { update }: { update: Uint8Array }) => {
+      try {
+        trial.check(update, { boardId });
+      } catch (error) {
+        return { success: false, status: 'invalid', error: codeOf(error) };
+      }
+      Y.applyUpdate(stored, update);
+      return { success: true, status: 'accepted', acceptedSequence: 1, durableSequence: 0, pendingChanges: 1 };
+    }) as never,
+    link: () => ({ identity, documentId }),
+    onChange: () => {},
+    onRefused,
+  });
+  const binding = createCollaborationBinding({ boardId, state: Y.encodeStateAsUpdate(stored) });
+  binding.doc.on('update', (update: Uint8Array) => edits.add(documentId, update));
+  const commit = (command: BoardEdit) =>
+    commitCollaborationEnvelope(binding, { boardId, commands: [{ ...command, commandId: crypto.randomUUID() }] });
+  const order = () => documentTypes(stored).collections.nodes.order.toArray();
+
+  commit({ type: 'nodes.remove', ids: ['sofa'] });
+  commit({ type: 'nodes.add', nodes: nodes.slice(0, 1) });
+  await edits.push();
+  expect(order()).toEqual(['lamp', 'sofa']);
+  undoCollaborationStep(binding);
+  undoCollaborationStep(binding);
+  await edits.push();
+  expect(order()).toEqual(['sofa', 'lamp']);
   expect(onRefused).not.toHaveBeenCalled();
 });

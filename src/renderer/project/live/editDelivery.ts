@@ -18,6 +18,8 @@ const PUSH_TIMES = { delayMs: 30, maxWaitMs: 100 };
 const STORED_WITHIN_MS = 15_000;
 
 interface FollowedEdit extends UnsentEdit {
+  /** The single changes that `update` consists of. */
+  changes: readonly Uint8Array[];
   /** Saved on this computer. */
   isSavedLocally: boolean;
   /** The number that the main process gave it; null until it has accepted the edit. */
@@ -113,8 +115,11 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     if (refusal && refusal.status !== 'invalid') return onRefused(refusal);
     if (missingOnServer === missing) missingOnServer = null;
     if (!refusal) return;
-    // Retry one by one: removing a node and adding it elsewhere is rejected as a move if both are in one update.
+    // Retry one by one: removing a node and adding it elsewhere is rejected as a move if both are in one update. That
+    // happens when items are cut and pasted quickly, or when undo takes both steps back.
     for (const edit of waiting) {
+      // If one of them is refused, so is the whole edit, which reports it.
+      if (edit.changes.length > 1) for (const change of edit.changes) await offer(to, [], change);
       const own = await offer(to, [edit]);
       if (own) return onRefused(own);
     }
@@ -124,9 +129,9 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
   async function offer(
     { identity, documentId }: EditLink,
     offered: readonly FollowedEdit[],
-    missing: Uint8Array | null = null,
+    more: Uint8Array | null = null,
   ): Promise<Refusal | null> {
-    const update = Y.mergeUpdates([...(missing ? [missing] : []), ...offered.map((edit) => edit.update)]);
+    const update = Y.mergeUpdates([...(more ? [more] : []), ...offered.map((edit) => edit.update)]);
     const answer = await invoke('board-collaboration:apply-update', { ...identity, update });
     const now = link();
     if (identity !== now?.identity || documentId !== now.documentId) return null;
@@ -161,7 +166,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     isPending,
     /** Adds the unsynced edits of an earlier window. */
     restore(edits: readonly UnsentEdit[]): void {
-      followed = edits.map((edit) => ({ ...edit, isSavedLocally: true, sequence: null }));
+      followed = edits.map((edit) => ({ ...edit, changes: [edit.update], isSavedLocally: true, sequence: null }));
       if (followed.length) reportUnsaved();
     },
     of: (documentId: string): readonly UnsentEdit[] => followed.filter((edit) => edit.documentId === documentId),
@@ -196,8 +201,9 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
 /** Merges the edits of each document into one. */
 function merged(edits: readonly UnsentEdit[]): FollowedEdit[] {
   return [...Map.groupBy(edits, ({ documentId }) => documentId)].map(([documentId, list]) => {
-    const update = Y.mergeUpdates(list.map((edit) => edit.update));
-    return { operationId: crypto.randomUUID(), documentId, update, isSavedLocally: false, sequence: null };
+    const changes = list.map((edit) => edit.update);
+    const operationId = crypto.randomUUID();
+    return { operationId, documentId, update: Y.mergeUpdates(changes), changes, isSavedLocally: false, sequence: null };
   });
 }
 
