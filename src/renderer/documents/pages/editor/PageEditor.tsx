@@ -43,7 +43,8 @@ import { showBlocks } from './showBlocks.ts';
 import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
 import { pasteCorrected } from './typing/foreignClipboard.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
-import { keepCursor, leavePastedTable } from './typing/keepCursor.ts';
+import { keepCursor } from './typing/keepCursor.ts';
+import { leavePastedTable, pasteBelowText } from './typing/pastedBlocks.ts';
 import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 import { typedDates } from './typing/typedDates.ts';
@@ -116,6 +117,7 @@ export default function PageEditor(props: PageEditorProps) {
         undoShortcuts(),
         typedDates(),
         emptyPastedLines(),
+        pasteBelowText(),
         unwantedMenu(),
         keepCursor(),
       ],

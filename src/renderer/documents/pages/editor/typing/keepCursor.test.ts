@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
-import { keepCursor, leavePastedTable } from './keepCursor.ts';
+import { keepCursor } from './keepCursor.ts';
 
 const rows = [{ cells: ['a', 'b'] }, { cells: ['c', 'd'] }];
 const TABLE = { id: 'table', type: 'table', content: { type: 'tableContent', rows } } as PagePartialBlock;
@@ -102,14 +102,4 @@ test('Tab never leaves the text, except at the start of the page', () => {
   expect(editor.document[0]?.children).toHaveLength(1);
   editor.setTextCursorPosition('a', 'start');
   expect(leaves(true)).toBe(true);
-});
-
-test('text that is written after pasting a table does not change its last cell', () => {
-  vi.stubGlobal('ClipboardEvent', Event);
-  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: [{ type: 'paragraph' }] });
-  editor.mount(document.body.appendChild(document.createElement('div')));
-  const core = editor as unknown as PageEditorCore;
-  leavePastedTable(core, () => core.pasteHTML('<table><tr><td>Total</td><td>1,200</td></tr></table>'));
-  editor.insertInlineContent('3 days');
-  expect(textsOf(core)).toEqual(['Total', '1,200', '3 days']);
 });

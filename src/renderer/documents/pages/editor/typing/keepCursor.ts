@@ -2,7 +2,7 @@
 import { createExtension } from '@blocknote/core';
 import { SuggestionMenu } from '@blocknote/core/extensions';
 import { NodeSelection, Selection, TextSelection } from 'prosemirror-state';
-import { addRowAfter, goToNextCell, isInTable } from 'prosemirror-tables';
+import { addRowAfter, goToNextCell } from 'prosemirror-tables';
 import { moveCursorBelow } from '../currentBlock.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
@@ -55,19 +55,6 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
     },
   };
 });
-
-/**
- * Moves the cursor below a table that was pasted at the end of the page. Otherwise, the next letters would change the
- * last cell, which often contains the total.
- */
-export function leavePastedTable<Result>(editor: PageEditorCore, paste: () => Result): Result {
-  const wasInTable = isInTable(editor.prosemirrorState);
-  const result = paste();
-  if (!wasInTable && isInTable(editor.prosemirrorState)) {
-    moveCursorBelow(editor, editor.getTextCursorPosition().block);
-  }
-  return result;
-}
 
 /** At the start of the page, Shift+Tab leads to the toolbar, so that users without a mouse can reach it. */
 function isAtStart({ prosemirrorState: { selection, doc } }: PageEditorCore): boolean {

@@ -1,0 +1,34 @@
+// @vitest-environment jsdom
+import { BlockNoteEditor } from '@blocknote/core';
+import { expect, test, vi } from 'vitest';
+import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
+import { leavePastedTable, pasteBelowText } from './pastedBlocks.ts';
+
+/** Copied cells of a page. */
+const CELLS = `<table data-pm-slice='3 3 -2 ["blockGroup",null,"blockContainer",{"id":"a"},"table",{}]'><tr><td><p>Oak</p></td></tr></table>`;
+const TABLE = '<table><tr><td>Total</td><td>1,200</td></tr></table>';
+
+test.each<[string, string, string, string[]]>([
+  ['a table in an empty line', '', TABLE, ['table', 'paragraph 3 days']],
+  ['a table after text', 'Prices:', TABLE, ['paragraph Prices:', 'table', 'paragraph 3 days']],
+  ['cells of a page in an empty line', '', CELLS, ['table', 'paragraph 3 days']],
+  ['cells of a page after text', 'Prices:', CELLS, ['paragraph Prices:', 'table', 'paragraph 3 days']],
+  ['a divider after text', 'Oak', '<hr><p>Ash</p>', ['paragraph Oak', 'divider', 'paragraph Ash3 days']],
+  ['text after text', 'Oak', '<p>, Ash</p>', ['paragraph Oak, Ash3 days']],
+])('pastes %s without indenting it, and writes on below', (_, content, html, expected) => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const initialContent = [{ type: 'paragraph', content } as PagePartialBlock];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [pasteBelowText()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const core = editor as unknown as PageEditorCore;
+  core.setTextCursorPosition(core.document[0]?.id ?? '', 'end');
+  leavePastedTable(core, () => core.pasteHTML(html, true));
+  core.insertInlineContent('3 days');
+  const shown = core.document.map(({ type, content: text }) =>
+    [type, ...(Array.isArray(text) ? text.map((part) => ('text' in part ? part.text : '')) : [])].join(' '),
+  );
+  expect(shown).toEqual(expected);
+  core.undo();
+  core.undo();
+  expect(core.document).toHaveLength(1);
+});

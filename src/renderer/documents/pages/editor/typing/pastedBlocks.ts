@@ -1,0 +1,62 @@
+/** Places pasted tables, images and other blocks without text, and the cursor after them. */
+import { createExtension } from '@blocknote/core';
+import { Fragment, type Node } from 'prosemirror-model';
+import { type EditorState, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
+import { isInTable } from 'prosemirror-tables';
+import { moveCursorBelow } from '../currentBlock.ts';
+import type { PageEditorCore } from '../pageSchema.tsx';
+
+/** The editor would indent a table that is pasted at the end of a line, and everything that was copied with it. */
+export const pasteBelowText = createExtension(() => ({
+  key: 'pasteBelowText',
+  prosemirrorPlugins: [
+    new Plugin({
+      props: {
+        handlePaste(view, _event, slice) {
+          const change = insertBelowText(view.state, blocksOf(slice.content.content));
+          if (change) view.dispatch(change.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
+          return change !== null;
+        },
+      },
+    }),
+  ],
+}));
+
+/** Depending on where the blocks were copied, the clipboard contains them, their group or only their content. */
+function blocksOf(nodes: readonly Node[]): Node[] {
+  return nodes.flatMap((node) => {
+    if (node.type.name === 'blockGroup') return blocksOf(node.children);
+    const isContent = node.type.isInGroup('blockContent');
+    return isContent ? (node.type.schema.nodes.blockContainer?.create(null, node) ?? []) : node;
+  });
+}
+
+/** Returns null if the editor can insert the blocks itself, because they begin with text or belong into a cell. */
+function insertBelowText(state: EditorState, blocks: readonly Node[]): Transaction | null {
+  const [first, last] = [blocks[0]?.firstChild, blocks.at(-1)?.firstChild];
+  if (!first || !last || first.isTextblock || blocks.some(({ type }) => type.name !== 'blockContainer')) return null;
+  if (isInTable(state) || !(state.selection instanceof TextSelection)) return null;
+  const change = state.tr.deleteSelection();
+  const { $from } = change.selection;
+  const line = $from.node(-1);
+  if (line.type.name !== 'blockContainer') return null;
+  const isEmpty = line.childCount === 1 && $from.parent.content.size === 0;
+  const below = $from.after(-1);
+  const start = isEmpty ? $from.before(-1) : below;
+  change.replaceWith(start, below, blocks);
+  const end = change.doc.resolve(start + Fragment.from(blocks).size);
+  return change.setSelection(Selection.near(end, last.isTextblock ? -1 : 1));
+}
+
+/**
+ * Moves the cursor below a table that was pasted at the end of the page. Otherwise, the next letters would change the
+ * last cell, which often contains the total.
+ */
+export function leavePastedTable<Result>(editor: PageEditorCore, paste: () => Result): Result {
+  const wasInTable = isInTable(editor.prosemirrorState);
+  const result = paste();
+  if (!wasInTable && isInTable(editor.prosemirrorState)) {
+    moveCursorBelow(editor, editor.getTextCursorPosition().block);
+  }
+  return result;
+}
