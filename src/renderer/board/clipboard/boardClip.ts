@@ -63,7 +63,7 @@ export function clipToHtml(clip: BoardClip): string {
   const words = clip.nodes.flatMap((node) => {
     const [table, text] = [clippedTable(node), wordsOf(node)];
     if (table) return tableToHtml(table);
-    return text ? `<p>${escapeHtml(text)}</p>` : [];
+    return text ? text.split('\n').map((line) => `<p>${escapeHtml(line) || '<br>'}</p>`) : [];
   });
   return `<div ${MARK}="${bytes.toBase64()}"></div>${words.join('')}`;
 }

@@ -20,7 +20,7 @@ test('reads the images of a copied selection, and the texts without the names of
   const position = { x: 0, y: 0 };
   const nodes: BoardNode[] = [
     { id: '1', type: 'mediaNode', position, data: { assetId: 'sofa', label: 'Sofa' } },
-    { id: '2', type: 'textNode', position, data: { textHtml: '<p>Oak floor</p>' } },
+    { id: '2', type: 'textNode', position, data: { textHtml: 'Oak floor<br><br>600*1200' } },
     { id: '3', type: 'documentFileNode', position, data: { assetId: 'contract', label: 'Contract' } },
     { id: '4', type: 'mediaNode', position, data: { assetId: 'lamp', fileName: 'lamp.jpg' } },
   ];
@@ -29,7 +29,8 @@ test('reads the images of a copied selection, and the texts without the names of
     readFile: async (assetId: string) => new Blob([`${assetId} of ${boardId}`], { type: 'image/png' }),
   });
   const copied = readCopiedFromBoard(clipToHtml({ ...clip, nodes }), assetsOf);
-  expect(copied?.text).toBe('Oak floor\nContract');
+  expect(copied?.text).toBe('Oak floor\n\n600*1200\nContract');
+  expect(copied?.html).toContain('<p>Oak floor</p><p><br></p><p>600*1200</p><p>Contract</p>');
   const images = await copied?.readImages();
   expect(images?.map(({ name, type }) => [name, type])).toEqual([
     ['Sofa', 'image/png'],
