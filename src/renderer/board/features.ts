@@ -10,6 +10,7 @@ import type { TextNamespace } from '../locales/index.ts';
 import type { BoardAction } from './actions/boardAction.ts';
 import type { BoardCanvasCore } from './canvas/canvas.ts';
 import type { SceneItem } from './canvas/scene.ts';
+import type { BoardClip } from './clipboard/boardClip.ts';
 import { cardView } from './nodes/card/CardNode.tsx';
 import type { NodeView } from './nodes/nodeView.ts';
 import type { BoardTool } from './tools/boardTool.ts';
@@ -37,6 +38,8 @@ export interface BoardFeature {
   settings?: Readonly<Record<string, ComponentType<SettingsProps>>>;
   /** Handles dropped or chosen files. Returns the files that it does not handle, which the board then adds. */
   takeFiles?: (canvas: BoardCanvasCore, files: readonly File[], at: Point) => readonly File[];
+  /** Returns the part of the copied items that this user may paste. */
+  limitPaste?: (canvas: BoardCanvasCore, clip: BoardClip) => BoardClip;
   /** Copies the documents of nodes from another project, before they are pasted. If it rejects, they are not pasted. */
   copyDocuments?: (boardId: ProjectId, nodes: readonly BoardNode[]) => Promise<void>;
   /** Rendered over the board, inside the canvas context. It may also render nothing and only run effects. */

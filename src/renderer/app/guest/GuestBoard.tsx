@@ -12,9 +12,10 @@ import { ZoomControl } from '../../board/screen/ZoomControl.tsx';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { NodeToolbar } from '../../board/toolbar/NodeToolbar.tsx';
 import { ToolRail } from '../../board/tools/ToolRail.tsx';
+import { textOf } from '../../locales/index.ts';
 import { createLiveBackEnd } from '../../project/live/liveBackEnd.ts';
 import { createRecentPictures } from '../../project/pictures/recentPictures.ts';
-import { useIsPhone } from '../../ui/index.ts';
+import { addToast, useIsPhone } from '../../ui/index.ts';
 import { BrandMark } from '../frame/BrandMark.tsx';
 import { GuestTicket } from './documentPreviews.tsx';
 import styles from './GuestPage.module.css';
@@ -32,7 +33,14 @@ export function GuestBoard({ opened, onEnded }: GuestBoardProps) {
   const { t } = useTranslation('guest');
   const [connection, setConnection] = useState<GuestConnection | null>(null);
   useEffect(() => {
-    const connecting = connectGuest({ opened, onReady: () => setConnection(connecting), onEnded });
+    const connecting = connectGuest({
+      opened,
+      onReady: () => setConnection(connecting),
+      onEnded({ isEditRefused }) {
+        if (isEditRefused) addToast({ type: 'error', message: textOf('guest:editRefused') });
+        onEnded();
+      },
+    });
     return () => {
       setConnection(null);
       connecting.dispose();
@@ -56,8 +64,9 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
     connection.subscribe(() => recent.follow(connection.binding.snapshot));
     const assets = { ...createGuestAssets(opened), isArriving: recent.has };
     const features = [guest ? guestFeature : viewerFeature];
+    const assetContext = () => ({ canvasId });
     const view = { viewId: canvasId, projectName: () => opened.title, hasPhoneBar: guest === null, fillsWindow: true };
-    const created = createCanvas({ board, assets, features, ...view, publishDrag: presence.drag });
+    const created = createCanvas({ board, assets, features, ...view, publishDrag: presence.drag, assetContext });
     if (!guest) created.setTool('hand');
     return created;
   }, [opened, connection, presence, boardId, canvasId, guest]);

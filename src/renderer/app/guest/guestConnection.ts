@@ -30,11 +30,13 @@ const LONGEST_RECONNECT_DELAY_MS = 5_000;
 /** Guests who only view the board send nothing else, and the server closes silent connections. */
 const KEEP_ALIVE_MS = 10_000;
 const REFUSED_AGAIN_MS = 1_000;
+/** The server closes the connection with this code if it rejects an edit. */
+const EDIT_REFUSED_CODE = 4_400;
 /**
  * With these codes, the server ends the connection permanently: the link has expired, the board is deleted, or an edit
  * was rejected.
  */
-const FINAL_CODES: ReadonlySet<number> = new Set([4_400, 4_403, 4_410]);
+const FINAL_CODES: ReadonlySet<number> = new Set([EDIT_REFUSED_CODE, 4_403, 4_410]);
 
 export interface GuestConnectionState {
   status: 'connecting' | 'connected' | 'reconnecting';
@@ -47,7 +49,7 @@ export interface GuestConnectionOptions {
   opened: OpenedGuestBoard;
   onReady: () => void;
   /** Called when the connection has ended permanently. */
-  onEnded: () => void;
+  onEnded: (cause: { isEditRefused: boolean }) => void;
 }
 
 export type GuestConnection = ReturnType<typeof connectGuest>;
@@ -84,7 +86,7 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
       state.setState({ participants: normalizeRemoteAwarenessStates(states, sessionId) }),
     onAuthenticationFailed: () => end(),
     onClose: ({ event: { code } }) => {
-      if (FINAL_CODES.has(code)) end();
+      if (FINAL_CODES.has(code)) end({ isEditRefused: guest !== null && code === EDIT_REFUSED_CODE });
       else if (binding) state.setState({ status: 'reconnecting', participants: [] });
     },
   });
@@ -134,11 +136,11 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
     end();
   }
 
-  function end(): void {
+  function end(cause = { isEditRefused: false }): void {
     if (isOver) return;
     isOver = true;
     // Wait if the board could not be read. Otherwise, the page would reload it in a tight loop.
-    setTimeout(onEnded, binding ? 0 : REFUSED_AGAIN_MS);
+    setTimeout(() => onEnded(cause), binding ? 0 : REFUSED_AGAIN_MS);
   }
 
   const presence = createPresenceFeed(({ cursor, selection, drag }: CollaborationPresence) => {

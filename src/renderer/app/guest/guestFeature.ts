@@ -6,6 +6,7 @@ import type { NodeView } from '../../board/nodes/nodeView.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { PREVIEW_TEXTS, previewViews } from './documentPreviews.tsx';
+import { clipForGuest } from './guestPaste.ts';
 
 const LEFT_OUT: ReadonlySet<string> = new Set([
   'savePicture',
@@ -31,10 +32,23 @@ export const guestFeature: BoardFeature = {
   ),
   actions: (coreFeature.actions ?? []).filter(isForGuests),
   takeFiles() {
-    addToast({ type: 'info', message: textOf('guest:noFiles'), replaceKey: 'guest-files' });
+    showNoFiles();
     return [];
   },
+  limitPaste(canvas, clip) {
+    const allowed = clipForGuest(clip, {
+      boardId: canvas.board.boardId,
+      canvasId: canvas.viewId,
+      content: canvas.content(),
+    });
+    if (allowed.nodes.length < clip.nodes.length) showNoFiles();
+    return allowed;
+  },
 };
+
+function showNoFiles(): void {
+  addToast({ type: 'info', message: textOf('guest:noFiles'), replaceKey: 'guest-files' });
+}
 
 /** The feature for guests with view access only. */
 export const viewerFeature: BoardFeature = {

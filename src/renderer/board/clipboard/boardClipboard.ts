@@ -230,8 +230,9 @@ async function receive(
   const reading = readClipboardItems(hasOnlyCells(transfer) ? null : transfer);
   const clip = clipFromHtml(html || ((await copied) ?? ''));
   if (clip) {
-    const work = () => pasteClip(canvas, clip, at);
-    await (clip.boardId === canvas.board.boardId ? work() : keepBoardOpen(canvas, work));
+    const allowed = canvas.features.list.reduce((kept, feature) => feature.limitPaste?.(canvas, kept) ?? kept, clip);
+    const work = () => pasteClip(canvas, allowed, at);
+    await (allowed.boardId === canvas.board.boardId ? work() : keepBoardOpen(canvas, work));
     return;
   }
   if (pasted) {

@@ -33,6 +33,7 @@ const guest: English<typeof korean> = {
   },
   noPreview: 'Only members of the project can see this.',
   noFiles: 'Guests can’t add images or files.',
+  editRefused: 'Your last change couldn’t be saved, so the board was reopened.',
 };
 
 export default guest;
