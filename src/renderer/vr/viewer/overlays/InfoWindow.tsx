@@ -33,12 +33,15 @@ export interface CardProps {
   label: string;
   closeLabel: string;
   onClose: () => void;
+  /** Only the close button closes the card while this returns true. */
+  hasInput?: () => boolean;
   children: React.ReactNode;
 }
 
 /** A card that Escape and a click outside close. The focus then returns to the previous element. */
-export function Card({ label, closeLabel, onClose, children }: CardProps) {
+export function Card({ label, closeLabel, onClose, hasInput = () => false, children }: CardProps) {
   const card = useRef<HTMLDivElement>(null);
+  const dismiss = () => hasInput() || onClose();
   useEffect(() => {
     const before = document.activeElement;
     card.current?.focus();
@@ -47,7 +50,7 @@ export function Card({ label, closeLabel, onClose, children }: CardProps) {
     };
   }, []);
   return (
-    <div className={styles.cover} onPointerDown={(event) => event.target === event.currentTarget && onClose()}>
+    <div className={styles.cover} onPointerDown={(event) => event.target === event.currentTarget && dismiss()}>
       <div
         ref={card}
         className={styles.card}
@@ -59,7 +62,7 @@ export function Card({ label, closeLabel, onClose, children }: CardProps) {
         onKeyDown={(event) => {
           if (event.key !== 'Escape') return;
           event.stopPropagation();
-          onClose();
+          dismiss();
         }}
       >
         <button type="button" className={styles.cardClose} aria-label={closeLabel} onClick={onClose}>

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useRef, useState } from 'react';
 import type { VrFormFieldKey, VrProjectFormConfig } from '../../../../shared/vr/model.ts';
 import { VR_PROJECT_FORM_FIELD_KEYS } from '../../../../shared/vr/vrProjectSchema.ts';
 import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
@@ -41,6 +41,9 @@ export function LeadForm({ form, language, submitLead, onClose }: LeadFormProps)
   const [problems, setProblems] = useState<Problems>({});
   const keys = VR_PROJECT_FORM_FIELD_KEYS.filter((key) => form.fields[key].enabled);
   const { reservation, consent } = form;
+  const entries = useRef<HTMLFormElement>(null);
+  // On a phone, people tap beside the form to hide the keyboard. That must not discard what they have typed.
+  const hasInput = () => Boolean(entries.current && [...new FormData(entries.current).values()].some(Boolean));
 
   const send = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
@@ -78,12 +81,12 @@ export function LeadForm({ form, language, submitLead, onClose }: LeadFormProps)
 
   const problem = (key: keyof Problems) => problems[key] && <em role="alert">{problems[key]}</em>;
   return (
-    <Card label={form.title} closeLabel={texts.close} onClose={onClose}>
+    <Card label={form.title} closeLabel={texts.close} onClose={onClose} hasInput={hasInput}>
       <h2>{form.title}</h2>
       {state === 'sent' ? (
         <p role="status">{texts.lead.sent}</p>
       ) : (
-        <form className={styles.form} noValidate onSubmit={(event) => void send(event)}>
+        <form ref={entries} className={styles.form} noValidate onSubmit={(event) => void send(event)}>
           {keys.map((key) => (
             <label key={key} htmlFor={`vr-lead-${key}`}>
               <span>
