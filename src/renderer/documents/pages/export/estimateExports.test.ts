@@ -37,8 +37,8 @@ test.each([
   const cells: Record<string, CellSnapshot | null>[] = Object.values(sheet?.cellData ?? {});
   const calculated = cells.flatMap((row) => (row[4]?.f ? [Number(row[4].v).toLocaleString('en-US')] : []));
   expect(calculated).toEqual(['-38', '1,000,005', ...sums]);
-  // A text is never a formula.
-  expect(cells.map((row) => row[0])).toContainEqual({ v: '=Oak floor', t: 1, s: {} });
+  // A text is never a formula, and the next cell doesn't cover its end.
+  expect(cells.map((row) => row[0])).toContainEqual({ v: '=Oak floor', t: 1, s: { tb: 3 } });
 });
 
 test('calculates the same amounts when a spreadsheet program opens the Excel file', () => {

@@ -32,6 +32,8 @@ const NUMBER = 2;
 const RIGHT = 3;
 const WON: CellStyle = { n: { pattern: '#,##0' } };
 const BOLD: CellStyle = { bl: 1 };
+/** Without it, the quantity would cover the end of a long item. */
+const WRAPPED: CellStyle = { tb: 3 };
 /** Those of the estimate on the page. */
 const COLORS = { red: '#b3362a', blue: '#2f58bd', green: '#2c7148', muted: '#6f6b64' };
 /** In pixels: item, quantity, unit, unit price and amount. */
@@ -89,7 +91,7 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
     const quantity = parseEstimateQuantityMilli(item.q);
     const amount = lines[index] ?? null;
     return [
-      text(item.d, lookOf(item, 'd')),
+      text(item.d, { ...WRAPPED, ...lookOf(item, 'd') }),
       quantity === null ? null : number(quantity / 1000, lookOf(item, 'q')),
       text(item.u, lookOf(item, 'u')),
       number(parseEstimatePrice(item.p), { ...WON, ...lookOf(item, 'p') }),
