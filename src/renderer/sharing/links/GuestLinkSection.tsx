@@ -73,7 +73,7 @@ export function GuestLinkSection({ boardId, isPaused, prepare = async () => true
                 boardId={boardId}
                 link={link}
                 canvas={canvases.length > 1 ? canvas : null}
-                guests={guests.get(link.id)}
+                guests={isPaused ? undefined : guests.get(link.id)}
                 onEdit={() => setEdited(link.id)}
                 onChanged={reload}
               />
