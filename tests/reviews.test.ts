@@ -136,3 +136,20 @@ test('keeps a new comment open when somebody deletes its item meanwhile', async 
   await jun.keyboard.type('brass?\n');
   await button(mina, '박준 님의 댓글: Is it brass?').waitFor();
 });
+
+test('sends comments that are written while others are on their way', async () => {
+  const server = (procedure: string) => ({ path: `/rest/v1/rpc/${procedure}`, effect: 'delay' as const, ms: 1_000 });
+  await cloud.fault(server('create_board_review_thread'));
+  await cloud.fault(server('add_board_review_comment'));
+  for (const [index, text] of ['Which door?', 'Which sink?'].entries()) {
+    await mina.keyboard.press('c');
+    await mina.mouse.click(300 + index * 200, 700);
+    await mina.keyboard.type(`${text}\n`);
+  }
+  await button(mina, '미나 님의 댓글: Which door?').waitFor();
+  await button(mina, '미나 님의 댓글: Which sink?').click();
+  await mina.getByRole('textbox', { name: '답글을 적어 주세요' }).pressSequentially('Steel\nOr white\n');
+  await mina.getByText('Or white', { exact: true }).and(mina.locator('p')).waitFor();
+  await mina.getByText('Steel', { exact: true }).and(mina.locator('p')).waitFor();
+  await cloud.clearFaults();
+});

@@ -30,32 +30,47 @@ interface ChosenPhoto {
   assetId: string | null;
 }
 
-interface Draft {
+interface WrittenComment {
   words: string;
   photos: readonly ChosenPhoto[];
   /** They change with every edit, but not when the same comment is sent again. */
   ids: NewReviewComment['ids'];
-  isSending: boolean;
+}
+
+interface Draft extends WrittenComment {
+  /** They are not in the text field any more, so that the user can already write the next comment. */
+  sending: readonly WrittenComment[];
 }
 
 const LONGEST = 4_000;
-const NOTHING: Draft = { words: '', photos: [], ids: { threadId: '', commentId: '' }, isSending: false };
+const NOTHING: WrittenComment = { words: '', photos: [], ids: { threadId: '', commentId: '' } };
+const NO_DRAFT: Draft = { ...NOTHING, sending: [] };
 /** Drafts outlive the composer. Otherwise, closing it would lose photos, and reopening it could send a text twice. */
 const drafts = createStore<Readonly<Record<string, Draft>>>(() => ({}));
 const newIds = () => ({ threadId: crypto.randomUUID(), commentId: crypto.randomUUID() });
 // The key contains the account, so that the next user doesn't see the draft.
 const draftKey = (userId: string, name: string) => `${userId} ${name}`;
 
+const isEmpty = ({ words, photos }: WrittenComment) => words.trim() === '' && photos.length === 0;
+
+function join(first: WrittenComment, second: WrittenComment): WrittenComment {
+  if (isEmpty(first)) return second;
+  if (isEmpty(second)) return first;
+  const words = [first.words, second.words].filter((text) => text.trim() !== '').join('\n\n');
+  return { words, photos: [...first.photos, ...second.photos].slice(0, MOST_PHOTOS), ids: newIds() };
+}
+
 /** Adds an unsent draft to the one with another name. Returns false if there is nothing to move. */
 export function moveDraft(userId: string, from: string, to: string): boolean {
-  const { [draftKey(userId, from)]: moved = NOTHING, [draftKey(userId, to)]: kept = NOTHING } = drafts.getState();
-  if (moved.words.trim() === '' && moved.photos.length === 0) return false;
-  const words = [kept.words, moved.words].filter((text) => text.trim() !== '').join('\n\n');
+  const { [draftKey(userId, from)]: moved = NO_DRAFT, [draftKey(userId, to)]: kept = NO_DRAFT } = drafts.getState();
+  const written = [...moved.sending, moved].reduce(join);
+  if (isEmpty(written)) return false;
   // Photos that are still uploading would never be complete under the new name.
-  const photos = [...kept.photos, ...moved.photos.filter(({ assetId }) => assetId)].slice(0, MOST_PHOTOS);
+  const arrived = written.photos.filter(({ assetId }) => assetId);
+  const { words, photos } = join(kept, { ...written, photos: arrived });
   drafts.setState({
-    [draftKey(userId, from)]: NOTHING,
-    [draftKey(userId, to)]: { words, photos, ids: newIds(), isSending: false },
+    [draftKey(userId, from)]: NO_DRAFT,
+    [draftKey(userId, to)]: { words, photos, ids: newIds(), sending: kept.sending },
   });
   return true;
 }
@@ -71,15 +86,17 @@ export function CommentComposer({
 }: CommentComposerProps) {
   const { t } = useTranslation('tools');
   const key = draftKey(userId, name);
-  const { words, photos, ids, isSending } = useStore(drafts, (all) => all[key]) ?? NOTHING;
+  const { words, photos, ids, sending } = useStore(drafts, (all) => all[key]) ?? NO_DRAFT;
   const files = useRef<HTMLInputElement>(null);
   const body = words.trim();
   const excess = [...body].length - LONGEST;
-  const canSend = body !== '' && excess <= 0 && photos.every(({ assetId }) => assetId) && !isSending;
+  const canSend = body !== '' && excess <= 0 && photos.every(({ assetId }) => assetId);
+
+  const isSending = sending.length > 0 && isEmpty({ words, photos, ids });
 
   function change(edit: (draft: Draft) => Partial<Draft>): void {
     drafts.setState((all) => {
-      const draft = all[key] ?? NOTHING;
+      const draft = all[key] ?? NO_DRAFT;
       return { [key]: { ...draft, ...edit(draft) } };
     });
   }
@@ -115,17 +132,22 @@ export function CommentComposer({
 
   async function send(): Promise<void> {
     if (!canSend) return;
-    change(() => ({ isSending: true }));
+    const sent: WrittenComment = { words, photos, ids };
+    change((draft) => ({ ...NOTHING, sending: [...draft.sending, sent] }));
     const mediaAssetIds = photos.flatMap(({ assetId }) => assetId ?? []);
     const isSent = await onSend({ ids, body, mediaAssetIds });
     if (isSent) for (const { address } of photos) URL.revokeObjectURL(address);
-    change(() => (isSent ? NOTHING : { isSending: false }));
+    change((draft) => {
+      // If the thread was deleted, `moveDraft` has already put the text elsewhere.
+      if (!draft.sending.includes(sent)) return {};
+      return { ...(!isSent && join(sent, draft)), sending: draft.sending.filter((other) => other !== sent) };
+    });
   }
 
   return (
     <form
       className={styles.composer}
-      {...fileDropPasteHandlers(take, !isSending)}
+      {...fileDropPasteHandlers(take, true)}
       onSubmit={(event) => {
         event.preventDefault();
         void send();
@@ -139,7 +161,6 @@ export function CommentComposer({
         value={words}
         aria-label={label}
         placeholder={label}
-        readOnly={isSending}
         onChange={({ target: { value } }) => change(() => ({ words: value, ids: newIds() }))}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
@@ -169,7 +190,7 @@ export function CommentComposer({
           icon={ImagePlus}
           size="sm"
           label={t('project.review.addPhoto')}
-          disabled={photos.length >= MOST_PHOTOS || isSending}
+          disabled={photos.length >= MOST_PHOTOS}
           onClick={() => files.current?.click()}
         />
         <Button

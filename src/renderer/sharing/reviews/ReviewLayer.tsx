@@ -3,7 +3,7 @@ import { Check } from 'lucide-react';
 import { memo, type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
+import type { BoardReviewAnchor, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import { useCanvas, useCanvasState, useViewport } from '../../board/canvas/CanvasContext.ts';
 import { useBoardSession } from '../../project/session/BoardSessionContext.ts';
 import { useEscape, useIsPhone } from '../../ui/index.ts';
@@ -13,7 +13,7 @@ import { CommentComposer, moveDraft } from './CommentComposer.tsx';
 import styles from './ReviewLayer.module.css';
 import { cardPlace, pinLeft, pinsOf, type Spot, spotOf } from './reviewPins.ts';
 import { checkReviewChange, showReviewFailure } from './reviewTexts.ts';
-import { keepDraftPlace, openRequestedThread, openThread, resetReviewUi, reviewUi } from './reviewUi.ts';
+import { keepDraftPlace, openRequestedThread, openThread, resetReviewUi, reviewUi, sendNewThread } from './reviewUi.ts';
 import { ThreadCard } from './ThreadCard.tsx';
 
 export function ReviewLayer({ review }: { review: BoardReview }) {
@@ -21,7 +21,7 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
   const canvas = useCanvas();
   const { canvasId } = useBoardSession();
   const { status, canWrite, threads, unread } = useStore(review.store);
-  const { threadId, draft } = useStore(reviewUi);
+  const { threadId, draft, sending } = useStore(reviewUi);
   const scene = useCanvasState((state) => state.scene);
   const { x, y, zoom } = useViewport();
   const isReadOnly = status === 'ready' && !canWrite;
@@ -35,7 +35,9 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
 
   const pins = useMemo(() => pinsOf(threads, threadId, { scene, canvasId }), [threads, threadId, scene, canvasId]);
   const opened = threads.find(({ id }) => id === threadId);
-  const draftSpot = draft && spotOf({ anchor: draft, canvasId }, { scene, canvasId });
+  const placeOf = (anchor: BoardReviewAnchor) => spotOf({ anchor, canvasId }, { scene, canvasId });
+  const draftSpot = draft && placeOf(draft);
+  const newSpots = [draftSpot, ...sending.map(placeOf)].filter((spot) => spot !== null);
   const openedPin = pins.find(({ thread }) => thread.id === threadId);
   const lastOpened = useRef<{ thread: BoardReviewThread; isHere: boolean }>(null);
   useEffect(() => {
@@ -58,13 +60,14 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
             isOpen={thread.id === threadId}
           />
         ))}
-        {draftSpot && (
+        {newSpots.map((spot) => (
           <span
+            key={`${spot.x} ${spot.y}`}
             className={styles.draft}
-            style={{ translate: `${pinLeft(draftSpot, zoom)}px ${draftSpot.y * zoom}px` }}
-            data-at-thing={draftSpot.width !== null || undefined}
+            style={{ translate: `${pinLeft(spot, zoom)}px ${spot.y * zoom}px` }}
+            data-at-thing={spot.width !== null || undefined}
           />
-        )}
+        ))}
       </div>
       {opened && (
         <Beside spot={openedPin?.spot ?? null}>
@@ -80,12 +83,9 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
               assets={canvas.assets}
               label={t('project.review.writeComment')}
               autoFocus
-              onSend={async (comment) => {
-                const isSent = await checkReviewChange(review.begin(draft, canvasId, comment));
-                // The user may have opened another thread in the meantime.
-                if (isSent && reviewUi.getState().draft === draft) openThread(null);
-                return isSent;
-              }}
+              onSend={(comment) =>
+                sendNewThread(draft, () => checkReviewChange(review.begin(draft, canvasId, comment)))
+              }
             />
           </div>
         </Beside>

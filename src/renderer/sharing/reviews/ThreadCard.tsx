@@ -2,6 +2,7 @@ import { CircleCheck, Ellipsis, Reply, RotateCcw, Trash2, X } from 'lucide-react
 import { memo, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { createRetries } from '../../../shared/async/retries.ts';
 import type { BoardReviewComment, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
@@ -25,6 +26,9 @@ interface ThreadCardProps {
 }
 
 const REFRESH_DELAYS_MS = [3_000, 3_000, 3_000, 10_000, 60_000] as const;
+
+/** Replies that are written quickly one after another must arrive in this order. */
+const replies = createKeyedQueue();
 
 /** Memoized, so that it doesn't render again while the board is panned. */
 export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isElsewhere }: ThreadCardProps) {
@@ -171,8 +175,11 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
             assets={assets}
             label={t('project.review.writeAnswer')}
             onSend={async (comment) => {
-              const isSent = await checkReviewChange(review.answer(thread, answered?.id ?? null, comment));
-              if (isSent) setAnswered(null);
+              setAnswered(null);
+              const isSent = await replies.run(thread.id, () =>
+                checkReviewChange(review.answer(thread, answered?.id ?? null, comment)),
+              );
+              if (!isSent) setAnswered((now) => now ?? answered);
               return isSent;
             }}
           />

@@ -12,17 +12,33 @@ export interface ReviewUiState {
   threadId: string | null;
   /** The position of the new thread. */
   draft: BoardReviewAnchor | null;
+  /** The positions of new threads that the server doesn't have yet. */
+  sending: readonly BoardReviewAnchor[];
   /** True if the account may read the review but not write. */
   isReadOnly: boolean;
 }
 
 export const COMMENT_TOOL = 'comment';
-const EMPTY: ReviewUiState = { threadId: null, draft: null, isReadOnly: false };
+const EMPTY: ReviewUiState = { threadId: null, draft: null, sending: [], isReadOnly: false };
 
 export const reviewUi = createStore<ReviewUiState>(() => EMPTY);
 
 export const openThread = (threadId: string | null) => reviewUi.setState({ threadId, draft: null });
 export const resetReviewUi = () => reviewUi.setState(EMPTY, true);
+
+/**
+ * Closes the text field at once, so that the user can comment on the next item. If sending fails, it opens again, unless
+ * the user is reading or writing something else.
+ */
+export async function sendNewThread(draft: BoardReviewAnchor, send: () => Promise<boolean>): Promise<boolean> {
+  reviewUi.setState(({ sending }) => ({ threadId: null, draft: null, sending: [...sending, draft] }));
+  const isSent = await send();
+  const { threadId, draft: next, sending } = reviewUi.getState();
+  // After the user has left the board, the position means nothing.
+  const isToReopen = !isSent && sending.includes(draft) && threadId === null && next === null;
+  reviewUi.setState({ sending: sending.filter((other) => other !== draft), ...(isToReopen && { draft }) });
+  return isSent;
+}
 
 /** The thread to open as soon as its board is shown. */
 let requestedId: string | null = null;
