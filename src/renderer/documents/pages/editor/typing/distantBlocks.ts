@@ -12,7 +12,8 @@ const MERGED_CELL = ':is([colspan]:not([colspan="1"]), [rowspan]:not([rowspan="1
 /** `writtenIn` is the element with the cursor. */
 export function rulesForDistantBlocks(editor: HTMLElement, writtenIn: Element | null): string {
   const blocks = editor.querySelector(':scope > .bn-block-group');
-  const rows = writtenIn?.closest('tbody');
+  // An estimate moves the cursor into rows that it has just added, and hidden fields can't get the focus.
+  const rows = writtenIn?.closest('[data-content-type="table"] tbody');
   return [...(blocks ? rulesForBlocks(blocks) : []), ...(rows ? rulesForRows(rows) : [])].join('\n');
 }
 
