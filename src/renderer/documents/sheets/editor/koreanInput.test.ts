@@ -31,6 +31,13 @@ test.each<[string, number | undefined, language?: 'en']>([
   ['-￦1,250,000', -1_250_000],
   ['△500,000', -500_000],
   ['△ 창호', undefined],
+  ['1,250,000원', 1_250_000],
+  ['△ 500,000 원', -500_000],
+  ['₩3,000원/개', undefined],
+  ['2026년 12월 29일', day(2026, 12, 29)],
+  ['26년 1월 5일', day(2026, 1, 5)],
+  ['12월 29일', day(new Date().getFullYear(), 12, 29)],
+  ['26년 2월 30일', undefined],
   ['\\\\NAS\\2027', undefined],
 ])('reads "%s" as %s', (text, value, language = 'ko' as never) => {
   expect(numfmt.parseValue(withCommonForms(text, language), { locale: language })?.v).toBe(value);

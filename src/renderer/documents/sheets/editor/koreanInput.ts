@@ -34,19 +34,34 @@ export function withCommonForms(text: string, language: EditorLanguage): string 
   // Korean keyboards have the won sign in the place of the backslash, and many type exactly that character.
   const amount = text
     .trim()
+    .replace(/^([△▲−+-]?) ?[₩\\￦]? ?(\d[\d,.]*) ?원$/, '$1₩$2')
     .replace(/^[△▲−] ?(?=[₩\\￦]? ?\d[\d,.]*$)/, '-')
     .replace(/^([-+]?)[\\￦] ?(?=\d[\d,.]*$)/, '$1₩');
-  const [, year, separator, month, day] = /^(\d\d)([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(amount) ?? [];
+  const [, year = '', separator, month, day] = /^(\d\d)([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(amount) ?? [];
   // "10/11/26" begins with the year in Korean, and with the month in English.
   const isYearFirst = language === 'ko' || Number(year) > 12;
-  if (!separator || !isYearFirst || !isDay(Number(year), Number(month), Number(day))) {
-    return amount === text.trim() ? text : amount;
+  if (!separator || !isYearFirst || !isDay(fullYear(year), Number(month), Number(day))) {
+    return amount === text.trim() ? (withNumbersOnly(amount) ?? text) : amount;
   }
-  return [2_000 + Number(year), month, day].join(separator);
+  return [fullYear(year), month, day].join(separator);
+}
+
+/** Converts dates such as "2026년 12월 29일" and "12월 29일", and returns null for all other texts. */
+function withNumbersOnly(date: string): string | null {
+  const [, year, month = '', day = ''] = /^(?:(\d\d|\d{4})년 ?)?(\d{1,2})월 ?(\d{1,2})일$/.exec(date) ?? [];
+  if (!isDay(fullYear(year ?? LEAP_YEAR), Number(month), Number(day))) return null;
+  return year ? `${fullYear(year)}-${month}-${day}` : `${month}-${day}`;
+}
+
+/** Without a year, 29 February is a valid date. */
+const LEAP_YEAR = '2028';
+
+function fullYear(year: string): number {
+  return Number(year.padStart(4, '20'));
 }
 
 function isDay(year: number, month: number, day: number): boolean {
-  return month >= 1 && month <= 12 && day >= 1 && day <= new Date(2_000 + year, month, 0).getDate();
+  return month >= 1 && month <= 12 && day >= 1 && day <= new Date(year, month, 0).getDate();
 }
 
 /** In "5/6", the editor reads the month first, but in "5/6/2027", it would read the day first. */
