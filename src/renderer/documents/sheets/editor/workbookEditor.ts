@@ -23,10 +23,12 @@ import { widenForNumbers } from './columnWidths.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
+import { addJumpKeys } from './jumpKeys.ts';
 import { readKoreanInput } from './koreanInput.ts';
 import { asText, hasLeadingZeros, keepLeadingZeros } from './leadingZeros.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
+import { forgetOldTabStarts } from './tabStart.ts';
 import { typedValue } from './typedValue.ts';
 
 export type EditorLanguage = 'ko' | 'en';
@@ -94,7 +96,13 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     theme: EDITOR_THEME,
     darkMode: isDark,
     presets: [
-      UniverSheetsCorePreset({ container, ribbonType: 'simple', menu: HIDDEN_ENTRIES }),
+      UniverSheetsCorePreset({
+        container,
+        ribbonType: 'simple',
+        menu: HIDDEN_ENTRIES,
+        // Otherwise, the left arrow key in cell A1 leads to Z1000, and the user continues to type there.
+        sheets: { allowArrowKeyWrapOnSheetBoundary: false },
+      }),
       UniverSheetsConditionalFormattingPreset(),
       UniverSheetsFindReplacePreset(),
     ],
@@ -153,6 +161,11 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     });
   });
 
+  /** Commits the text of the cell that is being edited. The editor stores it before this call returns. */
+  async function finishTyping(): Promise<void> {
+    await api.getActiveWorkbook()?.endEditingAsync(true);
+  }
+
   return {
     /** A newer version of the same workbook appears at the place where the user was reading. */
     show(workbook: WorkbookSnapshot): void {
@@ -170,6 +183,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         readKoreanInput(univer.__getInjector(), options.language);
         keepLeadingZeros(univer.__getInjector());
         refuseOutdatedSuggestions(univer.__getInjector());
+        addJumpKeys(api, univer.__getInjector());
+        forgetOldTabStarts(univer.__getInjector());
       }
       hasWorkbook = true;
       units.focusUnit(UNIT);
@@ -177,6 +192,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     },
 
     setEditable(editable: boolean): void {
+      // A read-only workbook drops the text of the open cell, for example when the user is removed from the project.
+      if (!editable) void finishTyping();
       isEditable = editable;
       api.getActiveWorkbook()?.setEditable(editable);
     },
@@ -201,10 +218,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
 
     setDark: (isNowDark: boolean) => api.toggleDarkMode(isNowDark),
 
-    /** Commits the text of the cell that is being edited. */
-    async finishTyping(): Promise<void> {
-      await api.getActiveWorkbook()?.endEditingAsync(true);
-    },
+    finishTyping,
 
     snapshot,
 
