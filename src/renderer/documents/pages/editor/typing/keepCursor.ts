@@ -30,6 +30,8 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
         if (area?.bottom !== area?.map.height || area?.right !== area?.map.width) return false;
         return editor.exec(addRowAfter) && editor.exec(goToNextCell(1));
       },
+      Backspace: () => selectEstimateBeside(editor, 'above'),
+      Delete: () => selectEstimateBeside(editor, 'below'),
     },
     mount({ dom, signal }) {
       const onMouseDown = (event: MouseEvent) => {
@@ -46,6 +48,15 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
         if (event.target === dom && isTyping(event)) leaveSelectedNode(editor);
       };
       dom.addEventListener('keydown', onKeyDown, { capture: true, signal });
+      // Emoji pickers and dictation insert text without a key press. It would replace the selected image or estimate.
+      const onInsertText = (event: InputEvent) => {
+        const isReplacing = event.target === dom && editor.prosemirrorState.selection instanceof NodeSelection;
+        if (!isReplacing || event.inputType !== 'insertText' || !event.data) return;
+        event.preventDefault();
+        leaveSelectedNode(editor);
+        editor.insertInlineContent(event.data);
+      };
+      dom.addEventListener('beforeinput', onInsertText, { signal });
       // Runs after the editor has ignored the key, because the line can't be indented any further.
       const onUnusedTab = (event: KeyboardEvent) => {
         if (event.key !== 'Tab' || event.defaultPrevented || event.target !== dom || !editor.isEditable) return;
@@ -87,6 +98,23 @@ function leaveSelectedNode(editor: PageEditorCore): void {
   const isFree = next?.type === 'paragraph' && next.content.length === 0;
   const [line] = isFree ? [next] : editor.insertBlocks([{ type: 'paragraph' }], block, 'after');
   if (line) editor.setTextCursorPosition(line, 'start');
+}
+
+/** The editor would delete a whole estimate when the user presses Backspace once too often in the line below it. */
+function selectEstimateBeside(editor: PageEditorCore, side: 'above' | 'below'): boolean {
+  const { $from: place, empty } = editor.prosemirrorState.selection;
+  const line = place.parent;
+  // The editor already selects the estimate when it removes an empty line.
+  if (!empty || !line.type.isInGroup('blockContent') || line.content.size === 0) return false;
+  // In a heading or list, Backspace first turns the line into a paragraph.
+  const isAtEdge = side === 'above' ? place.parentOffset === 0 && line.type.name === 'paragraph' : !place.nodeAfter;
+  if (!isAtEdge) return false;
+  const { block, prevBlock, nextBlock } = editor.getTextCursorPosition();
+  const below = block.children.length > 0 ? undefined : nextBlock;
+  const beside = side === 'above' ? prevBlock : below;
+  if (beside?.type !== 'estimate') return false;
+  editor.setTextCursorPosition(beside);
+  return true;
 }
 
 function isInLastRow(editor: PageEditorCore): boolean {
