@@ -74,12 +74,13 @@ async function eraseAsLayer(page: Page, x: number, y: number): Promise<void> {
 }
 
 async function storedPicture(name: string) {
-  const [canvas] = await cloud.sql<{ nodes_json: { data: { assetId: string } }[] }>(
+  const [canvas] = await cloud.sql<{ nodes_json: { data: { assetId: string; width: number; height: number } }[] }>(
     'select nodes_json from board_canvases where board_id = $1',
     [`board_${name.toLowerCase()}`],
   );
   const [node] = canvas?.nodes_json ?? [];
-  return { assetId: node?.data.assetId, layers: node ? layersOf(node) : null };
+  const { assetId, width, height } = node?.data ?? {};
+  return { assetId, size: [width, height], layers: node ? layersOf(node) : null };
 }
 
 const idsOf = (stack: LayerStackSnapshot | null) => stack?.layers.map(({ layerId }) => layerId) ?? [];
@@ -131,6 +132,23 @@ test('adds each edit of a sideways photo as a layer, and shows the original with
   // Closing the board waits until the merged image is saved.
   await button(page, /닫기.*Lobby|Lobby.*닫기/).click();
   await expect.poll(async () => (await storedPicture('Lobby')).assetId, SOON).toBe(photoId);
+});
+
+test('keeps the crop of an image whose AI edit finishes later', async () => {
+  await createBoard('Hall', '#d0c4d8');
+  await openBoard(page, 'Hall');
+  await cloud.fault({ path: '/api/ai/', method: 'GET', effect: 'delay', ms: 120_000 });
+  await eraseAsLayer(page, 0.22, 0.4);
+  await expect.poll(() => cloud.sql("select id from jobs where board_id = 'board_hall'"), SOON).toHaveLength(1);
+  await selectPicture(page);
+  await button(page, '자르기').click();
+  await button(page, /^남길 영역/).press('Shift+ArrowLeft');
+  await button(page, '자르기').last().click();
+  const cropped = async () => (await storedPicture('Hall')).size;
+  await expect.poll(cropped, SOON).toEqual([1188, 800]);
+  await cloud.clearFaults();
+  await page.getByText('편집이 끝나기 전에 이미지를 자르거나 바꿔서').waitFor(SOON);
+  expect(await cropped()).toEqual([1188, 800]);
 });
 
 test('merges the layers when two computers add the first one to an image at the same time', async () => {

@@ -4,6 +4,7 @@
  */
 import { pause } from '../../../shared/async/pause.ts';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import {
   type Layer,
@@ -13,6 +14,7 @@ import {
   type PendingLayer,
 } from '../../../shared/layers/layerStack.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { i18n, textOf } from '../../locales/index.ts';
@@ -113,8 +115,12 @@ async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' |
   if (!node) return null;
   const engine = createLayerEngine(boardId);
   let stack: Stack | null;
-  if (layersOf(node)?.layers.some((layer) => layer.layerId === layerId)) {
+  let isShown = layersOf(node)?.layers.some((layer) => layer.layerId === layerId) === true;
+  if (isShown) {
     stack = await loadLayerStack(boardId, layersOf(node)?.stackId ?? '');
+  } else if (!isSamePicture(node, run.target)) {
+    await notify('layers:pictureChanged');
+    return 'gone';
   } else {
     const layer = await newLayerOf(session, engine, run);
     if (!layer) return 'gone';
@@ -124,12 +130,27 @@ async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' |
   for (;;) {
     if (!stack || !isSessionOpen(session)) return null;
     if (!(await showMissing(session, run, stack))) break;
+    isShown = true;
     if (!(await waitUntilSaved(session))) return null;
     stack = await loadLayerStack(boardId, stack.stackId);
+  }
+  const current = nodeOf(session, nodeId);
+  if (!isShown && current && !isSamePicture(current, run.target)) {
+    await notify('layers:pictureChanged');
+    return 'gone';
   }
   if (!(await waitUntilSaved(session)) || !isEditable(session) || !nodeOf(session, nodeId)) return null;
   await engine.release();
   return 'placed';
+}
+
+/**
+ * Returns false if the picture was cropped or replaced since the run was started. The layer would bring back the whole
+ * original.
+ */
+function isSamePicture(node: BoardNode, { pendingLayer }: LayerTarget): boolean {
+  const sourceAssetId = layersOf(node)?.base.sourceAssetId ?? pictureOf(node).assetId;
+  return sourceAssetId === pendingLayer.base.sourceAssetId;
 }
 
 async function newLayerOf(
@@ -219,7 +240,7 @@ async function storeLayer(
   }
 }
 
-/** Returns false if the picture already shows all of its layers. */
+/** Returns false if the picture already shows all of its layers, or if it was cropped or replaced. */
 async function showMissing(
   session: BoardSession,
   { nodeId, target, layerId }: LayerRun,
@@ -234,13 +255,14 @@ async function showMissing(
     const ownerUserId = currentExpectedUserId();
     const known = node && layersOf(node);
     const layers = [...nodeIds].flatMap((id) => missingLayers(known, stack, { boardId, nodeId: id, earlierLayerIds }));
-    if (!node || !ownerUserId || layers.length === 0) return false;
+    if (!node || !ownerUserId || layers.length === 0 || !isSamePicture(node, target)) return false;
     const engine = createLayerEngine(boardId);
     const added = addLayers(known, { pending, stack, ownerUserId, layers });
     const next = replacedLayerId ? replaceLayer(added, replacedLayerId, layerId) : added;
     const picture = await composeView(session, engine, nodeId, next);
-    // The user may have changed the layers while the picture was being created.
-    if (!isSameValue(nodeOf(session, nodeId)?.data.layerStack, node.data.layerStack)) continue;
+    // The user may have changed the layers or cropped the picture while the new one was being created.
+    const now = nodeOf(session, nodeId)?.data;
+    if (now?.assetId !== node.data.assetId || !isSameValue(now?.layerStack, node.data.layerStack)) continue;
     // Another computer may show the layer at the same time. This window then adds it to the other version again.
     const receipt = editAutomatically(session, () => showLayers(session, nodeId, next, picture, { keepsRedo: true }));
     if (!receipt) return false;
@@ -283,7 +305,12 @@ async function bringFiles({ boardId: targetBoardId }: BoardSession, { job, targe
 }
 
 async function notify(
-  message: 'layers:pictureGone' | 'layers:notPlaced' | 'layers:full' | 'layers:nothingChanged',
+  message:
+    | 'layers:pictureGone'
+    | 'layers:pictureChanged'
+    | 'layers:notPlaced'
+    | 'layers:full'
+    | 'layers:nothingChanged',
 ): Promise<void> {
   await i18n.loadNamespaces('layers');
   addToast({ type: 'warning', message: textOf(message), duration: 0 });

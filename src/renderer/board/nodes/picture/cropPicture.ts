@@ -1,3 +1,4 @@
+import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
 import { arrangeEdits } from '../../gestures/frameMembers.ts';
@@ -36,6 +37,8 @@ export async function cropPicture(
   const saved = await canvas.assets.saveImage(cropped, { id: nodeId, ...rect });
   const now = itemOf();
   if (!now) return;
+  // An AI layer was added or the picture was rotated in the meantime. The cropped image would revert that.
+  if (!isSameValue(pictureOf(now.node), pictureOf(item.node))) throw codedError('picture_changed');
   const { position } = now.node;
   const patch = {
     id: nodeId,
