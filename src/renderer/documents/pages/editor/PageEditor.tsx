@@ -47,6 +47,7 @@ import { keepCursor } from './typing/keepCursor.ts';
 import { leavePastedTable, pasteBelowText } from './typing/pastedBlocks.ts';
 import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
+import { selectAll } from './typing/selectAll.ts';
 import { typedDates } from './typing/typedDates.ts';
 import { undoShortcuts } from './typing/undoShortcuts.ts';
 import { unwantedMenu } from './typing/unwantedMenu.ts';
@@ -120,6 +121,7 @@ export default function PageEditor(props: PageEditorProps) {
         pasteBelowText(),
         unwantedMenu(),
         keepCursor(),
+        selectAll(),
       ],
       // Pages have no blocks of this kind, but the extension would read the whole table on every key press.
       disableExtensions: ['sourceBlockWithPreview'],

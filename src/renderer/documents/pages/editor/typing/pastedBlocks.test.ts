@@ -6,6 +6,8 @@ import { leavePastedTable, pasteBelowText } from './pastedBlocks.ts';
 
 /** Copied cells of a page. */
 const CELLS = `<table data-pm-slice='3 3 -2 ["blockGroup",null,"blockContainer",{"id":"a"},"table",{}]'><tr><td><p>Oak</p></td></tr></table>`;
+/** A whole page. */
+const PAGE = `<div class="bn-block-group" data-node-type="blockGroup" data-pm-slice="0 0 []"><div data-node-type="blockOuter"><div data-node-type="blockContainer"><div data-content-type="paragraph"><p class="bn-inline-content">Ash</p></div></div></div><div data-node-type="blockOuter"><div data-node-type="blockContainer"><div data-content-type="table"><table><tr><td><p>1,200</p></td></tr></table></div></div></div></div>`;
 const TABLE = '<table><tr><td>Total</td><td>1,200</td></tr></table>';
 
 test.each<[string, string, string, string[]]>([
@@ -14,6 +16,7 @@ test.each<[string, string, string, string[]]>([
   ['cells of a page in an empty line', '', CELLS, ['table', 'paragraph 3 days']],
   ['cells of a page after text', 'Prices:', CELLS, ['paragraph Prices:', 'table', 'paragraph 3 days']],
   ['a divider after text', 'Oak', '<hr><p>Ash</p>', ['paragraph Oak', 'divider', 'paragraph Ash3 days']],
+  ['a page after text', 'Oak', PAGE, ['paragraph Oak', 'paragraph Ash', 'table', 'paragraph 3 days']],
   ['text after text', 'Oak', '<p>, Ash</p>', ['paragraph Oak, Ash3 days']],
 ])('pastes %s without indenting it, and writes on below', (_, content, html, expected) => {
   vi.stubGlobal('ClipboardEvent', Event);

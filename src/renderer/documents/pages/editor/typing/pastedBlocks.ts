@@ -1,6 +1,6 @@
 /** Places pasted tables, images and other blocks without text, and the cursor after them. */
 import { createExtension } from '@blocknote/core';
-import { Fragment, type Node } from 'prosemirror-model';
+import { Fragment, type Node, type Slice } from 'prosemirror-model';
 import { type EditorState, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { isInTable } from 'prosemirror-tables';
 import { moveCursorBelow } from '../currentBlock.ts';
@@ -13,7 +13,7 @@ export const pasteBelowText = createExtension(() => ({
     new Plugin({
       props: {
         handlePaste(view, _event, slice) {
-          const change = insertBelowText(view.state, blocksOf(slice.content.content));
+          const change = insertBelowText(view.state, slice);
           if (change) view.dispatch(change.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
           return change !== null;
         },
@@ -32,9 +32,16 @@ function blocksOf(nodes: readonly Node[]): Node[] {
 }
 
 /** Returns null if the editor can insert the blocks itself, because they begin with text or belong into a cell. */
-function insertBelowText(state: EditorState, blocks: readonly Node[]): Transaction | null {
+function insertBelowText(state: EditorState, slice: Slice): Transaction | null {
+  const blocks = blocksOf(slice.content.content);
   const [first, last] = [blocks[0]?.firstChild, blocks.at(-1)?.firstChild];
-  if (!first || !last || first.isTextblock || blocks.some(({ type }) => type.name !== 'blockContainer')) return null;
+  if (
+    !first ||
+    !last ||
+    (first.isTextblock && slice.openStart > 0) ||
+    blocks.some(({ type }) => type.name !== 'blockContainer')
+  )
+    return null;
   if (isInTable(state) || !(state.selection instanceof TextSelection)) return null;
   const change = state.tr.deleteSelection();
   const { $from } = change.selection;
