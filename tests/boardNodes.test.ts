@@ -89,6 +89,22 @@ test('creates a list only from a marker at the start of a line, and undoes a pas
   await expect.poll(async () => (await content()).nodes, SOON).toEqual([]);
 });
 
+test('replaces the font size after one click, and keeps the caret in the text when undo restores it', async () => {
+  const { page, keyboard, node } = await openWith({ type: 'textNode', data: { textHtml: 'Oak' } });
+  const fontSize = async () => (await node('n0')).data.textStyle?.fontSize;
+  await keyboard.press('Enter');
+  await keyboard.press('End');
+  await keyboard.type('!');
+  await page.getByLabel('글자 크기').click();
+  await keyboard.type('24');
+  await keyboard.press('Enter');
+  await expect.poll(fontSize, SOON).toBe(24);
+  for (let count = 0; count < 4; count += 1) await keyboard.press('Control+z');
+  await keyboard.type('7');
+  expect(await fontSize()).not.toBe(24);
+  expect((await node('n0')).data.textHtml).toBe('Oak7');
+});
+
 test('keeps a word normal in a text that is otherwise bold', async () => {
   const data = { textHtml: 'Oak', textStyle: { fontWeight: 700 } };
   const { page, keyboard } = await openWith({ type: 'textNode', data });

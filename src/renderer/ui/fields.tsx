@@ -7,7 +7,7 @@ import {
   type TextInputProps as MantineTextInputProps,
 } from '@mantine/core';
 import { Eye, EyeOff, Search, X } from 'lucide-react';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton } from './Button.tsx';
 import { Shortcut } from './Shortcut.tsx';
@@ -71,8 +71,22 @@ export function TextArea({ hint, error, onChange, ...rest }: TextAreaProps) {
   );
 }
 
+/** A click selects the number, so that typing replaces it. Another click sets the caret. */
 export function NumberField(props: MantineNumberInputProps) {
-  return props.allowDecimal === false ? <WholeNumberField {...props} /> : <MantineNumberInput {...props} />;
+  const hadFocus = useRef(false);
+  const selecting: MantineNumberInputProps = {
+    ...props,
+    onPointerDown(event) {
+      hadFocus.current = document.activeElement === event.currentTarget;
+      props.onPointerDown?.(event);
+    },
+    onClick(event) {
+      const { selectionStart, selectionEnd } = event.currentTarget;
+      if (!hadFocus.current && selectionStart === selectionEnd) event.currentTarget.select();
+      props.onClick?.(event);
+    },
+  };
+  return props.allowDecimal === false ? <WholeNumberField {...selecting} /> : <MantineNumberInput {...selecting} />;
 }
 
 /** Shows a fraction while the user types, and rounds it. If the field refused the point, "2.5" would become 25. */

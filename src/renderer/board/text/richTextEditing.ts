@@ -1,4 +1,5 @@
 /** Commands for rich text editing. Each change sends an "input" event, so that the text is saved in one place. */
+import { undoOrRedo } from '../keyboard/shortcuts.ts';
 
 /** Typing one of these at the start of a line and then a space runs the editing command. */
 const TYPED_SHORTCUTS = Object.entries({
@@ -43,7 +44,25 @@ export function handleRichTextKey(element: HTMLElement, event: KeyboardEvent): b
   return handled;
 }
 
-function keyHandler(element: HTMLElement, { key, shiftKey }: KeyboardEvent): boolean {
+/**
+ * The browser has one undo history for all fields of the page, so undo can reach the font size that was typed into the
+ * toolbar. That moves the focus there, and the next letters would go into that field. Returns false for other keys.
+ */
+export function undoKeepingFocus(element: HTMLElement, event: KeyboardEvent): boolean {
+  const command = undoOrRedo(event);
+  if (!command) return false;
+  const caret = rangeIn(element)?.cloneRange();
+  document.execCommand(command);
+  if (document.activeElement === element || !element.isConnected) return true;
+  element.focus({ preventScroll: true });
+  if (caret)
+    getSelection()?.setBaseAndExtent(caret.startContainer, caret.startOffset, caret.endContainer, caret.endOffset);
+  return true;
+}
+
+function keyHandler(element: HTMLElement, event: KeyboardEvent): boolean {
+  const { key, shiftKey } = event;
+  if (undoKeepingFocus(element, event)) return true;
   if (key === ' ') return applyTypedShortcut(element);
   if (key === 'Tab') return caretBlock(element, 'li') !== null && run(element, shiftKey ? 'outdent' : 'indent');
   if (key !== 'Enter') return false;

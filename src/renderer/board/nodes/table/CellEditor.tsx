@@ -6,6 +6,7 @@ import type { TableSelection } from '../../../../shared/board/table/tableModel.t
 import { changesOf } from '../../../../shared/board/text/mergeTexts.ts';
 import { isLetter, WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
 import { caretAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
+import { undoKeepingFocus } from '../../text/richTextEditing.ts';
 import { createTextSync, type TextSync } from '../../text/textSync.ts';
 import styles from './TableNode.module.css';
 
@@ -107,6 +108,10 @@ export function CellEditor({ text, isWaiting, selection, isMoved, caret, onChang
           if (isWaiting && !isLetter(event.nativeEvent)) return;
           event.stopPropagation();
           if (isWaiting) return;
+          if (!event.nativeEvent.isComposing && undoKeepingFocus(event.currentTarget, event.nativeEvent)) {
+            event.preventDefault();
+            return;
+          }
           const arrow = arrowsLeave.current && !event.nativeEvent.isComposing ? arrowOf(event) : undefined;
           if (arrow) {
             event.preventDefault();
