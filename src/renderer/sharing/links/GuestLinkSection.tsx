@@ -26,9 +26,9 @@ interface GuestLinkSectionProps {
 }
 
 /** Links that open single boards of the project to people without an account. */
-export function GuestLinkSection({ boardId, isPaused, prepare = async () => true }: GuestLinkSectionProps) {
+export function GuestLinkSection({ boardId, isPaused = false, prepare = async () => true }: GuestLinkSectionProps) {
   const { t } = useTranslation(['share', 'common']);
-  const { state, guests, reload } = useGuestLinks(boardId);
+  const { state, guests, reload } = useGuestLinks(boardId, { isPaused });
   /** The id of the link whose settings are open, or "new". */
   const [edited, setEdited] = useState<string | null>(null);
   if (state === 'loading') return null;
@@ -73,7 +73,7 @@ export function GuestLinkSection({ boardId, isPaused, prepare = async () => true
                 boardId={boardId}
                 link={link}
                 canvas={canvases.length > 1 ? canvas : null}
-                guests={isPaused ? undefined : guests.get(link.id)}
+                guests={guests.get(link.id)}
                 onEdit={() => setEdited(link.id)}
                 onChanged={reload}
               />

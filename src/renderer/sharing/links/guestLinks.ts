@@ -26,7 +26,7 @@ export interface GuestLinks {
   reload: () => Promise<void>;
 }
 
-export function useGuestLinks(boardId: ProjectId): GuestLinks {
+export function useGuestLinks(boardId: ProjectId, { isPaused }: { isPaused: boolean }): GuestLinks {
   const [state, setState] = useState<GuestLinks['state']>('loading');
   const [guests, setGuests] = useState<GuestLinks['guests']>(new Map());
   const reload = useCallback(async () => {
@@ -48,6 +48,10 @@ export function useGuestLinks(boardId: ProjectId): GuestLinks {
     addEventListener('focus', refresh);
     return () => removeEventListener('focus', refresh);
   }, [reload]);
+  useEffect(() => {
+    // The server disconnects all guests when sharing is turned off.
+    if (isPaused) setGuests(new Map());
+  }, [isPaused]);
   return { state, guests, reload };
 }
 
