@@ -4,6 +4,7 @@
  */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
 import { GUEST_LINK_PATHS, GUEST_ROUTES, type GuestPreview } from '../../src/shared/board/guestPage.ts';
 import { sha256Hex } from '../../src/shared/records/shapes.ts';
 import type { AssetObject } from '../api/assets/objects.ts';
@@ -24,7 +25,7 @@ const MAX_PREVIEWS = 50;
 
 const POLICY = [
   "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; font-src 'self' data:",
-  "img-src 'self' data: blob:; connect-src 'self' data: blob:; worker-src 'self' blob:",
+  "img-src 'self' data: blob:; media-src blob:; connect-src 'self' data: blob:; worker-src 'self' blob:",
   "form-action 'none'; base-uri 'none'; frame-ancestors 'none'",
 ].join('; ');
 const SAFE_HEADERS = {
@@ -45,6 +46,8 @@ export function createGuestBoards(cloud: Cloud) {
     if (pathname === GUEST_ROUTES.open && request.method === 'POST') await open(request, response, visitor);
     else if (pathname.startsWith(GUEST_ROUTES.pictures) && isRead) {
       await sendPicture(request, response, pathname.slice(GUEST_ROUTES.pictures.length), searchParams);
+    } else if (pathname.startsWith(GUEST_ROUTES.videos) && isRead) {
+      await sendVideo(request, response, pathname.slice(GUEST_ROUTES.videos.length));
     } else if (pathname.startsWith(GUEST_ROUTES.previews) && isRead) {
       await sendPreview(request, response, pathname.slice(GUEST_ROUTES.previews.length));
     } else if (pathname.startsWith(STATIC_FILES) && isRead)
@@ -102,19 +105,34 @@ export function createGuestBoards(cloud: Cloud) {
 
   /** `document` names the slides whose preview shows the picture, if it is not on the board itself. */
   async function sendPicture(request: IncomingMessage, response: ServerResponse, id: string, query: URLSearchParams) {
-    const guest = await admit(request);
-    const { data: assetId } = sha256Hex.safeParse(id);
-    const isShown = assetId && (await isPictureShown(guest, assetId, query.get('document')));
-    const [object] = isShown
-      ? await cloud.database.sql<AssetObject>('select * from internal.picture_for_guests($1, $2)', [
-          guest.boardId,
-          assetId,
-        ])
-      : [];
+    const object = await findAsset(await admit(request), id, query.get('document'));
     const picture = object?.mime_type.startsWith('image/') && (await readPicture(object, Number(query.get('size'))));
     if (!picture) throw new Refusal(404, 'picture_not_found');
     const headers = { 'content-type': 'image/webp', 'cache-control': 'private, max-age=3600', vary: 'Authorization' };
     response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(picture);
+  }
+
+  async function sendVideo(request: IncomingMessage, response: ServerResponse, id: string) {
+    const video = await findAsset(await admit(request), id, null);
+    if (!video?.mime_type.startsWith('video/')) throw new Refusal(404, 'video_not_found');
+    response.writeHead(200, {
+      ...SAFE_HEADERS,
+      'content-type': video.mime_type,
+      'content-length': video.size_bytes,
+      'cache-control': 'private, max-age=3600',
+      vary: 'Authorization',
+    });
+    await pipeline(cloud.objects.stream(cloud.buckets.assets, video.object_key), response);
+  }
+
+  async function findAsset(guest: Guest, id: string, documentId: string | null): Promise<AssetObject | undefined> {
+    const { data: assetId } = sha256Hex.safeParse(id);
+    if (!assetId || !(await isPictureShown(guest, assetId, documentId))) return undefined;
+    const [object] = await cloud.database.sql<AssetObject>('select * from internal.picture_for_guests($1, $2)', [
+      guest.boardId,
+      assetId,
+    ]);
+    return object;
   }
 
   async function isPictureShown(guest: Guest, assetId: string, documentId: string | null): Promise<boolean> {

@@ -167,9 +167,11 @@ test('shows guests one board and nothing else of the project', async () => {
     headers,
   });
   expect(asMember.status).toBe(401);
-  const picture = `${pages()}${GUEST_ROUTES.pictures}${'a'.repeat(64)}`;
-  expect((await fetch(picture, { headers })).status).toBe(404);
-  expect((await fetch(picture)).status).toBe(401);
+  for (const route of [GUEST_ROUTES.pictures, GUEST_ROUTES.videos]) {
+    const file = `${pages()}${route}${'a'.repeat(64)}`;
+    expect((await fetch(file, { headers })).status).toBe(404);
+    expect((await fetch(file)).status).toBe(401);
+  }
 
   const [stored] = await cloud.sql<{ rows: string }>(
     `select concat((select json_agg(l) from api.board_links l), (select json_agg(g) from api.board_link_guests g)) as rows`,

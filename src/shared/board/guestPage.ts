@@ -11,6 +11,7 @@ export const GUEST_ROUTES = {
   open: '/api/board-links/open',
   socket: '/api/board-links/socket',
   pictures: '/api/board-links/pictures/',
+  videos: '/api/board-links/videos/',
   /** The id of a document follows. */
   previews: '/api/board-links/previews/',
 } as const;

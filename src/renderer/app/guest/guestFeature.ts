@@ -1,4 +1,7 @@
 /** The board features for guests: everything that works without an account and without the desktop program. */
+import { readWaiting } from '../../ai/run/waitingNode.ts';
+import { videoView } from '../../ai/videos/VideoNode.tsx';
+import { isStoredVideo } from '../../ai/videos/videoNodes.ts';
 import { coreFeature } from '../../board/coreFeature.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { documentView } from '../../board/files/DocumentNode.tsx';
@@ -7,6 +10,7 @@ import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { PREVIEW_TEXTS, previewViews } from './documentPreviews.tsx';
 import { clipForGuest } from './guestPaste.ts';
+import { unfinishedImageView } from './UnfinishedImage.tsx';
 
 const LEFT_OUT: ReadonlySet<string> = new Set([
   'savePicture',
@@ -24,7 +28,11 @@ type NodeViews = NonNullable<BoardFeature['nodeViews']>;
 export const guestFeature: BoardFeature = {
   ...coreFeature,
   id: 'guest',
-  texts: ['guest', ...PREVIEW_TEXTS],
+  texts: ['guest', 'video', ...PREVIEW_TEXTS],
+  viewOf(node) {
+    if (readWaiting(node)) return unfinishedImageView;
+    return isStoredVideo(node) ? videoView : null;
+  },
   nodeViews: { ...coreFeature.nodeViews, ...previewViews, documentFileNode: closedDocument },
   // The toolbar explains that adding images requires the program.
   tools: (coreFeature.tools ?? []).map((tool) =>

@@ -32,6 +32,7 @@ const guest: English<typeof korean> = {
     reconnecting: 'Reconnecting',
   },
   noPreview: 'Only members of the project can see this.',
+  unfinishedImage: 'Image in progress',
   noFiles: 'Guests can’t add images or files.',
   editRefused: 'Your last change couldn’t be saved, so the board was reopened.',
 };
