@@ -13,6 +13,7 @@ import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
+import { isPictureGone } from '../../project/pictures/accountAssets.ts';
 import { composeDocument } from './compositing/composeDocument.ts';
 import { createEditorDocument, type EditorDocument, type SurfaceTriple } from './editorDocument.ts';
 import { tidyUp } from './saving/maintenance.ts';
@@ -34,6 +35,8 @@ export interface SessionOptions extends WorkingCopyPlace {
   /** Resolves with true when the board is safely stored with this save. */
   showOnBoard: (save: DocumentSave, options: { isCopy: boolean }) => Promise<boolean>;
   onProgress?: (done: number, total: number) => void;
+  /** Called if parts of the document were left out, because they can't be read any more. */
+  onIncomplete?: () => void;
 }
 
 export interface SessionState {
@@ -130,17 +133,31 @@ async function openLatest(docId: string, options: SessionOptions): Promise<Image
   return startSession({ doc: saved.doc, ...pixels, baseSaveId: saved.saveId, isChanged: false, isKept: true }, options);
 }
 
+/**
+ * If the document's project can't be opened any more, neither can the tiles that others have saved there. The rest is
+ * opened without them. Otherwise, the user's own changes would be lost, too.
+ */
 async function openDraft(draft: ImageEditorDraft, options: SessionOptions): Promise<ImageDocSession> {
-  const { readPicture, onProgress } = options;
+  const { readPicture, onProgress, onIncomplete } = options;
+  const isElsewhere = draft.boardId !== null && draft.boardId !== options.boardId;
+  let isIncomplete = false;
   const { draftSeq, base } = draft;
   const { doc, packs, tiles } = await openWorkingCopy(draft);
   const pixels = await readSurfaces(doc, {
     async readTile(assetId) {
       const tile = tiles.get(assetId);
-      return tile ? new Blob([new Uint8Array(tile)]) : readPicture(assetId);
+      if (tile) return new Blob([new Uint8Array(tile)]);
+      try {
+        return await readPicture(assetId);
+      } catch (error) {
+        if (!isElsewhere || !isPictureGone(error)) throw error;
+        isIncomplete = true;
+        return null;
+      }
     },
     ...(onProgress && { onProgress }),
   });
+  if (isIncomplete) onIncomplete?.();
   const baseSaveId = typeof base?.saveId === 'string' ? base.saveId : null;
   const attempts = listOf(base?.attempts).map(textOf);
   const place = {

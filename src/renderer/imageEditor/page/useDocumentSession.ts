@@ -264,6 +264,7 @@ function optionsFor(
       return placed !== null;
     },
     ...(onProgress && { onProgress }),
+    onIncomplete: () => notifyEditor('imageEditor:notices.partsMissing', { type: 'warning', duration: 0 }),
   });
 }
 

@@ -383,6 +383,7 @@ const imageEditor: English<typeof korean> = {
   notices: {
     editsReopened: 'Opened with your unsaved changes.',
     openOriginal: 'Open the original',
+    partsMissing: 'Parts of the image were left out because you no longer have access to them.',
     tooLarge: 'A picture can have at most {{max}} pixels per side.',
     notCopied: 'You can open a copied image document once you’re online.',
     originalGone: 'The layers weren’t copied, because the original was deleted or is no longer shared with you.',

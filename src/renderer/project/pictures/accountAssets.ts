@@ -4,6 +4,7 @@
  */
 import { createPermits } from '../../../shared/async/permits.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts';
 import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
 import { createPromiseCache, type InvokeMain, invokeMain } from '../../bridge/index.ts';
@@ -85,6 +86,13 @@ export function createAccountAssets({
 }
 
 export const accountAssets = createAccountAssets();
+
+/** Returns true if `readFile` has failed because the image was deleted, or because the account has lost access to it. */
+export function isPictureGone(error: unknown): boolean {
+  const { code, failureCode } = recordOf(error);
+  const isRefused = failureCode === 'broken_reference' || failureCode === 'remote_missing';
+  return code === 'board_document_source_load_failed' && isRefused;
+}
 
 /**
  * Also reads what other people have added to the board. It stays in their storage, even after they have left or sharing

@@ -6,8 +6,8 @@ import { createCanvas, penOf, type SurfaceField } from '../surfaces.ts';
 import type { SavedSurfaces } from './surfaceTiles.ts';
 
 export interface PixelSource {
-  /** Reads a stored tile. */
-  readTile(assetId: string): Promise<Blob>;
+  /** Reads a stored tile. If it returns null, this part of the layer stays transparent. */
+  readTile(assetId: string): Promise<Blob | null>;
   onProgress?(done: number, total: number): void;
 }
 
@@ -23,11 +23,14 @@ export async function readSurfaces(doc: ImageDocument, source: PixelSource) {
   function add(layerId: string, field: SurfaceField, stored: StoredSurface | null | undefined): void {
     if (!stored) return;
     const canvas = createCanvas(stored.width, stored.height);
+    const key = `${layerId}:${field === 'canvas' ? 'pixels' : 'mask'}`;
     canvases.push([layerId, field, canvas]);
-    saved.set(`${layerId}:${field === 'canvas' ? 'pixels' : 'mask'}`, stored);
+    saved.set(key, stored);
     for (const { col, row, assetId } of stored.tiles) {
       tasks.push(async () => {
-        const bitmap = await createImageBitmap(await source.readTile(assetId));
+        const file = await source.readTile(assetId);
+        if (!file) return void saved.delete(key);
+        const bitmap = await createImageBitmap(file);
         const [x, y] = [col * stored.tile, row * stored.tile];
         const width = Math.min(stored.tile, stored.width - x);
         const height = Math.min(stored.tile, stored.height - y);
