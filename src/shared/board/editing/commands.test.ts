@@ -118,6 +118,21 @@ it('undoes two joined steps at once', async () => {
   );
 });
 
+it('undoes joined steps like single ones if others have edited the board in between', async () => {
+  await fc.assert(
+    fc.property(commands, commands, commands, (first, theirs, second) => {
+      const mine = edited(fullBoard, first);
+      const between = edited(mine, theirs);
+      const after = edited(between, second);
+      const steps = [describeStep(fullBoard, mine), describeStep(between, after)] as const;
+      const joined = joinSteps(...steps);
+      const single = revertStep(revertStep(after, steps[1]).content, steps[0]).content;
+      if (joined) expect(revertStep(after, joined).content).toEqual(single);
+    }),
+    { numRuns: 1000 },
+  );
+});
+
 it('always leaves a valid board after undo, whatever others have changed', async () => {
   await fc.assert(
     fc.property(
@@ -201,6 +216,33 @@ it('undoes the last edit, and not the images that have arrived since', () => {
   const undone = history.undo(all, () => {})?.content ?? all;
   expect(undone).toEqual(edited(first, add('second')));
   expect(history.undo(undone, () => {})?.content).toEqual(start);
+});
+
+it('undoes a whole word while others type in the same table or schedule, and keeps their words', () => {
+  const boardOf = (mine: string, theirs: string) =>
+    board({
+      nodes: [
+        node('a', {
+          data: { table: normalizeTable({ rows: 1, columns: 2, cells: [mine && { text: mine }, { text: theirs }] }) },
+        }),
+      ],
+      planning: {
+        ganttTasks: [
+          { id: 'tiles', text: mine },
+          { id: 'lamps', text: theirs },
+        ],
+      },
+    });
+  const history = createBoardHistory();
+  const word = 'Sofa';
+  for (let length = 1; length <= word.length; length += 1) {
+    const theirs = 'Lamp'.slice(0, length);
+    const [before, after] = [boardOf(word.slice(0, length - 1), theirs), boardOf(word.slice(0, length), theirs)];
+    history.record(before, after, { merge: 'cell' });
+  }
+  const undone = history.undo(boardOf('Sofa', 'Lamp and rug'), () => {});
+  expect(undone?.content).toEqual(boardOf('', 'Lamp and rug'));
+  expect(history.redo(boardOf('', 'Lamp and rug'), () => {})?.content).toEqual(boardOf('Sofa', 'Lamp and rug'));
 });
 
 it('joins steps with the same key and keeps the entry if writing fails', () => {

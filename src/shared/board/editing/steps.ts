@@ -58,19 +58,32 @@ export function describeStep(before: BoardContent, after: BoardContent): BoardSt
 }
 
 /**
- * Combines two steps, for example while typing. Returns null if somebody else changed a record in between or a record
- * was restored.
+ * Combines two steps, for example while typing. Returns null if a record was restored, or if somebody else has edited a
+ * record that the first step added.
  */
 export function joinSteps(first: BoardStep, second: BoardStep): BoardStep | null {
   const keyOf = ({ list, id }: RecordChange) => `${list}:${id}`;
   const joined = new Map(first.map((change) => [keyOf(change), change]));
   for (const change of second) {
     const earlier = joined.get(keyOf(change));
-    if (earlier && !(earlier.after && isSameValue(earlier.after, change.before))) return null;
-    const { before, boardPosition } = earlier ?? change;
-    joined.set(keyOf(change), { ...change, before, boardPosition });
+    const before = earlier ? recordBeforeBoth(earlier, change) : change.before;
+    if (before === undefined) return null;
+    joined.set(keyOf(change), { ...change, before, boardPosition: (earlier ?? change).boardPosition });
   }
   return [...joined.values()].filter(({ before, after }) => !isSameValue(before, after));
+}
+
+/**
+ * Returns the record without both changes, but with what somebody else has edited in between. Otherwise, each undo would
+ * remove only a few letters while a colleague types in another cell of the table.
+ */
+function recordBeforeBoth(first: RecordChange, second: RecordChange): StoredRecord | null | undefined {
+  if (!first.after || !second.before) return undefined;
+  if (isSameValue(first.after, second.before)) return first.before;
+  if (!first.before) return undefined;
+  const merge = { nodes: mergeNode, edges: mergeRecord, flowStrokes: mergeRecord, shared: mergeShared }[first.list];
+  const [before, after] = [first.before as PlainRecord, first.after as PlainRecord];
+  return merge(second.before as PlainRecord, before, after, () => {}) as StoredRecord;
 }
 
 /**
@@ -168,12 +181,13 @@ function revertNodes(nodes: readonly BoardNode[], step: ListStep): readonly Boar
     const { parentId: _, ...free } = change.before as BoardNode;
     return { ...change, before: { ...free, position: change.boardPosition ?? free.position } };
   });
-  const merge: Merge = (record, before, after, skip) =>
-    withoutFrameInPlace(
-      revertFields(withFrameInPlace(record), withFrameInPlace(before), withFrameInPlace(after), RECORD_MAPS, skip),
-    );
-  return repairParents(revertRecords(nodes, { ...step, changes }, normalizeBoardNode, { merge }));
+  return repairParents(revertRecords(nodes, { ...step, changes }, normalizeBoardNode, { merge: mergeNode }));
 }
+
+const mergeNode: Merge = (record, before, after, skip) =>
+  withoutFrameInPlace(
+    revertFields(withFrameInPlace(record), withFrameInPlace(before), withFrameInPlace(after), RECORD_MAPS, skip),
+  );
 
 /** A position is relative to its frame, so both have to be compared and restored together. */
 function withFrameInPlace({ position, parentId, ...fields }: PlainRecord): PlainRecord {
@@ -250,14 +264,8 @@ function insertAtOldPlaces<Item extends StoredRecord>(
 function revertShared(content: BoardContent, { changes, skip }: ListStep): BoardContent {
   const [change] = changes;
   if (!change?.before || !change.after) return content;
-  const before = change.before as PlainRecord;
-  const { id: _, ...fields } = revertFields(
-    sharedRecord(content),
-    before,
-    change.after as PlainRecord,
-    SHARED_MAPS,
-    skip,
-  );
+  const [before, after] = [change.before as PlainRecord, change.after as PlainRecord];
+  const { id: _, ...fields } = mergeShared(sharedRecord(content), before, after, skip);
   return { ...content, ...(cloneBoardValue(fields) as Partial<BoardContent>) };
 }
 
@@ -266,6 +274,7 @@ function sharedRecord({ planning, drawStrokesMap, objectAnalysis, globalReferenc
 }
 
 const mergeRecord: Merge = (record, before, after, skip) => revertFields(record, before, after, RECORD_MAPS, skip);
+const mergeShared: Merge = (record, before, after, skip) => revertFields(record, before, after, SHARED_MAPS, skip);
 
 /** Restores the old value of every field that the step changed, unless it has been changed again since. */
 function revertFields(
