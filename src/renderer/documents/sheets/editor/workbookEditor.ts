@@ -21,12 +21,14 @@ import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapsho
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
+import { startArrowsAtFormula } from './formulaArrows.ts';
 import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { addJumpKeys } from './jumpKeys.ts';
 import { readKoreanInput } from './koreanInput.ts';
 import { asText, hasLeadingZeros, keepLeadingZeros } from './leadingZeros.ts';
 import { readPrintedSheets } from './printedSheets.ts';
+import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
 import { forgetOldTabStarts } from './tabStart.ts';
 import { typedValue } from './typedValue.ts';
@@ -36,6 +38,8 @@ export type EditorLanguage = 'ko' | 'en';
 export interface WorkbookEditorOptions {
   container: HTMLElement;
   language: EditorLanguage;
+  /** Shown when somebody types into a read-only sheet. */
+  readOnlyTexts: ReadOnlyTexts;
   isDark: boolean;
   /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
   onChange: (read: () => WorkbookSnapshot) => void;
@@ -89,7 +93,7 @@ showGeneralNumbers();
 export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const { container, isDark, onChange, onStartTyping } = options;
   const { type: locale, load } = LOCALES[options.language];
-  const texts = mergeLocales(...(await load()).map((file) => file.default));
+  const texts = explainReadOnly(mergeLocales(...(await load()).map((file) => file.default)), options.readOnlyTexts);
   const { univer, univerAPI: api } = createUniver({
     locale,
     locales: { [locale]: texts },
@@ -185,6 +189,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         refuseOutdatedSuggestions(univer.__getInjector());
         addJumpKeys(api, univer.__getInjector());
         forgetOldTabStarts(univer.__getInjector());
+        startArrowsAtFormula(univer.__getInjector());
       }
       hasWorkbook = true;
       units.focusUnit(UNIT);
