@@ -13,7 +13,6 @@ import {
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
-import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import {
   ActionMenu,
@@ -28,7 +27,7 @@ import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { TrashButton } from '../../items/TrashButton.tsx';
 import { givenPageTitle, UNNAMED_PAGE } from '../canvas/overlay.ts';
 import { describeSlideError } from '../errorTexts.ts';
-import type { SlideSession } from '../session/slideSession.ts';
+import { addPageAfter } from '../session/addPageAfter.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './PageStrip.module.css';
 import { PageThumbnailTile } from './PageThumbnailTile.tsx';
@@ -50,6 +49,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   if (!document) return null;
   const { pages, activePageId, pageSetup } = document;
   const canEdit = access === 'editing';
+  const newPage = { operation: 'create-page', canvasBackground: document.page.canvasBackground } as const;
 
   const attempt = (work: Promise<unknown>) =>
     work.catch((error: unknown) => {
@@ -93,7 +93,8 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
     const index = pages.findIndex(({ id }) => id === page.id);
     const name = givenPageTitle(page.title);
     const title = name ? t('documents.copyOf', { name }) : UNNAMED_PAGE;
-    const duplicate = () => void attempt(session.changePages({ operation: 'duplicate-page', pageId: page.id, title }));
+    const copy = { operation: 'duplicate-page', pageId: page.id, title } as const;
+    const duplicate = () => void attempt(addPageAfter(session, page.id, copy));
     return [
       {
         entries: [
@@ -187,7 +188,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
             icon={Plus}
             label={t('pages.add')}
             tipSide="top"
-            onClick={() => void attempt(addPage(session, document.page.canvasBackground))}
+            onClick={() => void attempt(addPageAfter(session, activePageId, newPage))}
           />
           <ActionMenu groups={importWays}>
             <IconButton icon={FileInput} label={t('pages.import')} tipSide="top" />
@@ -219,12 +220,4 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
       />
     </nav>
   );
-}
-
-/** Adds a page and opens it. */
-async function addPage(session: SlideSession, canvasBackground: DrawingBackground): Promise<void> {
-  const known = new Set(session.store.getState().document?.pages.map(({ id }) => id));
-  const { document } = await session.changePages({ operation: 'create-page', canvasBackground });
-  const added = document.pages.find(({ id }) => !known.has(id));
-  if (added && added.id !== document.activePageId) await session.openPage(added.id);
 }
