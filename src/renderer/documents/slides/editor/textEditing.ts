@@ -152,6 +152,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     };
     // Until the user types, Delete removes the new table, and not only the text of a cell.
     if (!isWaiting) store.setState({ cells: opened });
+    canvas.requestRenderAll();
     let current = object;
     open(object, box, {
       text: cell?.text ?? '',
