@@ -55,6 +55,10 @@ const sheets: English<typeof korean> = {
     restored: 'Sheet restored.',
     failed: 'Couldn’t load the deleted sheets.',
   },
+  readOnly: {
+    title: 'View only',
+    detail: 'You can only view this sheet right now. When you can edit it, an “Edit” button appears at the top.',
+  },
   lease: {
     lockedByYou: 'You’re editing this sheet somewhere else',
     idle: 'Other people can edit this sheet now',

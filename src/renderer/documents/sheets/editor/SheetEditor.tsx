@@ -33,6 +33,7 @@ function LocalizedEditor({
   language,
   onEditor,
 }: SheetEditorProps & { language: EditorLanguage }) {
+  const { t } = useTranslation('sheets');
   const isDark = useBoardTheme().theme === 'dark';
   const container = useRef<HTMLDivElement>(null);
   const [editor, setEditor] = useState<WorkbookEditor | null>(null);
@@ -49,6 +50,7 @@ function LocalizedEditor({
     void createWorkbookEditor({
       container: place,
       language,
+      readOnlyTexts: { title: t('readOnly.title'), detail: t('readOnly.detail') },
       isDark,
       onChange: sheets.session.changeLater,
       onStartTyping: () => void sheets.session.edit(),
