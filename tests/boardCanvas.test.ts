@@ -170,7 +170,8 @@ test('selects words inside selected text instead of dragging the text onto the b
   const { length } = (await content()).nodes;
   const { x, y, height } = await rectOf('title');
   await page.mouse.dblclick(x + 60, y + height / 2);
-  await page.waitForFunction(() => getSelection()?.type === 'Range');
+  // The first letter replaces only the clicked word.
+  await page.waitForFunction(() => String(getSelection()) === '한남동');
   await drag({ x: x + 4, y: y + height / 2 }, { x: 600, y: 0 });
   await page.keyboard.type('Oak');
   await page.keyboard.press('Escape');

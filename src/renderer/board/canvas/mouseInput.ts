@@ -5,6 +5,7 @@ import { hitAt, nodeAt } from '../gestures/hitTest.ts';
 import { addNode } from '../gestures/placeGesture.ts';
 import { isTouch } from '../gestures/touch.ts';
 import { openNode } from '../nodes/openNode.ts';
+import { selectWordAt } from '../text/richTextEditing.ts';
 import { newText } from '../tools/newNodes.ts';
 import { applyWheelViewport } from './applyWheelViewport.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from './canvas.ts';
@@ -77,8 +78,11 @@ export function followDoubleClick(canvas: BoardCanvasCore, element: HTMLElement)
     const point: Point = canvas.viewport.toBoard({ x: clientX, y: clientY });
     const item = nodeAt(scene, point, canvas.viewport.get());
     const isOnLine = selection.edges.size + selection.strokes.size > 0;
-    if (item) openNode(canvas, item);
-    else if (canvas.isEditable() && !isOnLine)
+    if (item) {
+      openNode(canvas, item);
+      // The editor has the focus by then.
+      requestAnimationFrame(() => canvas.state.getState().editing === item.id && selectWordAt(clientX, clientY));
+    } else if (canvas.isEditable() && !isOnLine)
       addNode(canvas, newText(point, canvas.viewport.get()).node, { editsText: true });
   };
   element.addEventListener('dblclick', open);

@@ -9,6 +9,26 @@ const TYPED_SHORTCUTS = Object.entries({
   '1)': 'insertOrderedList',
 });
 
+const WORDS = new Intl.Segmenter(undefined, { granularity: 'word' });
+
+/**
+ * Selects the clicked word in the open editor, or sets the caret beside the words. An editor opens with its whole text
+ * selected, and the first letter that is typed to correct a word would replace everything.
+ */
+export function selectWordAt(x: number, y: number): void {
+  const editor = document.activeElement;
+  if (!(editor instanceof HTMLElement && editor.isContentEditable && editor.textContent)) return;
+  const { offsetNode: node, offset = 0 } = document.caretPositionFromPoint(x, y) ?? {};
+  if (!(node instanceof Text && editor.contains(node))) {
+    getSelection()?.selectAllChildren(editor);
+    getSelection()?.collapseToEnd();
+    return;
+  }
+  const word = WORDS.segment(node.data).containing(offset);
+  const [start, end] = word?.isWordLike ? [word.index, word.index + word.segment.length] : [offset, offset];
+  getSelection()?.setBaseAndExtent(node, start, node, end);
+}
+
 /** Uses `execCommand`, because changes made directly to the DOM would break the browser's undo history. */
 export function insertHtmlAtCaret(element: HTMLElement | null, html: string): void {
   if (!element || !html) return;
