@@ -1,6 +1,7 @@
 /** The AI actions for a selected picture: the tools with a toolbar entry, and actions for AI results. */
 import { Columns2, Repeat2, SlidersHorizontal, TextCursorInput } from 'lucide-react';
 import type { ActionContext, BoardAction } from '../../board/actions/boardAction.ts';
+import { withFinalPicture } from '../../board/nodes/picture/finalPicture.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { canReopen, reopenResult } from '../kit/page/openTool.ts';
 import { isStoredModel } from '../models/openModel.ts';
@@ -98,8 +99,12 @@ function asBoardAction(
       return picture !== null && (isAllowedOn?.(picture.canvas.board.boardId) ?? true) && (isFor?.(picture) ?? true);
     },
     run(context) {
-      const picture = selectedPicture(context);
-      if (picture) run(picture);
+      const [selected] = context.items;
+      if (!selected) return;
+      withFinalPicture(context.canvas, selected, (item) => {
+        const picture = selectedPicture({ ...context, items: [item] });
+        if (picture) run(picture);
+      });
     },
   };
 }

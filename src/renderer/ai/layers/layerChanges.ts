@@ -17,6 +17,7 @@ import {
   layersOf,
 } from '../../../shared/layers/layerStack.ts';
 import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { startPictureEdit } from '../../board/nodes/picture/finalPicture.ts';
 import { textOf } from '../../locales/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { addToast } from '../../ui/index.ts';
@@ -69,7 +70,10 @@ export function changeLayer(place: LayerPlace, nodeId: string, change: LayerChan
   const changes = [...(isSame ? before.slice(0, -1) : before), change];
   note(key, { changes, preview: withChanges(stack, changes) ?? withoutLayers(stack) });
   // The board must not close before this has finished. Otherwise, it would be locked before the final picture is ready.
-  if (before.length === 0) void place.assets.bringIn?.(() => untilOnBoard(key));
+  if (before.length === 0) {
+    startPictureEdit(place.board, nodeId, untilOnBoard(key));
+    void place.assets.bringIn?.(() => untilOnBoard(key));
+  }
   const save = saves.get(key) ?? createDebouncedRun(() => startSaving(place, nodeId), SAVE_DELAYS);
   saves.set(key, save);
   save.schedule();

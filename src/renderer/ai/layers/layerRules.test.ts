@@ -8,7 +8,10 @@ import {
   numberLayers,
   visibleLayers,
 } from '../../../shared/layers/layerStack.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import type { SceneItem } from '../../board/canvas/scene.ts';
 import { cancelAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { withFinalPicture } from '../../board/nodes/picture/finalPicture.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { requestLayerStack } from '../../project/layers/layerStacks.ts';
@@ -105,6 +108,34 @@ test('cancels only a change that is not on the board yet, and only before anothe
   changeLayer(place, 'photo', { kind: 'move', layerId: 'layer_one', direction: 'up' });
   board.edit([{ type: 'nodes.patch', patches: [{ id: 'photo', set: { position: { x: 9, y: 0 } } }] }]);
   expect(cancelAddition(board)).toBe(false);
+});
+
+test('waits for the final image of a changed layer before a tool uses it', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.mocked(composeView).mockResolvedValue({ assetId: RESULT, mimeType: 'image/png', ...frame });
+  const node = {
+    id: 'photo',
+    type: 'referenceNode',
+    position: { x: 0, y: 0 },
+    data: { assetId: PHOTO, layerStack: stack },
+  };
+  const backEnd = createMemoryBackEnd({ boardId: 'tool', body: { nodes: [node] } });
+  const board = createOpenBoard({ boardId: 'tool', backEnd });
+  const itemOf = () => ({ id: 'photo', node: board.store.getState().content.nodes[0] }) as SceneItem;
+  const state = { getState: () => ({ scene: { byId: new Map([['photo', itemOf()]]) } }) };
+  const used: unknown[] = [];
+  const use = () =>
+    withFinalPicture({ board, state } as unknown as BoardCanvasCore, itemOf(), (item) =>
+      used.push(item.node.data.assetId),
+    );
+  use();
+  const place = { board, assets: { loadAsset: async () => null } } as unknown as LayerPlace;
+  changeLayer(place, 'photo', { kind: 'visibility', layerId: 'layer_one', isVisible: false });
+  use();
+  expect(used).toEqual([PHOTO]);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(used).toEqual([PHOTO, RESULT]);
 });
 
 test('creates the image again after a merge, without an undo step', async () => {

@@ -2,6 +2,7 @@
 import { Crop, Download } from 'lucide-react';
 import { nodeDisplayTitle } from '../nodes/nodeDisplayTitle.ts';
 import { requestCrop } from '../nodes/picture/cropRequest.ts';
+import { withFinalPicture } from '../nodes/picture/finalPicture.ts';
 import { savePictureAs } from '../nodes/picture/pictureFiles.ts';
 import { type NodePicture, pictureOf } from '../nodes/picture/pictureOf.ts';
 import type { ActionContext, BoardAction } from './boardAction.ts';
@@ -21,9 +22,12 @@ export const PICTURE_ACTIONS: readonly BoardAction[] = [
     label: 'canvas:picture.saveAs',
     visible: (context) => onlyPicture(context) !== null,
     run(context) {
-      const picture = onlyPicture(context);
-      const [item] = context.items;
-      if (picture && item) void savePictureAs({ ...context.canvas, ...picture, name: nodeDisplayTitle(item.node) });
+      const [selected] = context.items;
+      if (!selected) return;
+      withFinalPicture(context.canvas, selected, (item) => {
+        const picture = onlyPicture({ ...context, items: [item] });
+        if (picture) void savePictureAs({ ...context.canvas, ...picture, name: nodeDisplayTitle(item.node) });
+      });
     },
   },
   {
