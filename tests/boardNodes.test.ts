@@ -91,17 +91,18 @@ test('creates a list only from a marker at the start of a line, and undoes a pas
 
 test('replaces the font size after one click, and keeps the caret in the text when undo restores it', async () => {
   const { page, keyboard, node } = await openWith({ type: 'textNode', data: { textHtml: 'Oak' } });
-  const fontSize = async () => (await node('n0')).data.textStyle?.fontSize;
+  const style = async () => (await node('n0')).data.textStyle;
+  const isLarge = expect.objectContaining({ fontSize: 24 });
   await keyboard.press('Enter');
   await keyboard.press('End');
   await keyboard.type('!');
   await page.getByLabel('글자 크기').click();
   await keyboard.type('24');
   await keyboard.press('Enter');
-  await expect.poll(fontSize, SOON).toBe(24);
+  await expect.poll(style, SOON).toEqual(isLarge);
   for (let count = 0; count < 4; count += 1) await keyboard.press('Control+z');
   await keyboard.type('7');
-  expect(await fontSize()).not.toBe(24);
+  expect(await style()).not.toEqual(isLarge);
   expect((await node('n0')).data.textHtml).toBe('Oak7');
 });
 
