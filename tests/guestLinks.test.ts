@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { makeVideo } from '../cloud/api/ai/drawing/video.ts';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
 import type { LocalCloud, Program } from './support/program.ts';
 import {
@@ -195,4 +196,35 @@ test('a guest deletes a text on an old phone that blocks the storage', async () 
   await fingers.tap(button(guest, '삭제'));
   await textOnBoard(mina, 'lobby').waitFor({ state: 'detached' });
   await guest.close();
+});
+
+test('a client plays a video that was sent from a phone', async () => {
+  const cloud = await openCloud();
+  const [program, mina] = await openProgramFor(cloud, { account: 'mina', displayName: '미나' });
+  await button(mina, '팀 만들기').click();
+  await mina.getByRole('textbox', { name: '팀 이름' }).fill('Studio');
+  await button(mina, '만들기').click();
+  await mina.getByRole('combobox', { name: '이름이나 이메일로 초대' }).waitFor();
+  await button(mina, '닫기').click();
+  await mina.getByRole('link', { name: '일반' }).last().click();
+  await button(mina, '새 프로젝트').first().click();
+  await createLink(mina, { name: '건축주' });
+  const urlOf = await readLinks(cloud, program);
+
+  const background = sharp({ create: { width: 320, height: 180, channels: 3, background: '#c85028' } });
+  const start = await background.png().toBuffer();
+  const film = await makeVideo({ start, end: null, seconds: 1, resolution: 180, aspect: null, prompt: '' });
+  const file = join(await makeSharedFolder(), 'walk.mp4');
+  await writeFile(file, film.bytes, { mode: 0o644 });
+  await mina.setViewportSize({ width: 390, height: 844 });
+  await button(mina, '사진').click();
+  const chooser = mina.waitForEvent('filechooser');
+  await button(mina, '사진 보내기').click();
+  await (await chooser).setFiles(file);
+  await mina.getByText('파일 1개를 보냈어요.').waitFor();
+
+  const client = await openAsGuest(urlOf('건축주'));
+  await button(client, '재생').click();
+  await client.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0);
+  await client.close();
 });
