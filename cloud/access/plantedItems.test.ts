@@ -278,6 +278,37 @@ test("copying a member's image document doesn't replace a private one with the s
   expect(kept).toEqual([{ save_id: 's' }]);
 });
 
+test('a copied project keeps its content if a member has created items whose ids are names of its fields', async () => {
+  const world = await makeWorld();
+  const { owner, thief, shared, copy, picture } = world;
+  const sheet = await call(thief, 'rpc_sheet_create_with_lease', 'position', shared, 'Costs', '{}', randomUUID());
+  expect(sheet).toMatchObject({ success: true });
+  await sql(`insert into api.image_documents (id, user_id, save_id, doc, preview) values ('type', $1, 's', $2, '{}')`, [
+    ...[thief.id, { docId: 'type', layers: [{ type: 'text' }] }],
+  ]);
+  const photo = { id: 'photo', type: 'referenceNode', position: { x: 1, y: 2 }, data: { assetId: picture } };
+  await addNodes(thief, shared, [
+    { id: 'sheet', type: 'sheetNode', data: { sheetId: 'position' } },
+    imageNode('type'),
+    photo,
+  ]);
+  expect(await call(owner, 'rpc_project_duplicate', shared, copy, 'Copy')).toMatchObject({ success: true });
+  const [canvas] = await sql<{ nodes_json: TestNode[] }>('select nodes_json from board_canvases where board_id = $1', [
+    copy,
+  ]);
+  const newId = expect.stringMatching(/.{36}$/);
+  expect(canvas?.nodes_json).toMatchObject([
+    { type: 'sheetNode', data: { sheetId: newId } },
+    { type: 'imageDocNode', data: { imageDocRef: { docId: newId } } },
+    photo,
+  ]);
+  const docs = await sql('select doc from api.image_documents where user_id = $1 and id <> $2', [
+    owner.id,
+    world.docId,
+  ]);
+  expect(docs).toEqual([{ doc: { docId: newId, layers: [{ type: 'text' }] } }]);
+});
+
 /** Each creates a page on the shared project and returns its id. */
 const PAGES_WITH_PICTURE: Record<string, (world: World) => Promise<string>> = {
   'with escapes': (world) =>

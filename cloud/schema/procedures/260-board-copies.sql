@@ -15,6 +15,16 @@ begin
   return v_text::json;
 end $$;
 
+-- Replaces the ids of documents, only in the fields that contain them. Members choose these ids: if one of them creates a sheet
+-- with the id "position", all nodes of a copy would otherwise lose their position.
+create function internal.with_new_documents(p_content json, p_new_ids jsonb) returns json language sql stable as $$
+  with found as (
+    select '("(?:pageId|sheetId|documentId|officeFileId|libraryItemId|docId)"\s*:\s*)"([\w-]+)"' as pattern, p_content::text as content)
+  select string_agg(concat(part, field[1], coalesce((p_new_ids -> field[2])::text, '"' || field[2] || '"')), '' order by place)::json
+  from found, regexp_split_to_table(content, pattern) with ordinality as parts(part, place)
+  left join (select * from found, regexp_matches(content, pattern, 'g') with ordinality as fields(field, place)) as fields using (place)
+$$;
+
 -- The documents of all projects, including deleted ones.
 create function internal.documents() returns table (id text, kind text, board_id text, place integer, deleted_at timestamptz)
 language sql stable as $$
@@ -128,7 +138,7 @@ begin
   perform internal.note_closed_cards(array(select internal.items_on_canvas(id) from board_canvases
     where board_id = p_copy.id and id = coalesce(p_canvas_id, id)), p_source_board_id, p_copy.id);
   v_new_ids := internal.copy_documents(v_ids, p_copy, coalesce(p_canvas_id, p_copy.id), p_with_trash);
-  update board_canvases set nodes_json = internal.readdressed(nodes_json, v_new_ids)
+  update board_canvases set nodes_json = internal.with_new_documents(nodes_json, v_new_ids)
   where board_id = p_copy.id and id = coalesce(p_canvas_id, id) and v_new_ids <> '{}';
   perform internal.copy_image_documents(p_source_board_id, p_copy, p_canvas_id);
 end $$;

@@ -21,6 +21,7 @@ language plpgsql set search_path = public as $$
 declare
   v_old_id text;
   v_new_id text;
+  v_new_ids jsonb := '{}';
 begin
   for v_old_id in
     select distinct doc_id from board_canvases c, internal.image_documents_on(c.nodes_json) as doc_id
@@ -29,12 +30,11 @@ begin
     v_new_id := gen_random_uuid()::text;
     insert into api.image_documents (id, user_id, board_id, save_id, doc, preview)
       select v_new_id, p_copy.user_id, case when p_copy.user_id is null then p_copy.id end, d.save_id,
-        internal.readdressed(d.doc, v_old_id, v_new_id), d.preview
+        internal.with_new_documents(d.doc, jsonb_build_object(v_old_id, v_new_id)), d.preview
       from internal.image_document_on(p_source_board_id, v_old_id) as d;
     if found then
       perform internal.place_image_documents(p_copy.id, p_copy.user_id, array[v_new_id]);
-      update board_canvases set nodes_json = internal.readdressed(nodes_json, v_old_id, v_new_id)
-      where board_id = p_copy.id and (p_canvas_id is null or id = p_canvas_id);
+      v_new_ids := v_new_ids || jsonb_build_object(v_old_id, v_new_id);
     else
       -- The program may not have created this document yet. The copy will show it for the same people, not for those who
       -- have only added the id of somebody else's document.
@@ -46,6 +46,8 @@ begin
       end if;
     end if;
   end loop;
+  update board_canvases set nodes_json = internal.with_new_documents(nodes_json, v_new_ids)
+  where board_id = p_copy.id and (p_canvas_id is null or id = p_canvas_id) and v_new_ids <> '{}';
 end $$;
 
 -- Deletes a document of an account together with the last project that shows it. Documents of a team are deleted with
