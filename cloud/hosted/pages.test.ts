@@ -117,6 +117,17 @@ test('shows pages to everybody who sees the board, and lets its editors change t
   expect(await pictures()).toHaveLength(1);
 });
 
+test('creates pages after one that a member has moved to the largest position', async () => {
+  const id = newPageId();
+  await windowOf(guest, id).create();
+  const { error } = await guest.client
+    .from('pages')
+    .update({ sort_order: 2 ** 31 - 1 })
+    .eq('id', id);
+  expect(error).toBeNull();
+  expect(await windowOf(owner, newPageId()).create()).toMatchObject({ success: true });
+});
+
 test('copies the pages of a copied project and updates its cards', async () => {
   const id = newPageId();
   await windowOf(owner, id).create([{ type: 'paragraph' }]);
