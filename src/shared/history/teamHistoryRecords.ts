@@ -249,6 +249,18 @@ export function normalizeDetailItem(value: unknown): TeamHistoryDetailItem {
   return Object.freeze({ ...detail, recipe });
 }
 
+/**
+ * Like `normalizeDetailItem`, but also accepts entries with an unknown recipe, which are returned without it. Colleagues may
+ * have a newer version with other tools and models, and one such entry would otherwise close the whole history.
+ */
+export function normalizeListedDetailItem(value: unknown): TeamHistoryDetailItem {
+  try {
+    return normalizeDetailItem(value);
+  } catch {
+    return Object.freeze({ ...read(detailShape, value), recipe: null });
+  }
+}
+
 export function createInvalidReceiptError(): Error {
   return codedError('team_history_receipt_invalid');
 }

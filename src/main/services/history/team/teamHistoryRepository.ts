@@ -14,8 +14,8 @@ import type {
 import {
   createInvalidReceiptError,
   historyTime,
-  normalizeDetailItem,
   normalizeItem,
+  normalizeListedDetailItem,
   teamHistoryId,
 } from '../../../../shared/history/teamHistoryRecords.ts';
 import type { ProjectId, WorkspaceId } from '../../../../shared/ids.ts';
@@ -147,7 +147,7 @@ export function createTeamHistoryRepository(authenticatedClient: BoardDataClient
       history_ids: [...historyIds],
     });
     const receipt = readReceipt(detailsReceipt, answer, asked, createInvalidReceiptError);
-    const items = receipt.items.map(normalizeDetailItem);
+    const items = receipt.items.map(normalizeListedDetailItem);
     const isComplete = items.length === historyIds.length && items.every((item, n) => item.historyId === historyIds[n]);
     if (!isComplete) throw createInvalidReceiptError();
     requireOrganization(items, asked.organizationId);
