@@ -3,6 +3,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { InlineName } from './InlineName.tsx';
+import { useUnchangedWhileRenaming } from './renaming.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -19,4 +20,23 @@ test.each([
   if (key) act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
   act(() => root.unmount());
   expect(onDone.mock.calls).toEqual([[expected]]);
+});
+
+function List({ names, renamed }: { names: readonly string[]; renamed: string | null }) {
+  return useUnchangedWhileRenaming(names).map((name) => (
+    <li key={name}>{name === renamed ? <InlineName name={name} label="Name" onDone={() => {}} /> : name}</li>
+  ));
+}
+
+test('keeps a list as it is while one of its items is renamed', () => {
+  const root = createRoot(document.body.appendChild(document.createElement('ul')));
+  const show = (names: readonly string[], renamed: string | null) => {
+    act(() => root.render(<List names={names} renamed={renamed} />));
+    return document.body.querySelectorAll('ul:last-of-type li').length;
+  };
+  expect(show(['Oak'], null)).toBe(1);
+  expect(show(['Oak'], 'Oak')).toBe(1);
+  expect(show(['Pine', 'Oak'], 'Oak')).toBe(1);
+  expect(show(['Pine', 'Oak'], null)).toBe(2);
+  act(() => root.unmount());
 });

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from 'react';
 import styles from './InlineName.module.css';
+import { useRenaming } from './renaming.ts';
 
 export interface InlineNameProps {
   name: string;
@@ -20,6 +21,7 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
     isDone.current = true;
     onDone(value?.trim() || null);
   };
+  useRenaming();
   const latestFinish = useRef(finish);
   latestFinish.current = finish;
   // Long lists remove the field when it is scrolled out of sight. React sends no blur event then.

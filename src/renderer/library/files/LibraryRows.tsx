@@ -4,6 +4,7 @@
  */
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import type { MenuAnchor } from '../../ui/index.ts';
+import { useUnchangedWhileRenaming } from '../../ui/renaming.ts';
 import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
 import { useListWindow } from '../../ui/windowing.ts';
 import styles from './LibraryRows.module.css';
@@ -39,7 +40,8 @@ export interface LibraryRowsProps<Row extends LibraryRow> {
 }
 
 export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>) {
-  const { rows, scroller, selection, menuOf, onDrawn } = props;
+  const { scroller, selection, menuOf, onDrawn } = props;
+  const rows = useUnchangedWhileRenaming(props.rows);
   const list = useRef<HTMLUListElement>(null);
   const drawn = useListWindow(scroller, list, SHAPE, rows.length);
   const visible = rows.slice(drawn.from, drawn.to);
