@@ -1,6 +1,7 @@
 import { useStore } from 'zustand';
 import type { LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import type { MenuAnchor } from '../../ui/index.ts';
+import { useUnchangedWhileRenaming } from '../../ui/renaming.ts';
 import { ItemCard } from './ItemCard.tsx';
 import { ItemGrid } from './ItemGrid.tsx';
 import { renameItem } from './itemCommands.ts';
@@ -23,7 +24,7 @@ interface ItemListProps {
 
 export function ItemList(props: ItemListProps) {
   const { label, scroller, selection, menuOf, naming, onNaming, onMenu, onPut, onRemove } = props;
-  const { total, items } = useStore(itemList.store);
+  const { total, items } = useUnchangedWhileRenaming(useStore(itemList.store));
   const removed = useStore(removals, ({ ids }) => ids);
   return (
     <ItemGrid
@@ -36,7 +37,7 @@ export function ItemList(props: ItemListProps) {
       onPut={onPut}
       onKey={({ key }, item) => {
         if (key === 'F2') onNaming(item.id);
-        else if (key === 'Delete') onRemove(selection.items.length ? selection.items : [item]);
+        else if (key === 'Delete') onRemove(selection.has(item.id) ? selection.items : [item]);
         else return false;
         return true;
       }}
