@@ -96,6 +96,20 @@ export function useListWindow(
   return { ...drawn, showEntry };
 }
 
+/**
+ * Scrolls to the top when the search, a filter or the order changes. Otherwise, the list would show the middle of the new
+ * results.
+ */
+export function useTopOfNewResults(scroller: HTMLElement | null, query: object): void {
+  const key = JSON.stringify(query);
+  const shown = useRef(key);
+  useEffect(() => {
+    if (shown.current === key) return;
+    shown.current = key;
+    scroller?.scrollTo({ top: 0 });
+  }, [scroller, key]);
+}
+
 /** The styles of a CSS grid that renders only the entries of `drawn`. */
 export function gridStyle(drawn: ListWindow, { height, gap }: GridShape): CSSProperties {
   return {

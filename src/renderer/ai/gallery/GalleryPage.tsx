@@ -5,7 +5,7 @@ import { GALLERY_CATEGORIES, type GalleryCategory, type GalleryPublicItem } from
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { Button, ListState, Message, Select, SkeletonTiles, Tabs } from '../../ui/index.ts';
-import { gridStyle, useListWindow, useLoadMore } from '../../ui/windowing.ts';
+import { gridStyle, useListWindow, useLoadMore, useTopOfNewResults } from '../../ui/windowing.ts';
 import page from '../history/HistoryPage.module.css';
 import styles from './Gallery.module.css';
 import { GalleryItemDialog } from './GalleryItemDialog.tsx';
@@ -23,6 +23,7 @@ export default function GalleryPage({ params }: PageProps) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [category, setCategory] = useState<GalleryCategory | null>(null);
   const isMine = params.show === 'mine';
+  useTopOfNewResults(scroller, { category, isMine });
   return (
     <div className={page.page} ref={setScroller}>
       <header className={page.header}>

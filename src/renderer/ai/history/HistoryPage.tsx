@@ -22,7 +22,7 @@ import {
   SkeletonTiles,
   TextButton,
 } from '../../ui/index.ts';
-import { useLoadMore } from '../../ui/windowing.ts';
+import { useLoadMore, useTopOfNewResults } from '../../ui/windowing.ts';
 import { SubmissionDialog } from '../gallery/SubmissionDialog.tsx';
 import { reopenEntry } from '../kit/page/openTool.ts';
 import { allAiTools, canReopenTool, toolOfEntry } from '../tools/registry.ts';
@@ -54,6 +54,7 @@ export default function HistoryPage() {
   const { entries } = list;
   const [months] = useLoaded(() => invokeMain('history:list-months'));
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  useTopOfNewResults(scroller, { tool, search, month, onlyFavorites });
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   /** The id instead of the position, because new results are added in front. */
   const lastSelectedId = useRef<string | null>(null);

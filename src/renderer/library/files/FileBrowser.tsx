@@ -15,6 +15,7 @@ import {
   SearchField,
   Select,
 } from '../../ui/index.ts';
+import { useTopOfNewResults } from '../../ui/windowing.ts';
 import { CategoryBar } from './CategoryBar.tsx';
 import { FILE_DRAG_TYPE, readDraggedFiles } from './draggedFiles.ts';
 import styles from './FileBrowser.module.css';
@@ -53,6 +54,7 @@ export function FileBrowser(props: FileBrowserProps) {
     order: 'recent',
   });
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  useTopOfNewResults(scroller, filter);
   const [menu, setMenu] = useState<{ file: LibraryFile; anchor: MenuAnchor } | null>(null);
   const [moving, setMoving] = useState<MenuAnchor | null>(null);
   const [naming, setNaming] = useState<FileNaming | null>(null);

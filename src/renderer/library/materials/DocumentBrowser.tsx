@@ -19,6 +19,7 @@ import {
   Select,
 } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
+import { useTopOfNewResults } from '../../ui/windowing.ts';
 import { CategoryBar } from '../files/CategoryBar.tsx';
 import { categoryCommands } from '../files/categoryCommands.ts';
 import { DOCUMENT_DRAG_TYPE, dragDocuments, readDraggedDocuments } from '../files/draggedFiles.ts';
@@ -52,6 +53,7 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
     order: 'recent',
   });
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  useTopOfNewResults(scroller, filter);
   const [menu, setMenu] = useState<{ file: MaterialRow; anchor: MenuAnchor } | null>(null);
   const [creating, setCreating] = useState<NewDocument | null>(null);
   const { rows = [], categories = [], writable = false } = documents.status === 'ready' ? documents.value : {};

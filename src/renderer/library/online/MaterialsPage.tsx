@@ -60,6 +60,7 @@ export function MaterialsPage({ place, title, search, onClearSearch, onChoosePro
   return (
     <OnlineItems
       title={title}
+      query={{ search, facets, sortBy }}
       status={status}
       failure={t(isNarrowed ? 'online.searchOffline' : 'online.failed')}
       onRetry={reloadOnline}

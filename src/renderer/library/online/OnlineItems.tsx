@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { Button, IconButton, ListState, type MenuAnchor, PointMenu, SkeletonTiles } from '../../ui/index.ts';
+import { useTopOfNewResults } from '../../ui/windowing.ts';
 import { CARD_SHAPE, ItemGrid } from '../window/ItemGrid.tsx';
 import page from '../window/ItemsPage.module.css';
 import { pressHandler, useItemSelection } from '../window/useItemSelection.ts';
@@ -14,6 +15,8 @@ import { onlineFavorites, toggleFavorite } from './onlineFavorites.ts';
 
 interface OnlineItemsProps {
   title: string;
+  /** The search, filters and order that the items match. */
+  query: object;
   status: 'loading' | 'failed' | 'ready';
   failure: string;
   onRetry: () => void;
@@ -34,6 +37,7 @@ export function OnlineItems(props: OnlineItemsProps) {
   const { title, status, failure, onRetry, total, items, onSeen = ignore, tools, notice, empty, nameOf } = props;
   const { t } = useTranslation('library');
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  useTopOfNewResults(scroller, props.query);
   const selection = useItemSelection(items);
   const [menu, setMenu] = useState<{ item: OnlineLibraryListItem; anchor: MenuAnchor } | null>(null);
   const [looked, setLooked] = useState<OnlineLibraryListItem | null>(null);

@@ -38,6 +38,7 @@ export function ReferencesPage({ folderIds, title, search, onClearSearch, onChoo
   return (
     <OnlineItems
       title={title}
+      query={{ search, filters }}
       status={loaded.status}
       failure={t('online.failed')}
       onRetry={() => void reload()}

@@ -7,12 +7,14 @@ import { editableProjects, ProjectDialog } from '../../documents/items/CopyItemD
 import { openLibraryFileAsSlides } from '../../documents/items/documentWindows.ts';
 import { readProjectsOnce } from '../../project/readProjects.ts';
 import { Button, IconButton, ListState, type MenuAnchor, Message, PointMenu, SkeletonTiles } from '../../ui/index.ts';
+import { useTopOfNewResults } from '../../ui/windowing.ts';
 import { fileNameOf } from '../draggedItems.ts';
 import { CARD_SHAPE } from './ItemGrid.tsx';
 import { ItemList } from './ItemList.tsx';
 import styles from './ItemsPage.module.css';
 import { ItemView } from './ItemView.tsx';
 import { moveItems, putOnBoard, removeItems } from './itemCommands.ts';
+import type { ItemQuery } from './itemList.ts';
 import { itemMenu, moveMenu } from './itemMenus.ts';
 import { ALL } from './LibraryPlaces.tsx';
 import { itemList, removals, useFolders } from './libraryStore.ts';
@@ -21,6 +23,7 @@ import { useItemSelection } from './useItemSelection.ts';
 interface ItemsPageProps {
   title: string;
   place: string;
+  query: ItemQuery;
   /** True if a search or a type filter is active. An empty list then doesn't mean that the folder is empty. */
   isNarrowed: boolean;
   onShowAll: () => void;
@@ -30,11 +33,12 @@ interface ItemsPageProps {
 }
 
 export function ItemsPage(props: ItemsPageProps) {
-  const { title, place, isNarrowed, onShowAll, onChooseProject, add, tools } = props;
+  const { title, place, query, isNarrowed, onShowAll, onChooseProject, add, tools } = props;
   const { t } = useTranslation(['library', 'common']);
   const { status, total, items } = useStore(itemList.store);
   const folders = useFolders();
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  useTopOfNewResults(scroller, query);
   const selection = useItemSelection(items, itemList.loadRange);
   const [menu, setMenu] = useState<{ item: LibraryItem; anchor: MenuAnchor } | null>(null);
   const [moving, setMoving] = useState<MenuAnchor | null>(null);

@@ -123,6 +123,7 @@ function Library() {
               key={place}
               title={title}
               place={place}
+              query={query}
               isNarrowed={search.trim() !== '' || filterType !== 'all'}
               onShowAll={() => {
                 setSearch('');
