@@ -148,6 +148,7 @@ test("every task has a row, even if two tasks are each other's parent", () => {
 test.each([
   ['0026-03-05', { start: '2012-06-26', end: '2026-03-20' }],
   ['2126-03-05', { start: '2026-02-26', end: '2039-11-12' }],
+  ['9999-12-31', { start: '2026-02-26', end: '2039-11-12' }],
 ])('a task in the mistyped year %s does not make the chart endless', (mistyped, expected) => {
   const tasks = [mistyped, '2026-03-05'].map((day) =>
     createQuickTask({ text: '', start: new Date(`${day}T12:00`), days: 1 }),

@@ -6,7 +6,7 @@ import type { PlanningLink } from '../../../../shared/pages/planning/planningLin
 import { chartDateRange } from '../../../../shared/pages/planning/planningRanges.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { delayOf, groupIdsOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
-import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
+import { dateKeyOf, isDateKey } from '../../../../shared/records/dateKeys.ts';
 
 export interface ChartRow {
   task: PlanningTask;
@@ -48,6 +48,8 @@ const DAYS_FROM = 22;
 const WEEKS_FROM = 7;
 /** About 27 years. Longer charts would freeze the window. */
 const MAX_CHART_DAYS = 10_000;
+/** The year 10000 has no date key. The space after a task at the end of 9999 would reach it. */
+const LAST_DATE_KEY = '9999-12-31';
 const ROOT = '0';
 
 /** Returns the visible tasks. Each follows its group. */
@@ -80,7 +82,8 @@ export function chartRange(tasks: readonly PlanningTask[], leastDays: number, to
     return { start, end: addDaysToKey(end, -1) };
   });
   const range = chartDateRange(spans, today);
-  const days = { start: dateKeyOf(range.start), end: addDaysToKey(dateKeyOf(range.end), 1) };
+  const lastDay = dateKeyOf(range.end);
+  const days = { start: dateKeyOf(range.start), end: isDateKey(lastDay) ? addDaysToKey(lastDay, 1) : LAST_DATE_KEY };
   const { start, end } = withoutMistypedYears(days, today);
   return { start, end: addDaysToKey(end, Math.max(0, leastDays - daysBetween(start, end))) };
 }
