@@ -16,10 +16,11 @@ const running = (status: string, progress: number, facts = {}): Event => [
   { status: status as 'running', progress, meta: { boardId: 'b', serverBacked: true }, ...facts },
 ];
 
-test.each<[string, Event[], object]>([
+test.each<[string, Event[], object, boardId?: string]>([
   ['was just submitted', [], { text: 'activity:job.preparing', percent: null, canCancel: false }],
   ['is queued', [running('pending', 10, { queueWaiting: true })], { text: 'activity:job.serverQueuedMessage' }],
   ['is running', [running('running', 65)], { text: 'activity:job.runningMessage', percent: 65, canCancel: true }],
+  ['can’t be canceled by a team', [running('running', 65)], { percent: 65, canCancel: false }, 'teamboard_1'],
   ['is being saved', [running('downloading', 88)], { text: 'activity:job.saving' }],
   ['is complete after a late event', [['job:completed', { assetId: 'a' }], running('running', 25)], { percent: 100 }],
   [
@@ -27,7 +28,7 @@ test.each<[string, Event[], object]>([
     [running('running', 65, { ownerUserId: 'other' })],
     { percent: null },
   ],
-])('shows in the placeholder that the job %s', (_case, events, shown) => {
+])('shows in the placeholder that the job %s', (_case, events, shown, boardId = 'b') => {
   const listeners = new Map<string, (event: object, payload: never) => void>();
   const onEvent = ((channel: string, listener: never) => {
     listeners.set(channel, listener);
@@ -35,7 +36,7 @@ test.each<[string, Event[], object]>([
   }) as unknown as OnMainEvent;
   const jobs = createJobs({ onEvent });
   jobs.begin();
-  jobs.registerPendingJob({ id: 'job', tempTaskId: 'task', boardId: 'b' });
+  jobs.registerPendingJob({ id: 'job', tempTaskId: 'task', boardId });
   for (const [channel, payload] of events) {
     listeners.get(channel)?.({}, { id: 'job', ownerUserId: 'u', ...payload } as never);
   }

@@ -4,6 +4,7 @@ import { createRetries } from '../../../shared/async/retries.ts';
 import { type AwaitedJob, type RendererJob, UNREADABLE_JOB } from '../../../shared/channels/job.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import {
   captureAccountScope,
   currentAccount,
@@ -153,7 +154,13 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
     },
     /** Adds a job before its first event arrives. */
     registerPendingJob(job: Pick<RendererJob, 'id' | 'tempTaskId' | 'boardId'>): void {
-      change({ ...job, ownerUserId: currentAccount().userId, meta: { taskId: job.tempTaskId, isUnconfirmed: false } });
+      const meta = {
+        taskId: job.tempTaskId,
+        isUnconfirmed: false,
+        // The jobs of teams can't be canceled. The list says so too, but it is not read before a job has ended.
+        ...(job.boardId && namesTeamBoard(job.boardId) && { cancellable: false }),
+      };
+      change({ ...job, ownerUserId: currentAccount().userId, meta });
     },
     noteAccepted: (id: string) => applyEvent({ id, ownerUserId: currentAccount().userId, meta: ACCEPTED }),
     /** The request failed, but the server may still have received the job. */
