@@ -36,7 +36,9 @@ const EDITABLE: readonly EditLeaseStatus[] = ['idle', 'acquiring', 'editing'];
 export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   const { t } = useTranslation(['pages', 'common']);
   const state = useStore(pages.store);
-  const { detailLoading, detailError, contentReloadToken, editLeaseStatus } = state;
+  const { detailError, contentReloadToken, editLeaseStatus } = state;
+  // At first, the state is that of the previous page. An editor with its text would take the early input of this one.
+  const isLoading = state.detailLoading || state.selectedPageId !== pageId;
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
   const [isReady, setReady] = useState(false);
   const surface = useRef<HTMLElement>(null);
@@ -90,7 +92,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
           onEdit={() => void pages.detail.edit()}
           onDone={() => void pages.detail.finishEditing()}
         />
-        {page && !detailLoading && <PageMenu page={page} view={view} canEdit={canEdit} />}
+        {page && !isLoading && <PageMenu page={page} view={view} canEdit={canEdit} />}
         {view.hasRuler && <PageRuler surface={surface.current} isReady={isReady} />}
       </PageBar>
       <article
@@ -99,9 +101,9 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
         data-page-detail
         ref={surface}
       >
-        <PageHeader page={page ?? null} isEditable={isEditable && !detailLoading} isReady={isReady} />
+        <PageHeader page={page ?? null} isEditable={isEditable && !isLoading} isReady={isReady} />
         <PageBanners page={page ?? null} canEdit={canEdit} />
-        {detailLoading ? (
+        {isLoading ? (
           <Loading />
         ) : (
           <PageEditor
