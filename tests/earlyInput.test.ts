@@ -111,3 +111,22 @@ for (const { create, act, stored, expected } of PLACES) {
     await expect.poll(stored, PATIENCE).toEqual(expected);
   });
 }
+
+test('writes the title of a second page there, and not into the open page', async () => {
+  const create = button(page, '새 페이지').first();
+  await create.click(PATIENCE);
+  await page.keyboard.type('Kitchen');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Oak floor');
+  await expect.poll(pageContent, PATIENCE).toEqual({ title: 'Kitchen', text: expect.stringContaining('Oak floor') });
+  await cloud.fault(SLOW_ANSWERS);
+  await create.click();
+  await page.keyboard.type('Bathroom', { delay: 50 });
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Tiles', { delay: 50 });
+  await expect.poll(pageContent, PATIENCE).toEqual({ title: 'Bathroom', text: expect.stringContaining('Tiles') });
+  const [first] = await cloud.sql<{ text: string }>(
+    `select content::text as text from pages where title = 'Kitchen' order by created_at desc limit 1`,
+  );
+  expect(first?.text).toContain('"Oak floor"');
+});

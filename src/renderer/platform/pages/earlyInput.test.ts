@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest';
 import { addToast } from '../../ui/index.ts';
+import { followWorkArea } from '../../ui/workArea.ts';
 import { followOpenedDocuments, keepInputWhile, repeatEarlyInput } from './earlyInput.ts';
 
 vi.mock('../../ui/index.ts', () => ({ addToast: vi.fn() }));
@@ -84,6 +85,24 @@ test('keeps a drop during the creation for the created document only', async () 
   await open('#/board?id=c');
   expect(addToast).toHaveBeenCalledTimes(1);
   expect(await received()).toEqual([]);
+});
+
+test('keeps keys for the created document out of the open one, unless the user clicks into it again', async () => {
+  const open = document.querySelector('section') as HTMLElement;
+  const leaveWorkArea = followWorkArea(open);
+  const focused: (string | undefined)[] = [];
+  const creation = keepInputWhile(async () => {
+    // A closed menu returns the focus.
+    open.focus();
+    focused.push(document.activeElement?.tagName);
+    open.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }));
+    open.focus();
+    focused.push(document.activeElement?.tagName);
+    throw new Error('offline');
+  });
+  await expect(creation).rejects.toThrow('offline');
+  leaveWorkArea();
+  expect(focused).toEqual(['TEXTAREA', 'SECTION']);
 });
 
 test('keeps a drop for the next document while the previous editor still waits for a pause in typing', async () => {

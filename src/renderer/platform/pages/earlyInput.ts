@@ -45,7 +45,8 @@ export function followOpenedDocuments(): void {
 /** Keeps the input while a document is created that opens afterwards. */
 export async function keepInputWhile<Result>(create: () => Promise<Result>): Promise<Result> {
   const { hash } = location;
-  keepEarlyInput();
+  const left = workArea.current;
+  keepEarlyInput(left);
   creations += 1;
   try {
     return await create();
@@ -53,7 +54,9 @@ export async function keepInputWhile<Result>(create: () => Promise<Result>): Pro
     // The `hashchange` event of the new document comes later and must still find the input.
     setTimeout(() => {
       creations -= 1;
-      if (location.hash === hash) dropEarlyInput();
+      if (location.hash !== hash) return;
+      dropEarlyInput();
+      if (document.activeElement === document.body) left?.focus({ preventScroll: true });
     });
   }
 }
@@ -123,7 +126,11 @@ export async function repeatEarlyInput(
   }
 }
 
-function keepEarlyInput(): void {
+/**
+ * `left` is the work area of a document that stays visible until the next one is created. It must not receive what is
+ * typed or pasted for the new document.
+ */
+function keepEarlyInput(left: HTMLElement | null = null): void {
   if (early) return;
   const field = document.createElement('textarea');
   field.ariaLabel = i18n.t('common:list.loading');
@@ -138,12 +145,25 @@ function keepEarlyInput(): void {
     const focused = document.activeElement;
     // A focused button needs its own keys, such as Enter, but no letters.
     const isFree = focused === document.body || (event && isLetter(event) && !focused?.closest(KEY_OWNERS));
-    if (!signal.aborted && isFree && !workArea.current?.contains(focused)) field.focus({ preventScroll: true });
+    const isInWorkArea = workArea.current?.contains(focused);
+    if (!signal.aborted && (isLeft(focused) || (isFree && !isInWorkArea))) field.focus({ preventScroll: true });
   };
+  let isLeaving = left !== null;
+  const isLeft = (element: unknown) => isLeaving && element instanceof Node && left?.contains(element);
   takeFocus();
   // The clicked element may still have the focus, and lose it when its page disappears.
   setTimeout(() => takeFocus());
   addEventListener('keydown', takeFocus, { capture: true, signal });
+  // A closed menu returns the focus to the work area.
+  addEventListener('focusin', ({ target }) => isLeft(target) && takeFocus(), { signal });
+  // The user goes on working there while the document is created.
+  addEventListener(
+    'pointerdown',
+    ({ target }) => {
+      if (isLeft(target)) isLeaving = false;
+    },
+    { capture: true, signal },
+  );
   // After a text, Tab leads to the next cell of a sheet. Without one, it must still reach the buttons of the page.
   field.addEventListener('keydown', (event) => {
     if (event.key !== 'Tab' || !field.value) return;
