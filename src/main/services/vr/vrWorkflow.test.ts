@@ -185,6 +185,15 @@ it.each([
   expect(await list()).toEqual(titles);
 });
 
+it('lists unsent edits of a deleted team tour as soon as the user has left it', async () => {
+  const { project } = await run(() => tours.create({ title: 'Loft', organizationId: 'org_studio' }));
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  server.sources.clear();
+  const release = run(() => tours.teamSource({ action: 'release', projectId: project.id }));
+  await expect(release).rejects.toThrow('vr_team_source_not_found');
+  expect((await run(() => tours.list({}))).projects).toMatchObject([{ title: 'Attic' }]);
+});
+
 it('lists tours after one failed request, however many team tours have unsent edits', async () => {
   for (const title of ['Loft', 'Attic']) {
     server.isOnline = true;

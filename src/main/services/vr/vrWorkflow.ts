@@ -277,9 +277,10 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
           return { project, ...status, status };
         }
         case 'release': {
-          const released = await sessions.release(projectId);
-          // The tour may have been opened again meanwhile.
-          if (!sessions.has(projectId)) active.forget(projectId);
+          const released = await sessions.release(projectId).finally(() => {
+            // The tour may have been opened again meanwhile.
+            if (!sessions.has(projectId)) active.forget(projectId);
+          });
           return { ...released, status: released };
         }
         case 'status':

@@ -312,12 +312,20 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       return statusOf(session);
     },
 
-    /** Throws while some edits are not in the cloud yet. The session then ends after a later attempt has sent them. */
+    /**
+     * Throws while some edits are not in the cloud yet. The session then ends after a later attempt has sent them, or now
+     * if there will be none, for example because the user was removed from the team.
+     */
     async release(localId: string): Promise<{ released: true }> {
       const session = find(localId);
       if (!session) return { released: true };
       session.leaving = true;
-      await save(session);
+      try {
+        await save(session);
+      } catch (error) {
+        if (session.readOnly) await endIfLeft(session);
+        throw error;
+      }
       // The user may have opened the tour again meanwhile.
       if (session.leaving) await leave(localId);
       return { released: true };
