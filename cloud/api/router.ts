@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { cleanJsonText } from '../../src/shared/records/cleanText.ts';
 import type { ApiAnswer, Cloud, PublicRouteHandler, RouteFamily, RouteHandler } from '../contract.ts';
-import { bearerToken, headersOf, readBody } from '../http/request.ts';
+import { bearerToken, headersOf, isTooDeep, readBody } from '../http/request.ts';
 import { Refusal } from './refusal.ts';
 
 interface Route {
@@ -98,8 +98,10 @@ function addressOf(request: IncomingMessage): URL {
 function parseJson(body: Buffer | null): unknown {
   if (!body) throw new Refusal(413, 'request_too_large');
   if (body.length === 0) return null;
+  const json = cleanJsonText(body.toString('utf8'));
+  if (isTooDeep(json)) throw new Refusal(413, 'request_too_large');
   try {
-    return JSON.parse(cleanJsonText(body.toString('utf8')));
+    return JSON.parse(json);
   } catch {
     throw new Refusal(400, 'request_not_json');
   }

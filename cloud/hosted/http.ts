@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { cleanJsonText } from '../../src/shared/records/cleanText.ts';
 import { parsedJson } from '../../src/shared/records/looseValues.ts';
-import { headersOf, readBody } from '../http/request.ts';
+import { headersOf, isTooDeep, readBody } from '../http/request.ts';
 
 /** A request to one of the hosted services. `path` doesn't include the prefix of the service. */
 export interface HostedRequest {
@@ -27,7 +27,7 @@ const MAX_BODY_BYTES = 128 * 1024 * 1024;
 /** May also match inside a text. */
 const HUGE_NUMBER = /[:,[\s]-?\d(?:\d{399}|[\d.]*[eE][+-]?\d{4})/;
 
-/** Returns null if the body is too large. */
+/** Returns null if the body is too large or too deeply nested. */
 export async function readRequest(
   request: IncomingMessage,
   path: string,
@@ -35,7 +35,9 @@ export async function readRequest(
 ): Promise<HostedRequest | null> {
   const body = await readBody(request, MAX_BODY_BYTES);
   if (!body) return null;
-  const text = withoutHugeNumbers(cleanJsonText(body.toString('utf8')));
+  const json = cleanJsonText(body.toString('utf8'));
+  if (isTooDeep(json)) return null;
+  const text = withoutHugeNumbers(json);
   return { method: request.method ?? 'GET', path, query, headers: headersOf(request), body: text };
 }
 

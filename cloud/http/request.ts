@@ -28,6 +28,35 @@ export async function readBody(request: IncomingMessage, limit: number): Promise
   return length <= limit ? Buffer.concat(pieces) : null;
 }
 
+/** Pages can have 500 blocks inside each other, with two levels each. */
+const MAX_JSON_DEPTH = 2_000;
+
+/**
+ * Returns whether JSON has more levels than any program sends. The database can store a few thousand, but the next copy of
+ * such a document uses up its stack, and it then rejects the queries of everybody.
+ */
+export function isTooDeep(json: string): boolean {
+  let depth = 0;
+  for (let at = 0; at < json.length; at += 1) {
+    const mark = json[at];
+    if (mark === '"') at = endOfText(json, at);
+    else if (mark === '[' || mark === '{') depth += 1;
+    else if (mark === ']' || mark === '}') depth -= 1;
+    if (depth > MAX_JSON_DEPTH) return true;
+  }
+  return false;
+}
+
+/** `start` is the position of the first quotation mark. */
+function endOfText(json: string, start: number): number {
+  for (let end = json.indexOf('"', start + 1); end !== -1; end = json.indexOf('"', end + 1)) {
+    let escapes = 0;
+    while (json[end - 1 - escapes] === '\\') escapes += 1;
+    if (escapes % 2 === 0) return end;
+  }
+  return json.length;
+}
+
 /** Returns the session id of a token that the router has verified, or null if it has none. */
 export function sessionOf(headers: Record<string, string>): string | null {
   const [, payload] = bearerToken(headers)?.split('.') ?? [];

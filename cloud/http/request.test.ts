@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { isTooDeep } from './request.ts';
+
+const nested = (levels: number, inner = '') => '[{"a":'.repeat(levels / 2) + (inner || '1') + '}]'.repeat(levels / 2);
+
+test.each([
+  ['the deepest page', nested(2_000), false],
+  ['more levels', nested(2_002), true],
+  ['many short lists', `[${'[],'.repeat(5_000)}[]]`, false],
+  ['brackets in texts', JSON.stringify(['['.repeat(5_000), `\\"${'{'.repeat(5_000)}`, '\\']), false],
+  ['more levels after a text with escapes', `["\\\\\\"\\\\",${nested(2_002)}]`, true],
+  ['an incomplete text', `["${'['.repeat(5_000)}`, false],
+])('recognizes JSON that is too deep for the database: %s', (_, json, expected) => {
+  expect(isTooDeep(json)).toBe(expected);
+});
