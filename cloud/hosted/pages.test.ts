@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { BOARD, startWithBoard, type TestAccount } from './testBoard.ts';
 import type { TestBackEnd } from './testing.ts';
@@ -126,6 +126,14 @@ test('creates pages after one that a member has moved to the largest position', 
     .eq('id', id);
   expect(error).toBeNull();
   expect(await windowOf(owner, newPageId()).create()).toMatchObject({ success: true });
+});
+
+test('saves a long text that looks like the address of a picture', async () => {
+  const text = `tarvexbrd-asset:${randomBytes(6_000).toString('hex')}`;
+  const page = windowOf(owner, newPageId());
+  expect(await page.create([{ type: 'paragraph', content: [{ type: 'text', text }] }])).toMatchObject({
+    success: true,
+  });
 });
 
 test('copies the pages of a copied project and updates its cards', async () => {

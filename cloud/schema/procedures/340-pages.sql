@@ -62,7 +62,7 @@ create function internal.note_page_pictures(p_page pages) returns void language 
   delete from api.asset_references where ref_type = 'page_image' and starts_with(ref_id, 'page:' || p_page.id || ':');
   insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id, uses)
   select 'page_image', format('page:%s:image:%s', p_page.id, found[1]), found[1], p_page.user_id, p_page.board_id, count(*)
-  from regexp_matches(p_page.content::text, '"tarvexbrd-asset:([A-Za-z0-9._-]+)"', 'g') as found
+  from regexp_matches(p_page.content::text, '"tarvexbrd-asset:([A-Za-z0-9._-]{1,128})"', 'g') as found
   where p_page.deleted_at is null group by found[1];
 $$;
 
