@@ -169,6 +169,22 @@ test('continues typing in a table after its toolbar was used, and after an undo 
   expect((await node('n0')).data.table).toMatchObject({ ...table, cells });
 });
 
+test('adds rows for a list that is typed with Enter, but not for a correction', async () => {
+  const table = { rows: 2, columns: 1 };
+  const { keyboard, node } = await openWith({ type: 'tableNode', data: { table } });
+  await keyboard.press('Enter');
+  await keyboard.press('Escape');
+  await keyboard.type('oak\ntile\nlamp\n');
+  await keyboard.press('ArrowUp');
+  await keyboard.press('Delete');
+  await keyboard.type('rug');
+  await keyboard.press('Escape');
+  await keyboard.press('F2');
+  await keyboard.type('sofa\n');
+  const { table: written } = (await node('n0')).data as { table: { cells: ({ text: string } | null)[] } };
+  expect(written.cells.map((cell) => cell?.text)).toEqual(['oak', 'tile', 'sofa', undefined]);
+});
+
 test('merges remote edits into an open text without moving the caret', async () => {
   const { page, keyboard, node } = await openWith({ type: 'stickerNode', data: { textHtml: 'sofa' } });
   const write = (data: object) =>

@@ -1,6 +1,6 @@
 import { type KeyboardEvent as ReactKeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
+import type { TableCommand, TableDirection } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { changesOf } from '../../../../shared/board/text/mergeTexts.ts';
@@ -14,6 +14,7 @@ interface CellEditorProps {
   text: string;
   /** The cell is selected but not edited yet. The first typed letter replaces its text. */
   isWaiting: boolean;
+  isInLastRow: boolean;
   /** A new object for every click on the cell, so that effects run again. */
   selection: TableSelection;
   /**
@@ -32,7 +33,7 @@ export type Caret = readonly [start: number, end: number];
  * The field has the focus before the first letter is typed, because input methods can compose Hangul only in a focused
  * field.
  */
-export function CellEditor({ text, isWaiting, selection, isMoved, caret, onChange }: CellEditorProps) {
+export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, caret, onChange }: CellEditorProps) {
   const { t } = useTranslation('canvas');
   const field = useRef<HTMLTextAreaElement>(null);
   const isTyped = useRef(false);
@@ -41,6 +42,8 @@ export function CellEditor({ text, isWaiting, selection, isMoved, caret, onChang
    * move the caret.
    */
   const arrowsLeave = useRef(false);
+  /** The user has written into an empty cell, and not corrected an older text. */
+  const isNewText = useRef(false);
   useEffect(() => {
     field.current?.focus({ preventScroll: true });
   }, []);
@@ -71,6 +74,7 @@ export function CellEditor({ text, isWaiting, selection, isMoved, caret, onChang
       else editor.select();
     }
     arrowsLeave.current = isTyped.current;
+    if (!isTyped.current) isNewText.current = false;
     isTyped.current = false;
     const save = (next: string) => latest.current.onChange({ action: 'change-cells', payload: { text: next } });
     const target = { read: () => editor.value, show: (next: string) => showText(editor, next), save };
@@ -80,8 +84,13 @@ export function CellEditor({ text, isWaiting, selection, isMoved, caret, onChang
   const write = () => {
     if (!isWaiting) return sync.current?.(latest.current.text, isComposing.current);
     isTyped.current = true;
+    isNewText.current = !latest.current.text;
     onChange({ action: 'edit' });
     onChange({ action: 'change-cells', payload: { text: field.current?.value ?? '' } });
+  };
+  // Who writes a list downwards needs another row at the end. Otherwise the next letter would replace the last text.
+  const leave = (direction: TableDirection) => {
+    onChange({ action: direction === 'down' && isInLastRow && isNewText.current ? 'insert-row' : direction });
   };
   return (
     <div className={styles.editorFrame}>
@@ -115,14 +124,15 @@ export function CellEditor({ text, isWaiting, selection, isMoved, caret, onChang
           const arrow = arrowsLeave.current && !event.nativeEvent.isComposing ? arrowOf(event) : undefined;
           if (arrow) {
             event.preventDefault();
-            onChange({ action: arrow });
+            leave(arrow);
             return;
           }
           const command = tableKeyCommand(event);
           if (!command) return;
           event.preventDefault();
           if (command.type === 'newline') document.execCommand('insertText', false, '\n');
-          else onChange({ action: command.type === 'move' ? command.direction : 'cancel' });
+          else if (command.type === 'move') leave(command.direction);
+          else onChange({ action: 'cancel' });
         }}
       />
     </div>

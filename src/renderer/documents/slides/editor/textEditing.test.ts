@@ -37,19 +37,22 @@ test.each([
   expect(middle?.y).toBeCloseTo(100, -1);
 });
 
-test('adds rows for texts that are typed with Tab after the last cell of a table', () => {
+test.each([
+  ['Tab', 'next', 2],
+  ['Enter', 'down', 1],
+] as const)('adds rows for texts that are typed with %s after the last cell of a table', (_, direction, columns) => {
   const { surface, store, edit } = openEditing();
-  surface.add(createTableObject(createTable(1, 2)));
+  surface.add(createTableObject(createTable(1, columns)));
   const [table] = surface.ownObjects();
   if (table) edit(table);
   const typed = ['Floor', '600*600', 'Wall', '1,200,000', 'Door', '3'];
   const opened = typed.map((text) => {
     const field = store.getState().openText;
     field?.done(text);
-    field?.move?.('next');
+    field?.move?.(direction);
     return field?.key;
   });
   const cells = surface.ownObjects()[0]?.sornTable?.cells.map((cell) => cell?.text);
-  expect(cells).toEqual([...typed, '', '']);
+  expect(cells).toEqual([...typed, ...Array(columns).fill('')]);
   expect(new Set(opened).size).toBe(typed.length);
 });

@@ -165,11 +165,13 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
         current = changeTable(object, { action: 'change-cells', payload: { text } }, opened) ?? object;
       },
       move(direction) {
-        const { rows } = current.sornTable ?? table;
-        const moved = applyTableCommand(current.sornTable, { row, column }, { action: direction });
+        const { rows, cells } = current.sornTable ?? table;
+        // As on boards, Enter adds a row if the user has written into an empty cell of the last one.
+        const isNewText = !cell?.text && !!cells[cellIndex(table, row, column)]?.text;
+        const action = direction === 'down' && isNewText && opened.endRow === rows - 1 ? 'insert-row' : direction;
+        const moved = applyTableCommand(current.sornTable, { row, column }, { action });
         if (!moved || (moved.selection.row === row && moved.selection.column === column)) return;
-        // After the last cell, a new row is added.
-        if (moved.model.rows > rows) current = changeTable(current, { action: direction }, opened) ?? current;
+        if (moved.model.rows > rows) current = changeTable(current, { action }, opened) ?? current;
         showCell(current, moved.selection);
         openCell(current, moved.selection.row, moved.selection.column);
       },
