@@ -23,6 +23,18 @@ test('reads the images of a copied selection, and the texts without the names of
     { id: '2', type: 'textNode', position, data: { textHtml: 'Oak floor<br><br>600*1200' } },
     { id: '3', type: 'documentFileNode', position, data: { assetId: 'contract', label: 'Contract' } },
     { id: '4', type: 'mediaNode', position, data: { assetId: 'lamp', fileName: 'lamp.jpg' } },
+    {
+      id: '5',
+      type: 'mediaNode',
+      position,
+      data: {
+        assetId: 'model',
+        thumbnailAssetId: 'still',
+        mimeType: 'model/gltf-binary',
+        label: '3D',
+        fileName: 'Chair',
+      },
+    },
   ];
   const clip = { userId: 'mina', boardId: 'board', scope: null, edges: [], strokes: [] };
   const assetsOf = (boardId: string) => ({
@@ -35,7 +47,9 @@ test('reads the images of a copied selection, and the texts without the names of
   expect(images?.map(({ name, type }) => [name, type])).toEqual([
     ['Sofa', 'image/png'],
     ['lamp.jpg', 'image/png'],
+    ['Chair', 'image/png'],
   ]);
+  expect(await images?.at(-1)?.text()).toBe('still of board');
 
   expect(readCopiedFromBoard(clipToHtml({ ...clip, nodes: nodes.slice(1, 3) }))).toBeNull();
   expect(readCopiedFromBoard(clipToHtml({ ...clip, nodes, userId: 'jun' }))).toBeNull();

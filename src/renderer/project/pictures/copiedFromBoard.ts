@@ -36,9 +36,9 @@ export function readCopiedFromBoard(
   };
 }
 
+/** Documents can't show videos and 3D models, so they get the preview image of these. */
 function isImage(node: BoardNode): boolean {
-  const { assetId, isStill } = pictureOf(node);
-  return assetId !== null && !isStill && node.type !== 'documentFileNode';
+  return pictureOf(node).assetId !== null && node.type !== 'documentFileNode';
 }
 
 async function readImage(assets: Pick<StoredAssets, 'readFile'>, node: BoardNode): Promise<File> {
