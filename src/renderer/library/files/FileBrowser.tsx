@@ -1,5 +1,5 @@
 /** The files of a project or of a space, with search, upload, categories, renaming, download and deletion. */
-import { Download, FolderArchive, FolderInput, FolderUp, Trash2, Upload, X } from 'lucide-react';
+import { Copy, Download, FolderArchive, FolderInput, FolderUp, Trash2, Upload, X } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
@@ -211,6 +211,7 @@ export function FileBrowser(props: FileBrowserProps) {
             {t('selected', { count: chosen.length })}
           </span>
           <IconButton icon={Download} label={t('download')} onClick={() => void downloadFiles(chosen)} />
+          <IconButton icon={Copy} label={t('copyTo')} onClick={() => onCopy(chosen)} />
           {writable && (
             <>
               <IconButton
