@@ -44,6 +44,11 @@ test.each([
     { label: ' ', url: 'https://a.example' },
     { label: 'a.example', url: 'https://a.example/' },
   ],
+  [
+    { label: 'Shop', url: ' a.example/b.html' },
+    { label: 'Shop', url: 'https://a.example/b.html' },
+  ],
+  [{ label: 'Mail', url: 'shop@a.example' }, null],
   [{ label: 'Shop', url: 'javascript:alert(1)' }, null],
   [{ label: 'Shop', url: 'file:///etc/passwd' }, null],
   [{ label: 'Shop', url: '/b' }, null],

@@ -101,11 +101,16 @@ export interface MenuLink {
   url: string;
 }
 
+/** People write "example.com" without a scheme. */
+const WITHOUT_SCHEME = /^[^\s:/?#@]+\.[^\s:/?#@]+(?:[:/?#]|$)/;
+
 /** Returns null unless the link is an http or https URL, because the authors of tours are not trusted. */
 export function webLinkOf(link: Readonly<Record<string, unknown>>): MenuLink | null {
   const { label, url } = link;
-  if (typeof url !== 'string' || !URL.canParse(url)) return null;
-  const { protocol, href, host } = new URL(url);
+  if (typeof url !== 'string') return null;
+  const address = WITHOUT_SCHEME.test(url.trim()) ? `https://${url.trim()}` : url;
+  if (!URL.canParse(address)) return null;
+  const { protocol, href, host } = new URL(address);
   if (protocol !== 'https:' && protocol !== 'http:') return null;
   return { label: typeof label === 'string' && label.trim() ? label : host, url: href };
 }
