@@ -81,7 +81,14 @@ export function LeadForm({ form, language, submitLead, onClose }: LeadFormProps)
 
   const problem = (key: keyof Problems) => problems[key] && <em role="alert">{problems[key]}</em>;
   return (
-    <Card label={form.title} closeLabel={texts.close} onClose={onClose} hasInput={hasInput}>
+    // The button that had the focus disappears, and Escape only works inside the card. A new card takes the focus.
+    <Card
+      key={String(state === 'sent')}
+      label={form.title}
+      closeLabel={texts.close}
+      onClose={onClose}
+      hasInput={hasInput}
+    >
       <h2>{form.title}</h2>
       {state === 'sent' ? (
         <p role="status">{texts.lead.sent}</p>
