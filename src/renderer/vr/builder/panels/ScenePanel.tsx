@@ -35,7 +35,7 @@ export function ScenePanel() {
   const setView = (patch: Partial<typeof initialView>) =>
     edit(
       patchScene(sceneId, { initialView: normalizeVrInitialView({ ...initialView, ...patch }, limits) }),
-      'initialView',
+      `${sceneId} initialView`,
     );
   const setLimits = (patch: Partial<VrSceneYawLimits>) =>
     edit(
@@ -63,7 +63,7 @@ export function ScenePanel() {
         <TextField
           label={t('scenes.name')}
           value={scene.name}
-          onChange={(name) => edit(patchScene(sceneId, { name }), 'sceneName')}
+          onChange={(name) => edit(patchScene(sceneId, { name }), `${sceneId} name`)}
         />
       </Section>
       <Section title={t('scene.images')}>
