@@ -27,9 +27,10 @@ async function openFile({
   const server = { bytes: Buffer.from('first'), version: 1, renewals: 0 };
   const copy = { bytes: server.bytes as Buffer | null, time: 1 };
   const states: OfficeFileState[] = [];
-  const failures: { commit?: (commit: () => object) => object; renew?: boolean } = {};
+  const failures: { commit?: (commit: () => object) => object; renew?: () => boolean } = {};
   const exited = Promise.withResolvers<void>();
   const account = { current: true };
+  let isTaken = false;
   let uploaded = server.bytes;
 
   const record = async () => ({
@@ -62,13 +63,13 @@ async function openFile({
         if (quitsMeanwhile) await session.closeForQuit();
         // The last save before a lease is released.
         if (colleagueFinishes) Object.assign(server, { bytes: Buffer.from('theirs'), version: 2 });
-        return lease
+        return lease && !isTaken
           ? { leaseToken: 't', expiresAt: '' }
           : { leaseToken: null, error: 'office_file_edit_locked', holderDisplayName: 'Mina' };
       },
       renew: async () => {
         server.renewals += 1;
-        return { ok: failures.renew !== false };
+        return { ok: failures.renew?.() ?? true };
       },
       release: async () => ({ ok: true }),
     },
@@ -104,6 +105,10 @@ async function openFile({
     session,
     states,
     last: () => states.at(-1),
+    loseLease() {
+      isTaken = true;
+      failures.renew = () => false;
+    },
     save: (text: string) => Object.assign(copy, { bytes: Buffer.from(text), time: copy.time + 1 }),
     async pass(ms: number) {
       for (let left = ms; left > 0; left -= POLL_MS) {
@@ -200,8 +205,26 @@ test('renews the lease during a long upload', async () => {
   expect(file.last()).toMatchObject({ saved: true, version: 2 });
 });
 
+test('continues to upload after a moment without a connection, and after standby', async () => {
+  const file = await openFile();
+  file.failures.renew = () => {
+    throw codedError('office_file_lease_failed');
+  };
+  await file.pass(RENEW_MS);
+  // The lease has expired during the standby.
+  file.failures.renew = () => false;
+  file.failures.commit = () => {
+    delete file.failures.commit;
+    throw codedError('office_file_edit_lease_lost');
+  };
+  file.save('after lunch');
+  await file.pass(RENEW_MS);
+  expect(String(file.server.bytes)).toBe('after lunch');
+  expect(file.last()).toMatchObject({ saved: true, stopped: null });
+});
+
 test.for([
-  ['the lease is lost', 'office_file_edit_lease_lost', (file) => Object.assign(file.failures, { renew: false })],
+  ['somebody else has taken the lease', 'office_file_edit_lease_lost', (file) => file.loseLease()],
   [
     'somebody else has saved',
     'office_file_version_conflict',

@@ -160,7 +160,11 @@ export function createOfficeFileSession({
       const sha = await sha256Of(bytes);
       if (sha === savedSha) return;
       report({ saving: true });
-      const saved = await commit(bytes, sha, lease);
+      const saved = await commit(bytes, sha, lease).catch(async (error) => {
+        const retaken = codeOf(error) === 'office_file_edit_lease_lost' && (await retakeLease());
+        if (!retaken) throw error;
+        return commit(bytes, sha, retaken);
+      });
       savedSha = sha;
       version = saved.version;
       sentShas.clear();
@@ -205,9 +209,25 @@ export function createOfficeFileSession({
     const held = lease;
     if (!held || stopped) return;
     if (!isAccountCurrent()) return stop('project_write_account_changed');
+    // Without a connection, try again later: the lease lasts longer than a few renewals.
     const renewed = await leases.renew(fileId, sessionId, held.leaseToken).catch(() => null);
     // The session may have ended and released the lease in the meantime.
-    if (!renewed?.ok && lease === held) stop('office_file_edit_lease_lost');
+    if (renewed?.ok === false && lease === held) await retakeLease();
+  }
+
+  /**
+   * Takes the lease again after it has expired, because the computer was offline or in standby. Otherwise, nothing that
+   * the user writes after that would be uploaded. If a colleague has saved in the meantime, the server refuses our version.
+   */
+  async function retakeLease(): Promise<OfficeLease | null> {
+    const answer = await leases.acquire(fileId, sessionId);
+    if (answer.leaseToken === null) {
+      stop(STOP_ERRORS.has(answer.error) ? answer.error : 'office_file_edit_lease_lost');
+      return null;
+    }
+    if (lease) lease = answer;
+    else await leases.release(fileId, sessionId, answer.leaseToken).catch(() => {}); // The session has ended meanwhile.
+    return lease;
   }
 
   /** Returns whether the server has everything that was saved. */
