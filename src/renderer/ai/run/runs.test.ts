@@ -1,6 +1,7 @@
 // @vitest-environment node
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { cancelAddition, resumeAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
@@ -132,4 +133,33 @@ test('retries a refused run on the open board if its own one was closed', async 
   board.close();
   addToast.mock.lastCall?.[0].actions[0].onClick();
   await vi.waitFor(() => expect(reopened.store.getState().content.nodes).toHaveLength(1));
+});
+
+test.each([
+  ['is canceled', true],
+  ['can’t be canceled any more', false],
+])('lets undo remove a run that %s, but not the edit before', async (_case, cancelled) => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const invoke = vi.fn(async () => ({ success: true, cancelled }));
+  vi.stubGlobal('tarvexbrdBridge', { invoke });
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const nodes = () => board.store.getState().content.nodes.map(({ id, data }) => data.jobId ?? id);
+  board.edit([
+    { type: 'nodes.add', nodes: [{ id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data: {} }] },
+  ]);
+  const destination = { kind: 'node', board, rect: { x: 0, y: 0, width: 360, height: 360 } } as const;
+  const jobId = await startRun({ tool: 'create', settings: { cancelled }, assets: {} as BoardAssets, destination });
+  expect(nodes()).toEqual(['photo', jobId]);
+
+  expect(cancelAddition(board)).toBe(true);
+  expect(nodes()).toEqual(['photo']);
+  await vi.waitFor(() => expect(invoke).toHaveBeenCalledWith('job:cancel', { expectedUserId: 'u', jobId }));
+
+  // A canceled job can't continue, so it is started again.
+  expect(resumeAddition(board)).toBe(true);
+  await vi.waitFor(() =>
+    expect(nodes()).toEqual(['photo', cancelled ? expect.not.stringMatching(String(jobId)) : jobId]),
+  );
+  expect(cancelAddition(board)).toBe(true);
+  expect(cancelAddition(board)).toBe(false);
 });

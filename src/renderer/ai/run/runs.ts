@@ -5,11 +5,12 @@
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createBoardEdge } from '../../board/edges/boardEdges.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
-import { textOf } from '../../locales/index.ts';
+import { type TextKey, textOf } from '../../locales/index.ts';
 import { openBoards } from '../../project/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { placeUnseen } from '../board/places.ts';
@@ -22,7 +23,7 @@ import { findItemRun, removeItemRun, saveRunInItem } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
 import { boardOfRun, readSavedRun, type SavedRun, savedRuns } from './savedRuns.ts';
 import { submitRun } from './submitRun.ts';
-import { type Generation, type JobIds, newJobIds, newWaitingNode, readWaiting } from './waitingNode.ts';
+import { type Generation, type JobIds, newJobIds, newWaitingNode, readWaiting, type Waiting } from './waitingNode.ts';
 
 export interface AiRun {
   /** The id of the tool. */
@@ -113,14 +114,54 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
     return null;
   }
   aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
+  const submission = Promise.withResolvers<void>();
+  letUndoCancel(run, { board, edits, nodeId: node.id, jobId: ids.jobId, submitted: submission.promise });
   // Wait until the placeholder is saved. Otherwise, the result could not be placed after a crash. If this computer has
   // no space left, only the server can save it.
   const { savedLocally, savedRemotely } = placed.receipt;
   await Promise.race([savedLocally, savedRemotely]).catch((error) => {
     console.warn('[ai] the placeholder is not saved yet:', messageOf(error));
   });
-  void submitFor(node.id, { ...ids, generation }, { ...run, board }, { isRetry: false });
+  if (!findWaiting(board, node.id)) {
+    aiJobs.noteDiscarded(ids.jobId);
+    submission.resolve();
+    return null;
+  }
+  void submitFor(node.id, { ...ids, generation }, { ...run, board }, { isRetry: false }).finally(submission.resolve);
   return ids.jobId;
+}
+
+interface PlacedRun {
+  board: OpenBoard;
+  /** Add the placeholder to the board. */
+  edits: readonly BoardEdit[];
+  nodeId: string;
+  jobId: string;
+  submitted: Promise<void>;
+}
+
+/** Otherwise, undo would revert the edit before the run, and the user would still get and pay for the picture. */
+function letUndoCancel(run: AiRun, placed: PlacedRun): void {
+  const { board, edits, nodeId, jobId, submitted } = placed;
+  let isCanceled = Promise.resolve(false);
+  const addition = startAddition(board, {
+    isPending: () => findWaiting(board, nodeId)?.failure === null,
+    onCancel() {
+      board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
+      // Without a job, the run was not submitted or was refused.
+      isCanceled = submitted.then(() => !aiJobs.get(jobId) || cancelJob(jobId, 'activity:undoneTooLate'));
+      addition.finish();
+    },
+    async onRedo() {
+      if (await isCanceled) await start(run);
+      else if (board.edit(edits, 'none').ok) letUndoCancel(run, placed);
+    },
+  });
+}
+
+function findWaiting(board: OpenBoard, nodeId: string): Waiting | null {
+  const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
+  return node ? readWaiting(node) : null;
 }
 
 async function submitFor(
@@ -224,12 +265,12 @@ export async function runAgain({ board, assets }: RunPlace, nodeId: string): Pro
 }
 
 /** The server decides whether the job can still be cancelled. If so, its placeholder is removed. */
-export async function cancelJob(jobId: string): Promise<boolean> {
+export async function cancelJob(jobId: string, lateText: TextKey = 'activity:notCancelled'): Promise<boolean> {
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) return false;
   const answer = await invokeMain('job:cancel', { expectedUserId, jobId }).catch(() => null);
   if (answer?.cancelled) return true;
-  if (answer && !('error' in answer)) addToast({ type: 'warning', message: textOf('activity:notCancelled') });
+  if (answer && !('error' in answer)) addToast({ type: 'warning', message: textOf(lateText) });
   else addToast({ type: 'warning', message: failureText(answer?.error ?? '') });
   return false;
 }

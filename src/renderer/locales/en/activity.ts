@@ -34,6 +34,7 @@ const activity: English<typeof korean> = {
   remove: 'Remove',
   reword: 'Edit prompt',
   notCancelled: 'It’s almost done and can’t be canceled anymore.',
+  undoneTooLate: 'It has already started and can’t be canceled. You’ll find the result in your history.',
   arrived: 'A new result was added to your board.',
   openBoard: 'Open board',
   ready: 'Your result is ready.',
