@@ -77,6 +77,9 @@ test('covers only the floor with planks, and restores the selection and perspect
   await button(page, '자재 선택').click();
   await page.getByLabel('자재 검색').fill('오크 내추럴 마루');
   await page.getByRole('dialog').getByRole('button', { name: '오크 내추럴 마루' }).first().click(PATIENCE);
+  // Enter applies the width, but must not save the image.
+  await page.getByLabel(/너비$/).press('Enter');
+  expect(await button(page, '저장').getAttribute('aria-busy')).toBeNull();
   await page.getByText('원근', { exact: true }).click();
   await page.getByRole('button', { name: '소실점' }).press('ArrowUp');
   await page.getByText('직접 맞춘 원근이에요', { exact: false }).waitFor();

@@ -33,6 +33,14 @@ function handleEnter(event: KeyboardEvent<HTMLFormElement>): void {
   if (!event.repeat && isIgnored) form.requestSubmit();
 }
 
+/**
+ * Settings of a longer or paid action. Enter only applies the value of a field, for example a typed width, so the button
+ * that starts the action needs `onClick`.
+ */
+export function SettingsForm(props: Omit<ComponentProps<'form'>, 'onSubmit'>) {
+  return <form noValidate className={styles.form} {...props} onSubmit={(event) => event.preventDefault()} />;
+}
+
 /** The error of a submit that does not belong to a single field. */
 export function FormFailure({ text }: { text: string | null | undefined }) {
   if (!text) return null;

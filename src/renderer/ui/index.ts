@@ -19,7 +19,7 @@ export { Button, IconButton, type IconButtonProps, TextButton, Tip } from './But
 export { confirm } from './confirm.tsx';
 export { Dialog } from './Dialog.tsx';
 export { useEscape } from './escape.ts';
-export { Form, FormFailure } from './Form.tsx';
+export { Form, FormFailure, SettingsForm } from './Form.tsx';
 export { NumberField, PasswordField, SearchField, TextArea, TextField } from './fields.tsx';
 export { useFocusInside } from './focusInside.ts';
 export { ListState, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';

@@ -96,7 +96,7 @@ function StepFields({ editor, boardId }: { editor: ConceptEditor; boardId: Proje
   }
 }
 
-/** Otherwise, Enter would continue with the next step or even start a run. */
+/** The fields of a room apply what was typed when they lose the focus. */
 function leaveFieldOnEnter(event: KeyboardEvent): void {
   const { target, key, nativeEvent } = event;
   if (key !== 'Enter' || nativeEvent.isComposing || !(target instanceof HTMLInputElement)) return;

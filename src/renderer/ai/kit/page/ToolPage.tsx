@@ -9,7 +9,7 @@ import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { textOf } from '../../../locales/index.ts';
 import type { BoardSession } from '../../../project/session/boardSession.ts';
-import { ActionMenu, Button, Form, IconButton } from '../../../ui/index.ts';
+import { ActionMenu, Button, IconButton, SettingsForm } from '../../../ui/index.ts';
 import { HistoryList } from '../../history/HistoryPanel.tsx';
 import { TeamHistoryList } from '../../history/TeamHistoryList.tsx';
 import { teamScopeOf } from '../../run/teamScope.ts';
@@ -49,16 +49,23 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
   return (
     <div className={styles.page} data-history={isHistoryShown || undefined}>
       <section className={styles.settings} aria-label={textOf(tool.label)}>
-        <Form onSubmit={() => isReady && action.run()}>
+        <SettingsForm>
           <ToolSwitch session={session} />
           <div className={styles.fields}>{settings}</div>
           <footer className={styles.footer}>
             <DestinationChoice session={session} />
-            <Button type="submit" variant="primary" icon={tool.icon} fullWidth busy={isStarting} disabled={!isReady}>
+            <Button
+              variant="primary"
+              icon={tool.icon}
+              fullWidth
+              busy={isStarting}
+              disabled={!isReady}
+              onClick={action.run}
+            >
               {action.label}
             </Button>
           </footer>
-        </Form>
+        </SettingsForm>
       </section>
       <section className={styles.stage}>
         {!isHistoryShown && (

@@ -10,7 +10,7 @@ import { StyleChoice } from '../../../ai/kit/presets/StyleChoice.tsx';
 import { useCanGenerateOn } from '../../../ai/run/teamScope.ts';
 import { IMAGE_SIZES, usableQuality } from '../../../ai/tools/quality.ts';
 import { commonFailureKeyOf } from '../../../platform/errors/commonFailures.ts';
-import { Button, Form, Message, SegmentedControl, TextArea } from '../../../ui/index.ts';
+import { Button, Message, SegmentedControl, SettingsForm, TextArea } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
 import { type AiPanelState, type AiToolId, aiPanel, hasRequest } from '../aiPanelState.ts';
@@ -73,7 +73,7 @@ function Tools({ boardId, onSending, onStarted }: AiPanelProps) {
   }
 
   return (
-    <Form className={styles.panel} onSubmit={() => void start()}>
+    <SettingsForm className={styles.panel}>
       <fieldset className={styles.tools} aria-label={t('ai.title')}>
         {TOOLS.map(([id, Icon]) => (
           <button
@@ -93,11 +93,18 @@ function Tools({ boardId, onSending, onStarted }: AiPanelProps) {
       </div>
       <footer className={styles.footer}>
         {blocked && <p>{t(`ai.blocked.${blocked}`)}</p>}
-        <Button type="submit" variant="primary" icon={Sparkles} fullWidth busy={isStarting} disabled={blocked !== null}>
+        <Button
+          variant="primary"
+          icon={Sparkles}
+          fullWidth
+          busy={isStarting}
+          disabled={blocked !== null}
+          onClick={() => void start()}
+        >
           {t(`ai.run.${tool}`)}
         </Button>
       </footer>
-    </Form>
+    </SettingsForm>
   );
 }
 
