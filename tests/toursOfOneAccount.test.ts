@@ -15,6 +15,7 @@ import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const SEEDS = Number(process.env.TEST_SEEDS ?? 1);
 const FIRST_SEED = Number(process.env.TEST_SEED ?? 1);
+const ORGANIZATION = 'org_tours';
 const STEPS = Number(process.env.TEST_STEPS ?? 60);
 
 type Workflow = ReturnType<typeof createVrWorkflowHandlers>;
@@ -25,7 +26,9 @@ beforeAll(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   cloud = await startLocalCloud();
   connectToCloud(cloud, makeTestFolder('tours'));
-  await signInAs(cloud, 'ann@example.com');
+  const { user } = await signInAs(cloud, 'ann@example.com');
+  await cloud.sql(`insert into organizations (id, name) values ('${ORGANIZATION}', 'Studio')`);
+  await cloud.sql('insert into organization_members values ($1, $2, $3)', [ORGANIZATION, user.id, 'editor']);
 });
 afterEach(() => cloud.clearFaults());
 afterAll(() => cloud.stop());
@@ -176,11 +179,20 @@ test('does not restore a deleted tour from the cloud', async () => {
   expect(projects.map(({ id }) => id)).not.toContain(projectId);
 });
 
-test.each(['one', 'both'] as const)('keeps every edit of a tour that %s of two computers change', async (editors) => {
-  // The heartbeats would run in the data folder of the other computer, so the run sends them itself.
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-  for (let index = 0; index < SEEDS; index += 1) {
-    expect(await runTours({ cloud, seed: `tours ${FIRST_SEED + index}`, steps: STEPS, editors })).toEqual([]);
-  }
-  vi.useRealTimers();
-});
+test.each([
+  ['one', undefined],
+  ['both', undefined],
+  ['one', ORGANIZATION],
+  ['both', ORGANIZATION],
+] as const)(
+  'keeps every edit of a tour that %s of two computers change (team: %s)',
+  async (editors, organizationId) => {
+    // The heartbeats would run in the data folder of the other computer, so the run sends them itself.
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    for (let index = 0; index < SEEDS; index += 1) {
+      const seed = `tours ${FIRST_SEED + index}`;
+      expect(await runTours({ cloud, seed, steps: STEPS, editors, organizationId })).toEqual([]);
+    }
+    vi.useRealTimers();
+  },
+);

@@ -1,5 +1,5 @@
 /**
- * Two computers of one account change the same tour at random, with outages and expired leases. The windows' sessions
+ * Two computers of one account change the same tour, their own or that of a team, at random, with outages and expired leases. The windows' sessions
  * and the main process are the program's own. Returns what went wrong.
  */
 import { makeTestFolder } from '../../../src/desktop/testFolders.ts';
@@ -30,7 +30,11 @@ const ACTIONS = [
 ];
 
 type Workflow = ReturnType<typeof createVrWorkflowHandlers>;
-type TourRun = Omit<DocumentRun, 'advance'> & { cloud: LocalCloud };
+interface TourRun extends Omit<DocumentRun, 'advance'> {
+  cloud: LocalCloud;
+  /** Set for a tour of a team. */
+  organizationId?: string | undefined;
+}
 
 /** The data folder belongs to the whole process, so only one computer works at a time. */
 const turns = createKeyedQueue();
@@ -62,7 +66,7 @@ function startComputer(cloud: LocalCloud, name: string) {
   return { name, connection, run, invoke, session: createTourSession({ invoke }) };
 }
 
-export async function runTours({ cloud, seed, steps, editors }: TourRun): Promise<string[]> {
+export async function runTours({ cloud, seed, steps, editors, organizationId }: TourRun): Promise<string[]> {
   const random = seededRandom(seed);
   const log: string[] = [];
   const problems = new Set<string>();
@@ -74,15 +78,21 @@ export async function runTours({ cloud, seed, steps, editors }: TourRun): Promis
   const computers = [startComputer(cloud, 'desk'), startComputer(cloud, 'laptop')] as const;
   type Computer = (typeof computers)[number];
 
-  const projectId = await computers[0].run(async (tours) => {
-    const { project } = await tours.create({ title: 'Loft', persist: true });
-    await tours.syncPersonalPublishSource({ projectId: project.id });
+  const { id: projectId, teamSource } = await computers[0].run(async (tours) => {
+    const { project } = await tours.create({ title: 'Loft', persist: true, organizationId });
+    if (!organizationId) await tours.syncPersonalPublishSource({ projectId: project.id });
     await tours.onWindowClosed();
-    return project.id;
+    return project;
   });
+  /** Tours of a team have another id on the server than on the computers. */
+  const sourceId = teamSource?.projectId ?? projectId;
 
   async function open({ invoke, session }: Computer, discardLocalChanges = false): Promise<void> {
-    const opened = await invoke('vr-builder:load-project', { projectId, discardLocalChanges });
+    const opened = await invoke('vr-builder:load-project', {
+      projectId: sourceId,
+      organizationId,
+      discardLocalChanges,
+    });
     if (opened.success) session.open(opened);
   }
 
@@ -101,7 +111,7 @@ export async function runTours({ cloud, seed, steps, editors }: TourRun): Promis
     if (!project) return;
     const problem = sourceProblemOf(source, saveError);
     const texts = textsOf(project);
-    if (problem === 'personal-conflict' && !connection.isOffline) {
+    if (/conflict$/.test(problem ?? '') && !connection.isOffline) {
       if (editors === 'one') problems.add(`${name} has a conflict, although nobody else edits`);
       const isCopied = random() < 0.5;
       log.push(`  ${name} takes the version in the cloud${isCopied ? ' and keeps a copy' : ''}`);
@@ -164,7 +174,7 @@ export async function runTours({ cloud, seed, steps, editors }: TourRun): Promis
     await close(computer);
   }
   const [source] = await cloud.sql<{ project: string }>('select project from api.vr_sources where project_id = $1', [
-    projectId,
+    sourceId,
   ]);
   const atServer = textsOf(JSON.parse(source?.project ?? 'null'));
   for (const text of saved) {
