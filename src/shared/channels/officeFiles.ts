@@ -142,9 +142,12 @@ export interface OfficeFilesCalls {
   'office-files:unsynced-edits': Call<Partial<OfFile>, Answer<{ edits: readonly UnsyncedOfficeEdit[] }>>;
   /**
    * Uploads them as the next version. With `newTitle`, adds them as a separate file, for when the file has been changed
-   * elsewhere or deleted.
+   * elsewhere or deleted. `boardId` is the project for it, if the user has lost access to that of the file.
    */
-  'office-files:use-edits': Call<OfFile & { newTitle?: string }, Answer<{ file: OfficeFileRecord }>>;
+  'office-files:use-edits': Call<
+    OfFile & { newTitle?: string; boardId?: ProjectId },
+    Answer<{ file: OfficeFileRecord }>
+  >;
   /** Keeps the edits on this computer, but returns them as unsynced only after another save. */
   'office-files:dismiss-edits': Call<OfFile, Answer>;
   'office-files:create-hwpx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;

@@ -151,12 +151,14 @@ export function createOfficeFilesService({
       const edits = await newVersions.listUnsynced(requireUser(), fileId);
       return { success: true, edits: edits.filter((edit) => !openFiles.isOpen(edit.fileId)) };
     },
-    async 'office-files:use-edits'({ fileId, newTitle }) {
+    async 'office-files:use-edits'({ fileId, newTitle, boardId }) {
       if (!isOfficeFileId(fileId) || (newTitle !== undefined && !isTitle(newTitle))) return INVALID;
+      if (boardId !== undefined && !isBoardId(boardId)) return INVALID;
       if (openFiles.isOpen(fileId)) return refusal('office_file_open_here');
       if (newTitle === undefined) return { success: true, file: await newVersions.uploadEdits(requireUser(), fileId) };
       const file = await newVersions.uploadEdits(requireUser(), fileId, async ({ kind, bytes }, openedIn) => {
-        const created = await intake.create(await findBoard(fileId, openedIn), `${safeTitle(newTitle)}.${kind}`, bytes);
+        const target = boardId ?? (await findBoard(fileId, openedIn));
+        const created = await intake.create(target, `${safeTitle(newTitle)}.${kind}`, bytes);
         if (!created.success) throw codedError(created.error);
         return created.file;
       });

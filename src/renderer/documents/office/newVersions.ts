@@ -8,8 +8,10 @@ import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.
 import { officeKindOfName, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
 import { chooseFiles, invokeMain, isFlagOn } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
 import { addToast, confirm, dismissToast, type Toast } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
+import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { placeNowOrLater } from './board/officeCards.ts';
 import { callOffice, describeOfficeError } from './officeCalls.ts';
 import { type AddedFile, givenFile } from './officeCommands.ts';
@@ -17,10 +19,13 @@ import { loadOfficeRows } from './officeRows.ts';
 
 const { t } = i18n;
 
-/** Why edits can't become a new version: it would replace the work of others, or there is no file anymore. */
-const SEPARATE_FILE_REASONS = new Map<string | null, 'changedElsewhere' | 'deletedElsewhere'>([
+type SeparateFileReason = 'changedElsewhere' | 'missing' | 'readOnlyNow';
+
+/** Why edits can't become a new version: it would replace the work of others, or the user can't change the file anymore. */
+const SEPARATE_FILE_REASONS = new Map<string | null, SeparateFileReason>([
   ['office_file_version_conflict', 'changedElsewhere'],
-  ['office_file_not_found', 'deletedElsewhere'],
+  ['office_file_not_found', 'missing'],
+  ['office_file_edit_forbidden', 'readOnlyNow'],
 ]);
 
 export async function chooseNewVersion(boardId: ProjectId, file: AddedFile): Promise<void> {
@@ -141,7 +146,7 @@ export async function uploadEdits(edit: Pick<UnsyncedOfficeEdit, 'fileId' | 'tit
   }
 }
 
-async function addSeparately(fileId: string, name: string, reason: 'changedElsewhere' | 'deletedElsewhere') {
+async function addSeparately(fileId: string, name: string, reason: SeparateFileReason) {
   const isAgreed = await confirm({
     title: t(`officeFiles:${reason}.title`, { name }),
     message: t(`officeFiles:${reason}.message`),
@@ -149,7 +154,14 @@ async function addSeparately(fileId: string, name: string, reason: 'changedElsew
   });
   if (!isAgreed) return { file: null };
   const newTitle = t(`officeFiles:${reason}.newTitle`, { name });
-  const added = await callOffice('office-files:use-edits', { fileId, newTitle });
+  const added = await callOffice('office-files:use-edits', { fileId, newTitle }).catch(async (error) => {
+    if (codeOf(error) !== 'office_file_edit_forbidden') throw error;
+    // For example, the user was removed from the team while the file was open.
+    const boardId = await createProjectForCopy({ id: fileId, title: name });
+    const saved = await callOffice('office-files:use-edits', { fileId, newTitle, boardId });
+    openPage('project', { id: boardId });
+    return saved;
+  });
   placeNowOrLater(added.file);
   return added;
 }

@@ -73,7 +73,7 @@ export async function openOfficeFile(file: NamedOfficeFile, { embed = false } = 
     else addToast({ message: t('officeFiles:openOnBoard', { name: title }), replaceKey: 'office-already-open' });
     return;
   }
-  if (known) return tellAlreadyOpen(title);
+  if (known) return tellAlreadyOpen(title, { canSave: !known.readOnly && known.step !== 'stopped' });
   const opening: OpenOfficeFile = {
     title,
     boardId,
@@ -134,8 +134,9 @@ function offerToFinish(fileId: string, name: string): void {
   });
 }
 
-function tellAlreadyOpen(name: string): void {
-  addToast({ message: t('officeFiles:alreadyOpen', { name }), replaceKey: 'office-already-open' });
+function tellAlreadyOpen(name: string, { canSave = true } = {}): void {
+  const message = t(canSave ? 'officeFiles:alreadyOpen' : 'officeFiles:alreadyOpenWithoutSaving', { name });
+  addToast({ message, replaceKey: 'office-already-open' });
 }
 
 function onState(state: OfficeFileState): void {

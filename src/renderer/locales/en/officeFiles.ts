@@ -45,10 +45,16 @@ const officeFiles: English<typeof korean> = {
     add: 'Add as separate file',
     newTitle: '{{name}} (edits)',
   },
-  deletedElsewhere: {
-    title: '“{{name}}” was deleted from the project',
-    message: 'Add your edits as a new file to keep them.',
+  missing: {
+    title: '“{{name}}” is no longer in the project',
+    message: 'It was deleted, or you lost access to it. Add your edits as a new file to keep them.',
     add: 'Add as new file',
+    newTitle: '{{name}}',
+  },
+  readOnlyNow: {
+    title: 'You can’t edit “{{name}}” anymore',
+    message: 'Save your edits in a new project to keep them.',
+    add: 'Save as a new project',
     newTitle: '{{name}}',
   },
   makePage: 'Convert to page',
@@ -94,6 +100,8 @@ const officeFiles: English<typeof korean> = {
   openFailed: 'Couldn’t open “{{name}}”',
   openOnBoard: '“{{name}}” is already open on its board.',
   alreadyOpen: '“{{name}}” is already open. Continue in its window.',
+  alreadyOpenWithoutSaving:
+    'The open window of “{{name}}” can’t save to the project. Close it, then open the file again.',
   readOnly: '“{{name}}” is open as read-only',
   readOnlyDetail:
     'Your changes won’t be saved to the project. Someone else is editing the file, or you don’t have permission to edit it.',
@@ -132,7 +140,7 @@ const officeFiles: English<typeof korean> = {
     office_file_edit_locked: 'Someone else is editing the file. Try again once they’re done.',
     office_file_own_lease:
       'You have the file open on another computer, or it was just closed. Close it and try again in a minute.',
-    office_file_edit_lease_lost: 'The connection was lost, and with it the right to edit.',
+    office_file_edit_lease_lost: 'Somebody started editing the file elsewhere while you were offline.',
     office_file_version_conflict: 'A newer version was saved elsewhere.',
     office_file_open_here: 'The file is open on this computer. Close it and try again.',
     office_file_download_failed: 'Couldn’t download the file. Try again in a moment.',

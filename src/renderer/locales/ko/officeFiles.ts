@@ -42,10 +42,16 @@ const officeFiles = {
     add: '별도 파일로 추가',
     newTitle: '{{name}} (편집본)',
   },
-  deletedElsewhere: {
-    title: '‘{{name}}’ 파일이 프로젝트에서 삭제됐어요',
-    message: '편집본을 새 파일로 추가하면 작업한 내용이 남아요.',
+  missing: {
+    title: '프로젝트에 ‘{{name}}’ 파일이 더 이상 없어요',
+    message: '삭제됐거나 접근 권한이 없어졌어요. 편집본을 새 파일로 추가하면 작업한 내용이 남아요.',
     add: '새 파일로 추가',
+    newTitle: '{{name}}',
+  },
+  readOnlyNow: {
+    title: '‘{{name}}’ 파일을 편집할 권한이 없어요',
+    message: '편집본을 새 프로젝트에 저장하면 작업한 내용이 남아요.',
+    add: '새 프로젝트로 저장',
     newTitle: '{{name}}',
   },
   makePage: '페이지로 만들기',
@@ -91,6 +97,8 @@ const officeFiles = {
   openFailed: '‘{{name}}’ 파일을 열지 못했어요',
   openOnBoard: '‘{{name}}’ 파일은 이미 보드에 열려 있어요.',
   alreadyOpen: '‘{{name}}’ 파일은 이미 열려 있어요. 열린 창에서 이어서 편집해 주세요.',
+  alreadyOpenWithoutSaving:
+    '‘{{name}}’ 파일의 열린 창에서는 프로젝트에 저장할 수 없어요. 창을 닫고 파일을 다시 열어 주세요.',
   readOnly: '‘{{name}}’ 파일을 읽기 전용으로 열었어요',
   readOnlyDetail: '지금은 수정한 내용이 프로젝트에 저장되지 않아요. 다른 곳에서 편집 중이거나 편집 권한이 없어요.',
   kept: '‘{{name}}’에 업로드하지 못한 내용이 있어요. 이 컴퓨터에 보관했어요',
@@ -128,7 +136,7 @@ const officeFiles = {
     office_file_edit_locked: '다른 사람이 편집 중이에요. 편집이 끝난 뒤 다시 시도해 주세요.',
     office_file_own_lease:
       '내 다른 컴퓨터에서 열려 있거나 방금 닫힌 파일이에요. 파일을 닫고 1분 뒤에 다시 시도해 주세요.',
-    office_file_edit_lease_lost: '연결이 끊겨 편집 권한을 잃었어요.',
+    office_file_edit_lease_lost: '연결이 끊긴 사이 다른 곳에서 이 파일을 편집하기 시작했어요.',
     office_file_version_conflict: '다른 곳에서 새 버전이 저장되었어요.',
     office_file_open_here: '이 컴퓨터에서 열려 있어요. 파일을 닫은 다음 다시 시도해 주세요.',
     office_file_download_failed: '파일을 다운로드하지 못했어요. 잠시 뒤 다시 시도해 주세요.',
