@@ -1,6 +1,7 @@
+import { crc32, deflateSync } from 'node:zlib';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
-import { scaleDownImage } from './scaleDownImage.ts';
+import { isTooLargeToShow, scaleDownImage } from './scaleDownImage.ts';
 
 const paint = (width: number, height: number, alpha = 1) =>
   sharp({ create: { width, height, channels: alpha < 1 ? 4 : 3, background: { r: 9, g: 99, b: 9, alpha } } });
@@ -37,3 +38,26 @@ it.each(['gif', 'webp'] as const)('lets a moving %s go on moving, and makes a st
 it('lets the window handle images that the library cannot read', async () => {
   expect(await scaleDownImage(Buffer.from('BM no picture'), 100)).toBeNull();
 });
+
+it('recognizes a small file that contains a huge image', async () => {
+  expect(await isTooLargeToShow(blackPng(16_384))).toBe(true);
+  expect(await isTooLargeToShow(blackPng(16_376))).toBe(false);
+  expect(await isTooLargeToShow(Buffer.from('BM no picture'))).toBe(false);
+});
+
+/** Creates the file without the image library, which would need seconds. Each pixel has one bit. */
+function blackPng(side: number): Buffer {
+  const header = Buffer.alloc(13);
+  header.writeUInt32BE(side, 0);
+  header.writeUInt32BE(side, 4);
+  header[8] = 1;
+  const parts = { IHDR: header, IDAT: deflateSync(Buffer.alloc(side * (1 + side / 8))), IEND: Buffer.alloc(0) };
+  const chunks = Object.entries(parts).map(([type, data]) => {
+    const body = Buffer.concat([Buffer.from(type), data]);
+    const [length, checksum] = [Buffer.alloc(4), Buffer.alloc(4)];
+    length.writeUInt32BE(data.length);
+    checksum.writeUInt32BE(crc32(body));
+    return Buffer.concat([length, body, checksum]);
+  });
+  return Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), ...chunks]);
+}

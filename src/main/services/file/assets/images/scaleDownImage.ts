@@ -24,6 +24,8 @@ const WEB_FORMATS: readonly string[] = ['jpeg', 'png', 'webp'];
 const MOVING_FORMATS: readonly string[] = ['gif', 'webp'];
 /** A smaller file needs no copy. */
 const LIGHT_BYTES = 3 * 1024 * 1024;
+/** A window may be able to read the file. */
+const UNREADABLE = { width: 0, height: 0 };
 const QUALITY = 85;
 const FULL_SIZE_QUALITY = 95;
 
@@ -47,6 +49,18 @@ export async function scaleDownImage(source: Uint8Array, longestSide: number): P
   } catch {
     return null;
   }
+}
+
+/**
+ * Returns whether the image has more pixels than any imported one. A file of 100 kilobytes can contain such an image, and a few
+ * of them on a shared board would use up the memory of every window that shows them.
+ */
+export async function isTooLargeToShow(source: Uint8Array): Promise<boolean> {
+  const sharp = await loadImageLibrary();
+  const { width, height } = await sharp(source, { limitInputPixels: false })
+    .metadata()
+    .catch(() => UNREADABLE);
+  return width * height > INPUT_PIXEL_LIMIT;
 }
 
 /** Returns null if the file is no CMYK photo, so that the window can show it unchanged. */

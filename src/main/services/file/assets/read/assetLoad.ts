@@ -4,7 +4,7 @@ import { MAX_ASSET_BYTES } from '../../../../../shared/limits.ts';
 import { bytesOf } from '../../../../utils/byteSlices.ts';
 import { dataUrlOf } from '../assetFolder.ts';
 import { assetStorePorts } from '../assetStorePorts.ts';
-import { type ScaledDownImage, scaleDownImage, withBrowserColors } from '../images/scaleDownImage.ts';
+import { isTooLargeToShow, type ScaledDownImage, scaleDownImage, withBrowserColors } from '../images/scaleDownImage.ts';
 import { resolveAssetForRead } from './assetHealthRepairService.ts';
 import { authorizeSharedAssetForRead } from './assetReadAuthorizationService.ts';
 
@@ -57,7 +57,9 @@ export async function loadAsset(
     const { buffer, ...facts } = smaller;
     return { dataUrl: dataUrlOf(buffer, facts.mimeType), ...facts };
   }
-  const { buffer, mimeType } = (await withBrowserColors(read.buffer)) ?? { ...read, mimeType: extToMime(read.ext) };
+  const storedMimeType = extToMime(read.ext);
+  if (storedMimeType.startsWith('image/') && (await isTooLargeToShow(read.buffer))) return failure('asset_read_failed');
+  const { buffer, mimeType } = (await withBrowserColors(read.buffer)) ?? { ...read, mimeType: storedMimeType };
   if (asAddress === true && offerFile) return { address: offerFile({ buffer, mimeType }), mimeType };
   return { dataUrl: dataUrlOf(buffer, mimeType), mimeType };
 }
