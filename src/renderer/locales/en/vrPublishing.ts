@@ -109,7 +109,7 @@ const vrPublishing: English<typeof korean> = {
   failures: {
     title: 'Couldn’t publish the tour',
     slugTaken: 'This address is already taken. Choose another one.',
-    running: 'Another tour is being published. Try again once it’s done.',
+    running: 'A tour is still being published. Try again once it’s done.',
     offline: 'Can’t reach the server. Try again to continue where it stopped.',
     account: 'You’re signed in to a different account now, so the publication was stopped.',
     signInAgain: 'Your session has expired. Sign in again, then try once more.',
