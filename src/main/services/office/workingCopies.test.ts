@@ -37,7 +37,8 @@ test('finds unsynced copies of the same account until they are uploaded', async 
   await finishUnsyncedCopy(found!, await sha256Of(HANGUL_FILE), 4);
   expect(fs.existsSync(copy.copyPath)).toBe(true);
   expect(await findUnsyncedCopies('mina')).toEqual([]);
-  fs.rmSync(lock);
+  // The computer was switched off while the copy was open.
+  fs.utimesSync(lock, 0, 0);
   await finishUnsyncedCopy(found!, await sha256Of(HANGUL_FILE), 4);
   expect(fs.existsSync(copy.copyPath)).toBe(false);
 });

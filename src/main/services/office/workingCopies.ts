@@ -3,6 +3,7 @@
  * copy.
  */
 
+import { uptime } from 'node:os';
 import { truncateToBytes } from '../../../shared/files/fileNames.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { officeKindOfName } from '../../../shared/office/officeFiles.ts';
@@ -150,7 +151,14 @@ export async function dismissUnsyncedCopies(userId: string, fileId: string): Pro
 
 /** Returns whether LibreOffice has the copy open, so that the user can continue to save it. */
 export async function isOpenInLibreOffice(copyPath: string): Promise<boolean> {
-  return (await files.readDir(files.dirname(copyPath)).catch(() => [])).some(isLock);
+  const startedAt = Date.now() - uptime() * 1000;
+  for (const path of await listFolder(files.dirname(copyPath))) {
+    if (!isLock(files.basename(path))) continue;
+    const lock = await files.stat(path).catch(() => null);
+    // After a power failure, the lock is still there. It would hide unsynced edits until the user opens the file.
+    if (lock && lock.mtimeMs >= startedAt) return true;
+  }
+  return false;
 }
 
 /** Call this after the copy was uploaded. It is deleted unless the user can still save it. */
