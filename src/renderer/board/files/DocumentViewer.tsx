@@ -6,9 +6,10 @@ import { Button, IconButton, Message, useEscape, useFocusInside } from '../../ui
 import styles from './DocumentViewer.module.css';
 import { downloadDocument, putPageOnBoard } from './documentActions.ts';
 import { boardDocumentErrorText, documentOf } from './documentNode.ts';
-import { hasPages, openStoredPages } from './documentPages.ts';
+import { firstPageOf, hasPages, openStoredPages } from './documentPages.ts';
 import { closeDocument, type OpenDocument } from './documentViewer.ts';
 import { putAllPagesOnBoard, useIsExtracting } from './extractPages.ts';
+import { addMissingFirstPage } from './firstPage.ts';
 import { type PdfPages, renderPage } from './pdfRenderer.ts';
 
 type Reading = { pages: PdfPages } | { failure: string } | null;
@@ -152,8 +153,10 @@ function usePages({ canvas, node }: OpenDocument, attempt: number): Reading {
     const close = () => void opened?.loadingTask.destroy();
     const open = async () => {
       opened = await openStoredPages(canvas, node);
-      if (isCurrent) setReading({ pages: opened });
-      else close();
+      if (!isCurrent) return close();
+      const pages = opened;
+      setReading({ pages });
+      void addMissingFirstPage(canvas, node.id, () => firstPageOf(pages));
     };
     setReading(null);
     open().catch((error: unknown) => {

@@ -18,7 +18,8 @@ import type { BoardId } from '../../../shared/ids.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { createScene } from '../../board/canvas/scene.ts';
 import { type ArrivingDocument, type BoardDocuments, countUnfinished } from '../../board/files/boardDocuments.ts';
-import { buildDocumentFileNode, fittedCard } from '../../board/files/documentNode.ts';
+import { buildDocumentFileNode } from '../../board/files/documentNode.ts';
+import { addFirstPage } from '../../board/files/firstPage.ts';
 import { frameFor } from '../../board/gestures/frameMembers.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { type InvokeMain, invokeMain, pathForFile } from '../../bridge/index.ts';
@@ -172,12 +173,8 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     try {
       const file = files.get(id) ?? new File([await readFile(assetId)], fileName);
       const pages = await openPages(file, { kind, assetId });
-      const { picture, pageCount, ratio } = await firstPageOf(pages).finally(() => pages.loadingTask.destroy());
-      const node = board.store.getState().content.nodes.find((each) => each.id === id);
-      if (!node || isClosed) return;
-      const saved = await saveImage(picture, { id, ...node.position, ...BOARD_NODE_KINDS.documentFileNode.size });
-      const set = { data: { previewAssetId: saved.assetId, pageCount }, style: fittedCard(node, ratio) };
-      board.edit([{ type: 'nodes.patch', patches: [{ id, set }] }], 'with-addition');
+      const firstPage = await firstPageOf(pages).finally(() => pages.loadingTask.destroy());
+      if (!isClosed) await addFirstPage({ id, board, saveImage }, firstPage, 'with-addition');
     } catch (error) {
       console.warn('[board] a document has no picture of its first page:', codeOf(error) ?? messageOf(error));
     } finally {
