@@ -220,6 +220,10 @@ export function createOfficeFileSession({
    * the user writes after that would be uploaded. If a colleague has saved in the meantime, the server refuses our version.
    */
   async function retakeLease(): Promise<OfficeLease | null> {
+    if (!isAccountCurrent()) {
+      stop('project_write_account_changed');
+      return null;
+    }
     const answer = await leases.acquire(fileId, sessionId);
     if (answer.leaseToken === null) {
       stop(STOP_ERRORS.has(answer.error) ? answer.error : 'office_file_edit_lease_lost');
