@@ -51,8 +51,9 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
     } catch (error) {
       console.warn('[video] the frames could not be swapped:', messageOf(error));
       addToast({ type: 'error', message: sourceFailureText(error) });
+    } finally {
+      setSwapping(false);
     }
-    setSwapping(false);
   };
   return (
     <fieldset className={styles.frames}>
