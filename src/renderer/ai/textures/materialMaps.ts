@@ -59,6 +59,7 @@ export async function addMapsToBoard(board: OpenBoard, maps: MaterialMaps, sourc
       return { kind, assetId, natural: await sizeOf(maps[kind]) };
     }),
   );
+  const merge = `maps ${crypto.randomUUID()}`;
   for (const { kind, assetId, natural } of stored) {
     addResult(board, {
       tool: 'pbr',
@@ -67,6 +68,7 @@ export async function addMapsToBoard(board: OpenBoard, maps: MaterialMaps, sourc
       saved: { assetId, mimeType: 'image/png' },
       natural,
       fileName: `${PBR_LABELS[kind]}.png`,
+      merge,
     });
   }
 }
