@@ -89,10 +89,10 @@ async function writeInNewProject(
 }
 
 /** Reads the projects whose names end like this. */
-async function textsInProjects(program: Program, nameEnd: string): Promise<string[]> {
+async function textsInProjects(program: Program, addition: string): Promise<string[]> {
   const folders = await program.invoke('project:get-all', { forceRemote: true });
   if (!Array.isArray(folders)) throw new Error(`The projects can't be read: ${JSON.stringify(folders)}`);
-  const found = folders.flatMap(({ boards }) => boards).filter(({ name }) => String(name).endsWith(nameEnd));
+  const found = folders.flatMap(({ boards }) => boards).filter(({ name }) => String(name).includes(addition));
   return (await Promise.all(found.map(({ id }) => textsOnBoard(program, id)))).flat();
 }
 
@@ -126,7 +126,7 @@ export function duplicatedBoardWork(template: Template): Work {
       const { user } = await invoke('auth:get-session');
       const copies = await cloud.sql<{ nodes: object[] }>(
         `select nodes_json as nodes from board_canvases c join boards b on b.id = c.board_id
-         where b.user_id = $1 and c.name like '% 복사본'`,
+         where b.user_id = $1 and c.name like '% 복사본%'`,
         [user?.id],
       );
       return copies.flatMap(({ nodes }) => nodes.map((node) => textsIn(node).join(' ')));

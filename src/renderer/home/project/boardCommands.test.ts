@@ -1,11 +1,12 @@
 import { expect, it, vi } from 'vitest';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { i18n } from '../../locales/index.ts';
 import { createProject } from '../../project/commands/projectCommands.ts';
 import { projectActions } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { noteCanvases } from '../../project/state/canvasLists.ts';
-import { createBoard, keepAsNewProject, moveBoard } from './boardCommands.ts';
+import { copyBoard, createBoard, keepAsNewProject, moveBoard } from './boardCommands.ts';
 
 const { opened, showChangeFailure, keepFilesOfOthers } = vi.hoisted(() => ({
   opened: vi.fn(),
@@ -31,6 +32,15 @@ it.each([
   expect([create.mock.calls.length, opened.mock.calls.length]).toEqual([1, 1]);
   await click();
   expect(create).toHaveBeenCalledTimes(2);
+});
+
+it('numbers further copies of a board', async () => {
+  vi.spyOn(i18n, 'getFixedT').mockReturnValue((() => ' copy') as never);
+  const copy = vi.spyOn(projectActions, 'copyBoard').mockResolvedValue({ canvasId: null, isWhole: true } as never);
+  const kitchen = { id: 'a', name: 'Kitchen', position: 0, backupOfCanvasId: null };
+  noteCanvases('project', [kitchen, { ...kitchen, id: 'b', name: 'Kitchen copy' }]);
+  await copyBoard('project', kitchen, { id: 'project', name: 'House' } as never);
+  expect(copy).toHaveBeenCalledWith(expect.objectContaining({ name: 'Kitchen', copySuffix: ' copy 2' }));
 });
 
 it('sends the current list of boards when a move is tried again', async () => {

@@ -3,7 +3,7 @@
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
-import { freeNumberedName } from '../../../shared/records/texts.ts';
+import { freeName, freeNumberedName } from '../../../shared/records/texts.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
@@ -51,8 +51,9 @@ export async function copyBoard(
 ): Promise<void> {
   const t = i18n.getFixedT(null, 'project');
   const toast = addToast({ message: t('boards.copying'), duration: 0, replaceKey: `copy-${id}` });
-  const names = { name, copySuffix: t('boards.copySuffix') };
-  const copy = { boardId, canvasId: id, ...names, targetBoardId: target.id, newCanvasId: createCanvasId() };
+  const taken = (canvasLists.getState()[target.id] ?? []).map((board) => board.name);
+  const copySuffix = freeName(name + t('boards.copySuffix'), taken).slice(name.length);
+  const copy = { boardId, canvasId: id, name, copySuffix, targetBoardId: target.id, newCanvasId: createCanvasId() };
   await attempt(async () => {
     const { canvasId, isWhole } = await projectActions.copyBoard(copy);
     const openCopy = () => openPage('board', { id: target.id, ...(canvasId && { canvas: canvasId }) });

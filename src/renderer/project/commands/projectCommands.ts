@@ -40,8 +40,7 @@ export async function createProjectForResults(onCreated: (boardId: ProjectId) =>
 }
 
 function addProject(wish: Pick<NewProject, 'folderId' | 'open'>, onCreated: (boardId: ProjectId) => void) {
-  const taken = projects.store.getState().projects.flatMap(({ boards }) => boards.map(({ name }) => name));
-  const name = freeName(i18n.t('common:boardList.newName'), taken);
+  const name = freeProjectName(i18n.t('common:boardList.newName'));
   const newId = createBoardId();
   return tellFailure(i18n.t('common:boardList.createFailed'), async () => {
     const id = await projectActions.createProject({ ...wish, id: newId, name });
@@ -49,6 +48,11 @@ function addProject(wish: Pick<NewProject, 'folderId' | 'open'>, onCreated: (boa
     // Don't await this: clicking the button again does nothing until the task ends.
     void nameFirstBoard(id);
   });
+}
+
+function freeProjectName(name: string): string {
+  const taken = projects.store.getState().projects.flatMap(({ boards }) => boards.map((board) => board.name));
+  return freeName(name, taken);
 }
 
 /** The server names the first board after the project, which is usually renamed soon. */
@@ -110,14 +114,15 @@ async function confirmAccessChange(boardId: ProjectId, folder: { id: FolderId | 
   return confirm({ title, message, confirmLabel: i18n.t('common:boardList.move') });
 }
 
-/** Leaves room for the word "copy": the name of a team project has at most 120 characters. */
+/** Leaves room for the word "copy" and a number: the name of a team project has at most 120 characters. */
 const MOST_COPIED_CHARACTERS = 110;
 
 export async function copyProject(boardId: ProjectId, name: string): Promise<void> {
   const toast = addToast({ message: i18n.t('common:boardList.copying'), duration: 0, replaceKey: `copy-${boardId}` });
   const requestId = crypto.randomUUID();
   await change(async () => {
-    const title = i18n.t('common:boardList.copyName', { name: cutText(name, MOST_COPIED_CHARACTERS) });
+    const copied = cutText(name, MOST_COPIED_CHARACTERS);
+    const title = freeProjectName(i18n.t('common:boardList.copyName', { name: copied }));
     const { isWhole } = await projectActions.copyProject(boardId, title, requestId);
     if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
     else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
