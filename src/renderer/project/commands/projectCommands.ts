@@ -120,9 +120,9 @@ const MOST_COPIED_CHARACTERS = 110;
 export async function copyProject(boardId: ProjectId, name: string): Promise<void> {
   const toast = addToast({ message: i18n.t('common:boardList.copying'), duration: 0, replaceKey: `copy-${boardId}` });
   const requestId = crypto.randomUUID();
+  const copied = cutText(name, MOST_COPIED_CHARACTERS);
+  const title = freeProjectName(i18n.t('common:boardList.copyName', { name: copied }));
   await change(async () => {
-    const copied = cutText(name, MOST_COPIED_CHARACTERS);
-    const title = freeProjectName(i18n.t('common:boardList.copyName', { name: copied }));
     const { isWhole } = await projectActions.copyProject(boardId, title, requestId);
     if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
     else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
