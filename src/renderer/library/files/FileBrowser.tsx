@@ -31,8 +31,10 @@ export interface FileBrowserProps {
   place: LibraryPlace;
   /** The project that new files are uploaded to; null if the user has to choose one first. */
   project: { id: string; name: string } | null;
-  /** Undefined if there is no project to choose from. */
-  onChooseProject?: (() => void) | undefined;
+  /**
+   * Undefined if there is no project to choose from. Called without files if the user chooses them after the project.
+   */
+  onChooseProject?: ((files?: readonly File[]) => void) | undefined;
   onPutOnBoard?: (file: LibraryFile) => void;
   onCopy: (files: readonly LibraryFile[]) => void;
   /** Called with the whole list when it was read, and after each change. It must stay the same between renders. */
@@ -78,7 +80,14 @@ export function FileBrowser(props: FileBrowserProps) {
     if (content.status === 'ready' && filter.category.includes('-') && !categoryId) narrow({ category: '' });
   });
 
-  const upload = writable && (target || onChooseProject) && (
+  const canUpload = writable && (target !== null || onChooseProject !== undefined);
+  const add = (added: readonly File[]) => {
+    if (added.length === 0) return;
+    if (target) void dropUploads(target, added);
+    else onChooseProject?.(added);
+  };
+
+  const upload = canUpload && (
     <Button icon={Upload} onClick={() => (target ? void chooseUploads(target) : onChooseProject?.())}>
       {t('upload')}
     </Button>
@@ -100,17 +109,17 @@ export function FileBrowser(props: FileBrowserProps) {
       className={styles.browser}
       data-over={isOver || undefined}
       onDragOver={(event) => {
-        if (!target || !writable || !event.dataTransfer.types.includes('Files')) return;
+        if (!canUpload || !event.dataTransfer.types.includes('Files')) return;
         event.preventDefault();
         setOver(true);
       }}
       onDragLeave={(event) => !event.currentTarget.contains(event.relatedTarget as Node | null) && setOver(false)}
       onDrop={(event) => {
         setOver(false);
-        if (!target || !writable || event.dataTransfer.files.length === 0) return;
+        if (!canUpload || event.dataTransfer.files.length === 0) return;
         event.preventDefault();
         event.stopPropagation();
-        void dropUploads(target, [...event.dataTransfer.files]);
+        add([...event.dataTransfer.files]);
       }}
     >
       <header className={styles.tools}>
@@ -139,12 +148,8 @@ export function FileBrowser(props: FileBrowserProps) {
         />
         {writable && (
           <>
-            {target && (
-              <IconButton
-                icon={FolderUp}
-                label={t('uploadFolder')}
-                onClick={() => void pickFolderFiles().then((found) => dropUploads(target, found))}
-              />
+            {canUpload && (
+              <IconButton icon={FolderUp} label={t('uploadFolder')} onClick={() => void pickFolderFiles().then(add)} />
             )}
             <IconButton icon={Trash2} label={t('removedFiles.title')} onClick={() => setTrashOpen(true)} />
           </>

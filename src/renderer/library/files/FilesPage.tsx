@@ -12,7 +12,7 @@ import { CopyFilesDialog } from './CopyFilesDialog.tsx';
 import { FileBrowser } from './FileBrowser.tsx';
 import styles from './FilesPage.module.css';
 import { readSpaces } from './readSpaces.ts';
-import { chooseUploads } from './transfers.ts';
+import { chooseUploads, dropUploads } from './transfers.ts';
 
 const VIEWS = ['files', 'documents'] as const;
 
@@ -73,7 +73,8 @@ function nameOf({ space, name }: LibrarySpace, personal: string, shared: string)
 function FilesOfSpace({ space: { space, boards: all } }: { space: LibrarySpace }) {
   const { t } = useTranslation('fileLibrary');
   const [copied, setCopied] = useState<readonly LibraryFile[] | null>(null);
-  const [isChoosing, setChoosing] = useState(false);
+  /** What to upload after the user has chosen a project. Without files, these are chosen afterwards. */
+  const [uploading, setUploading] = useState<{ files?: readonly File[] | undefined } | null>(null);
   const boards = all.filter(({ home }) => !home);
   const [only] = boards;
   return (
@@ -81,19 +82,20 @@ function FilesOfSpace({ space: { space, boards: all } }: { space: LibrarySpace }
       <FileBrowser
         place={{ space }}
         project={boards.length === 1 && only ? only : null}
-        onChooseProject={boards.length > 0 ? () => setChoosing(true) : undefined}
+        onChooseProject={boards.length > 0 ? (files) => setUploading({ files }) : undefined}
         onCopy={setCopied}
         showsProjects
       />
-      {isChoosing && (
+      {uploading && (
         <ProjectDialog
           title={t('uploadTo')}
           targets={boards}
           onChoose={({ id, name }) => {
-            setChoosing(false);
-            void chooseUploads({ boardId: id, boardName: name, categoryId: null });
+            setUploading(null);
+            const target = { boardId: id, boardName: name, categoryId: null };
+            void (uploading.files ? dropUploads(target, uploading.files) : chooseUploads(target));
           }}
-          onClose={() => setChoosing(false)}
+          onClose={() => setUploading(null)}
         />
       )}
       {copied && <CopyFilesDialog files={copied} onClose={() => setCopied(null)} />}
