@@ -50,6 +50,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
   const row = useStore(sheets.lists.store, ({ rowsByBoard }) => rowsByBoard[id]?.find((one) => one.id === sheetId));
   const canEdit = useCanEditProjectItems(id);
   const editor = useRef<WorkbookEditor | null>(null);
+  const [enteredId, setEnteredId] = useState<string | null>(null);
   const takeEditor = useCallback((opened: WorkbookEditor | null) => {
     editor.current = opened;
   }, []);
@@ -62,6 +63,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
   useEffect(() => {
     if (!sheetId) return;
     enterSheet(sheetId);
+    setEnteredId(sheetId);
     return () => {
       // The editor stores the text of the open cell before this call returns.
       void editor.current?.finishTyping();
@@ -99,6 +101,8 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
     );
   }
   const isEditable = canEdit && EDITABLE.includes(state.editLeaseStatus);
+  // At first, the state is that of the previous sheet. Its editor would take the focus, and the first typed letters.
+  const isLoading = state.detailLoading || enteredId !== sheetId;
   const title = state.unsentTitle ?? row?.title ?? '';
   return (
     <div className={styles.page}>
@@ -108,7 +112,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
           // A focused field keeps its text, which would become the title of the next sheet.
           key={sheetId}
           title={title}
-          disabled={!isEditable || state.detailLoading}
+          disabled={!isEditable || isLoading}
           onDone={() => editor.current?.focus()}
         />
         <span className={styles.gap} />
@@ -120,7 +124,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
           onEdit={() => void sheets.session.edit()}
           onDone={() => void editor.current?.finishTyping().then(sheets.session.finishEditing)}
         />
-        {row && !state.detailLoading && <SheetMenu row={row} title={title} canEdit={isEditable} editor={editor} />}
+        {row && !isLoading && <SheetMenu row={row} title={title} canEdit={isEditable} editor={editor} />}
       </header>
       <div className={styles.banners}>
         <DocumentBanners
@@ -149,7 +153,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
           </section>
         )}
       </div>
-      {state.detailLoading ? (
+      {isLoading ? (
         <Opening />
       ) : (
         <SheetEditor

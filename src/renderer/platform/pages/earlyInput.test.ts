@@ -72,6 +72,23 @@ test('types a word into an editor with shortcuts, instead of choosing tools', as
   expect(heard).toEqual(['oak']);
 });
 
+test('keeps a text whole, although the editor takes the focus before its end', async () => {
+  await open('#/sheets?id=a&sheet=b');
+  const field = document.querySelector('textarea') as HTMLTextAreaElement;
+  const editor = document.querySelector('section') as HTMLElement;
+  field.value = 'Oak 12';
+  editor.focus();
+  const typed: string[] = [];
+  const repeated = repeatEarlyInput(editor, { isWhole: true, type: (text) => typed.push(text) });
+  expect(document.activeElement).toBe(field);
+  editor.focus();
+  expect(document.activeElement).toBe(field);
+  field.value = 'Oak 120';
+  await repeated;
+  expect(typed).toEqual(['Oak 120']);
+  expect(document.activeElement).toBe(editor);
+});
+
 test('keeps a drop during the creation for the created document only', async () => {
   await keepInputWhile(async () => {
     drop(document.querySelector('main') as Element);

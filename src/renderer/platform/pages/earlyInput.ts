@@ -106,8 +106,13 @@ export async function repeatEarlyInput(
 ): Promise<void> {
   const kept = early;
   if (!kept || !editor) return;
-  if (isWhole && kept.field.value) await untilPause(kept.field);
-  else await untilComposed(kept);
+  if (isWhole && kept.field.value) {
+    // Some editors take the focus when they are ready. The next letters would then be separated from the first ones.
+    const keepFocus = () => kept.field.focus({ preventScroll: true });
+    editor.addEventListener('focusin', keepFocus, { signal: kept.ending.signal });
+    if (editor.contains(document.activeElement)) keepFocus();
+    await untilPause(kept.field);
+  } else await untilComposed(kept);
   const ended = kept === early ? endEarlyInput() : null;
   if (!ended) return;
   const { text, hadFocus, events } = ended;
