@@ -163,3 +163,27 @@ test.each([
   expect(cancelAddition(board)).toBe(true);
   expect(cancelAddition(board)).toBe(false);
 });
+
+test('lets undo cancel a new layer, whose result may then only be in the history', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const invoke = vi.fn(async () => ({ success: false, cancelled: false }));
+  vi.stubGlobal('tarvexbrdBridge', { invoke });
+  const photo = { id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data: {} };
+  const saving = { getState: () => ({ status: 'saved' }), subscribe: () => () => {} };
+  const board = createOpenBoard({
+    boardId: 'b',
+    backEnd: createMemoryBackEnd({ boardId: 'b', body: { nodes: [photo] } }),
+  });
+  const session = { boardId: 'b', canvasId: 'c', board, saving } as unknown as BoardSession;
+  vi.spyOn(openBoards, 'get').mockReturnValue(session);
+  vi.spyOn(openBoards, 'all').mockReturnValue([session]);
+  const destination = { kind: 'feature', name: 'layer', target: {}, boardId: 'b', nodeId: 'photo' } as const;
+  const data = () => board.store.getState().content.nodes[0]?.data;
+  const jobId = await startRun({ tool: 'erase', settings: { at: 'photo' }, assets: {} as BoardAssets, destination });
+  expect(data()).toHaveProperty(`aiRun_${jobId}`);
+
+  expect(cancelAddition(board)).toBe(true);
+  await vi.waitFor(() => expect(data()).toEqual({}));
+  expect(invoke).toHaveBeenCalledWith('job:cancel', { expectedUserId: 'u', jobId });
+  expect(cancelAddition(board)).toBe(false);
+});

@@ -20,7 +20,7 @@ import { aiToolOf } from '../tools/registry.ts';
 import { type NodeDestination, type RunDestination, destinationOf as registeredDestination } from './destinations.ts';
 import { canRetry, failureText } from './failures.ts';
 import { findItemRun, removeItemRun, saveRunInItem } from './itemRuns.ts';
-import { aiJobs } from './jobs.ts';
+import { aiJobs, FINISHED_STATUSES } from './jobs.ts';
 import { boardOfRun, readSavedRun, type SavedRun, savedRuns } from './savedRuns.ts';
 import { submitRun } from './submitRun.ts';
 import { type Generation, type JobIds, newJobIds, newWaitingNode, readWaiting, type Waiting } from './waitingNode.ts';
@@ -64,8 +64,24 @@ async function start(run: AiRun): Promise<string | null> {
   // Saved first: without these records, the result could not be placed after a crash.
   await savedRuns.of(ids.jobId).write(saved);
   await saveRunInItem(saved);
-  void submitElsewhere(saved, assets, { isRetry: false, onAccepted: run.onAccepted });
+  const submitted = submitElsewhere(saved, assets, { isRetry: false, onAccepted: run.onAccepted });
+  letUndoCancelEdit(saved, submitted);
   return ids.jobId;
+}
+
+/** Does the same as `letUndoCancel` for a run that changes an item of a board, for example a new layer. */
+function letUndoCancelEdit(run: SavedRun, submitted: Promise<void>): void {
+  const { jobId } = run;
+  const board = findItemRun(jobId) && openBoards.get(boardOfRun(run) ?? '')?.board;
+  if (!board) return;
+  startAddition(board, {
+    isPending: () => !FINISHED_STATUSES.includes(aiJobs.get(jobId)?.status ?? 'cancelled'),
+    async onCancel() {
+      await submitted;
+      // The result is then only added to the history.
+      if (aiJobs.get(jobId) && !(await cancelJob(jobId, 'activity:undoneTooLate'))) await discardRun(jobId);
+    },
+  });
 }
 
 async function submitElsewhere(
