@@ -68,8 +68,11 @@ test('types a word into an editor with shortcuts, instead of choosing tools', as
   const editor = document.querySelector('section') as HTMLElement;
   const heard: string[] = [];
   editor.addEventListener('keydown', ({ key }) => heard.push(key));
-  await repeatEarlyInput(editor, { typeWords: (text) => heard.push(text) });
-  expect(heard).toEqual(['oak']);
+  const repeated = repeatEarlyInput(editor, { typeWords: (text) => heard.push(text) });
+  // The user goes on typing while the editor appears.
+  field.value = 'oak floor';
+  await repeated;
+  expect(heard).toEqual(['oak floor']);
 });
 
 test('keeps a text whole, although the editor takes the focus before its end', async () => {

@@ -106,7 +106,9 @@ export async function repeatEarlyInput(
 ): Promise<void> {
   const kept = early;
   if (!kept || !editor) return;
-  if (isWhole && kept.field.value) {
+  // The rest of a word would otherwise be taken for shortcuts.
+  const isText = isWhole || (typeWords !== undefined && isWord(kept.events));
+  if (isText && kept.field.value) {
     // Some editors take the focus when they are ready. The next letters would then be separated from the first ones.
     const keepFocus = () => kept.field.focus({ preventScroll: true });
     editor.addEventListener('focusin', keepFocus, { signal: kept.ending.signal });
@@ -117,7 +119,7 @@ export async function repeatEarlyInput(
   if (!ended) return;
   const { text, hadFocus, events } = ended;
   // During the pause, the editor may have taken the focus itself.
-  if (hasText && (hadFocus || (isWhole && text))) {
+  if (hasText && (hadFocus || (isText && text))) {
     editor.focus({ preventScroll: true });
     type?.(text);
   }
