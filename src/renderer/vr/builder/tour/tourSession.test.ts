@@ -174,6 +174,18 @@ it('does not show a panorama if the user has undone its import before it arrived
   expect(scenes()).toEqual([]);
 });
 
+it('does not show the rest of an undone import after another edit', () => {
+  const { session } = start();
+  const receive = (id: string) =>
+    session.extendStep('import', (project) => ({ ...project, sceneOrder: [...(project.sceneOrder ?? []), id] }));
+  session.startStep('import');
+  receive('hall');
+  session.undo();
+  session.edit(titled('x'));
+  receive('kitchen');
+  expect(session.store.getState().project).toMatchObject({ title: 'x', sceneOrder: [] });
+});
+
 it('can redo an edit after another type was shown', () => {
   const { session } = start();
   session.edit(titled('x'));

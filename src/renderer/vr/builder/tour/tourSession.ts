@@ -59,6 +59,8 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
   let saved: VrProject | null = null;
   let past: Step[] = [];
   let future: Step[] = [];
+  /** The names of undone steps that can't be redone anymore. The rest of such an import must not appear either. */
+  const discarded = new Set<string>();
   let lastStep = { name: '', time: 0 };
   let running: Promise<boolean> | null = null;
   let retry: ReturnType<typeof setTimeout> | undefined;
@@ -145,8 +147,13 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     clearTimeout(retry);
     saved = project;
     past = [];
-    future = [];
+    clearRedo();
     store.setState({ ...EMPTY, project, source: sourceOf(source) }, true);
+  }
+
+  function clearRedo(): void {
+    for (const { name } of future) discarded.add(name);
+    future = [];
   }
 
   function step(from: Step[], to: Step[]): void {
@@ -172,7 +179,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     const now = Date.now();
     const isSameStep = name !== '' && name === lastStep.name && now - lastStep.time < ONE_STEP_MS;
     if (!isSameStep) addStep(name, project);
-    future = [];
+    clearRedo();
     lastStep = { name, time: now };
     show(next);
   }
@@ -202,7 +209,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       const { project } = store.getState();
       if (!project || isReadOnly()) return;
       addStep(name, project);
-      future = [];
+      clearRedo();
       show(project);
     },
 
@@ -225,7 +232,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       const changed = (version: Step) => ({ ...version, project: change(version.project) });
       const done = past.findIndex((version) => version.name === name);
       const undone = future.findIndex((version) => version.name === name);
-      if (!project || isReadOnly()) return;
+      if (!project || isReadOnly() || discarded.has(name)) return;
       // Not with `edit`: the user may have undone something during the import, and can still redo it.
       if (done < 0 && undone < 0) addStep(name, project);
       past = past.map((version, index) => (done >= 0 && index > done ? changed(version) : version));
@@ -243,7 +250,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     adopt(project: VrProject): void {
       const { project: before } = store.getState();
       if (before) past.push({ name: '', project: before });
-      future = [];
+      clearRedo();
       saved = project;
       show(project);
     },
