@@ -17,6 +17,7 @@ import { followWorkArea, workArea } from '../../../ui/workArea.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
+import { followWaitingClick } from '../editor/waitingClick.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
 import { DocumentPicker } from '../import/DocumentPicker.tsx';
@@ -58,6 +59,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const [menu, setMenu] = useState<(MenuAnchor & { link: string | undefined }) | null>(null);
   const canvasVersion = useStore(session.store, (state) => state.canvasVersion);
   const isChanging = useStore(session.store, (state) => state.isChanging);
+  const waitingClick = useRef<ReturnType<typeof followWaitingClick> | null>(null);
   const author = useRef('');
   author.current = useAccountName(accountOf(useSession()) ?? NOBODY);
   const fail = useCallback((error: unknown) => {
@@ -84,6 +86,8 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     made.surface.view.resize({ width: place.clientWidth, height: place.clientHeight });
     watcher.observe(place);
     const leaveWorkArea = followWorkArea(place);
+    const clicks = followWaitingClick(place, made);
+    waitingClick.current = clicks;
     // Nothing to do here: while the window closes, an overlay blocks all input.
     const release = windowClose.holdWork({
       freeze() {},
@@ -96,6 +100,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     return () => {
       watcher.disconnect();
       leaveWorkArea();
+      clicks.stop();
       release();
       void made.dispose().then((isSaved) => {
         if (!isSaved) addToast({ type: 'error', message: t('notice.saveFailed') });
@@ -109,7 +114,8 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     setBusy(true);
     workspace
       .showPage()
-      .then(() => (isLatest ? repeatEarlyInput(workArea.current) : undefined))
+      // What was typed after a click belongs to the text that the click opens.
+      .then(() => (isLatest && !waitingClick.current?.isWaiting() ? repeatEarlyInput(workArea.current) : undefined))
       .catch(fail)
       .finally(() => isLatest && setBusy(false));
     return () => {

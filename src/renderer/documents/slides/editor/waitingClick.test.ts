@@ -1,0 +1,57 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest';
+import { followWorkArea } from '../../../ui/workArea.ts';
+import { createSlideCanvas } from '../canvas/slideCanvas.ts';
+import { createEditor } from './createEditor.ts';
+import { followWaitingClick } from './waitingClick.ts';
+
+vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
+
+test('starts a text where the user clicked while the page was loading, with all letters typed since', async () => {
+  document.body.innerHTML = '<div tabindex="-1"><canvas></canvas></div>';
+  const stage = document.querySelector('div') as HTMLElement;
+  const surface = createSlideCanvas(document.querySelector('canvas') as HTMLCanvasElement, {
+    mediaAddress: async () => null,
+    words: () => ({}) as never,
+    onChange() {},
+    onSelection() {},
+    onView() {},
+  });
+  await surface.show({
+    width: 800,
+    height: 600,
+    own: [],
+    master: [],
+    viewKey: 'a',
+    background: { preset: 'none', color: '#FFFFFF', patternScale: 1 },
+    measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
+    isReadOnly: false,
+    key: 1,
+  });
+  const editor = createEditor(surface, {} as never);
+  editor.chooseTool('text');
+  document.execCommand = (_command, _ui, text = '') => {
+    const field = document.activeElement as HTMLTextAreaElement;
+    field.value = text;
+    field.selectionStart = text.length;
+    return field.dispatchEvent(new Event('input'));
+  };
+  followWorkArea(stage);
+  let load = () => {};
+  const whenLoaded = (action: () => void) => {
+    load = action;
+  };
+  const clicks = followWaitingClick(stage, { whenLoaded, editor, surface });
+
+  stage.focus();
+  for (const type of ['mousedown', 'click'])
+    stage.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: 30, clientY: 40 }));
+  const early = document.activeElement as HTMLTextAreaElement;
+  expect(early.tagName).toBe('TEXTAREA');
+  early.value = 'Hall';
+  expect(surface.ownObjects()).toEqual([]);
+  load();
+  await expect.poll(() => surface.storedObjects().map(({ text }) => text)).toEqual(['Hall']);
+  expect(clicks.isWaiting()).toBe(false);
+  clicks.stop();
+});

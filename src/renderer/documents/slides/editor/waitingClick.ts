@@ -1,0 +1,81 @@
+/**
+ * Repeats a click on a page that is still loading, and then enters what was typed after it. Without this, the letters of
+ * a text that is started right after a page turn would choose tools.
+ */
+import { keepInputWhile, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
+import type { Workspace } from './createWorkspace.ts';
+
+interface WaitingClick {
+  /** True until the click and the text after it are on the page. */
+  isWaiting(): boolean;
+  stop(): void;
+}
+
+type ClickTarget = Pick<Workspace, 'whenLoaded'> & {
+  editor: { store: { getState(): Pick<ReturnType<Workspace['editor']['store']['getState']>, 'tool'> } };
+  surface: { canvas: Pick<Workspace['surface']['canvas'], 'upperCanvasEl'> };
+};
+
+const LONGEST_CLICK_PX = 4;
+
+/** While a page is loading, the canvas takes no clicks, so they reach the stage below it. */
+export function followWaitingClick(stage: HTMLElement, { whenLoaded, editor, surface }: ClickTarget): WaitingClick {
+  let place: MouseEventInit | null = null;
+  let pressed: MouseEvent | null = null;
+  const ending = new AbortController();
+  const { signal } = ending;
+
+  const untilLoaded = () =>
+    new Promise<void>((resolve) => {
+      signal.addEventListener('abort', () => resolve());
+      whenLoaded(resolve);
+    });
+
+  function click(): void {
+    const at = { ...place, bubbles: true, cancelable: true };
+    place = null;
+    surface.canvas.upperCanvasEl.dispatchEvent(new MouseEvent('mousedown', at));
+    document.dispatchEvent(new MouseEvent('mouseup', at));
+  }
+
+  async function repeat(): Promise<void> {
+    await untilLoaded();
+    if (signal.aborted) return;
+    const { tool } = editor.store.getState();
+    if (tool === 'select' || tool === 'hand') {
+      click();
+      return repeatEarlyInput(stage);
+    }
+    // The click opens a text field, which would split a Korean syllable that is still being typed.
+    const type = (text: string) => {
+      click();
+      // Some fields open a moment later.
+      if (text) setTimeout(() => document.execCommand('insertText', false, text));
+    };
+    await repeatEarlyInput(stage, { type, isWhole: true });
+    if (place && !signal.aborted) click();
+  }
+
+  stage.addEventListener(
+    'mousedown',
+    (event) => {
+      pressed = event.target === stage ? event : null;
+      // The letters after the first click must stay together.
+      if (place && pressed) event.preventDefault();
+    },
+    { signal },
+  );
+  stage.addEventListener(
+    'click',
+    ({ target, clientX, clientY, shiftKey }) => {
+      if (target !== stage || !pressed) return;
+      // Half a drag would leave a dot or a tiny shape.
+      if (Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) > LONGEST_CLICK_PX) return;
+      const isFirst = place === null;
+      place = { clientX, clientY, shiftKey };
+      if (isFirst) void keepInputWhile(repeat);
+    },
+    { signal },
+  );
+  return { isWaiting: () => place !== null, stop: () => ending.abort() };
+}
