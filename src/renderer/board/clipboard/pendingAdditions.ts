@@ -16,11 +16,13 @@ export interface PendingAddition {
   finish(): void;
 }
 
+type StepId = UndoEntry['id'] | undefined;
+
 interface Entry extends PendingAddition {
   /** The merge keys of the additions that were already pending. Their steps may arrive later, but are older. */
   older: ReadonlySet<string>;
   /** The latest undo step when the addition was started, without those of `older`. */
-  before: UndoEntry | undefined;
+  before: StepId;
   isPending: () => boolean;
   cancel: () => void;
   /** Undefined if redo can't continue the addition. */
@@ -32,7 +34,7 @@ interface Canceled {
   merge: string;
   resumable: readonly Entry[];
   /** The next steps of undo and redo after the cancellation. */
-  next: readonly [undo: UndoEntry | undefined, redo: UndoEntry | undefined];
+  next: readonly [undo: StepId, redo: StepId];
   /** The number of steps that redo has to bring back. */
   steps: number;
 }
@@ -61,7 +63,7 @@ export function startAddition(
   const addition: Entry = {
     merge,
     older,
-    before: latestStep(board, older),
+    before: latestStep(board, older)?.id,
     isPending: () => !isCanceled && !isFinished && isPending(),
     isCanceled: () => isCanceled,
     undoLatePart() {
@@ -83,7 +85,7 @@ export function startAddition(
       (() => {
         if (isFinished) return onRedo();
         isCanceled = false;
-        addition.before = latestStep(board, older);
+        addition.before = latestStep(board, older)?.id;
         additions.set(board, [...pendingOn(board), addition]);
       }),
   };
@@ -137,14 +139,14 @@ function isUnchanged(board: OpenBoard, { merge, next }: Canceled): boolean {
 
 /** Ignores a part of the addition that has just arrived. */
 function nextSteps(board: OpenBoard, merge: string): Canceled['next'] {
-  return [latestStep(board, new Set([merge])), board.history().redoEntries.at(-1)];
+  return [latestStep(board, new Set([merge]))?.id, board.history().redoEntries.at(-1)?.id];
 }
 
 /** Returns undefined if the user has made another edit since. */
 function latestAddition(board: OpenBoard): Entry | undefined {
   return pendingOn(board).findLast(({ before, older, merge }) => {
     const step = latestStep(board, older);
-    return step === before || step?.mergeKey === merge;
+    return step?.id === before || step?.mergeKey === merge;
   });
 }
 

@@ -87,6 +87,20 @@ test('adds all images after an undone import is redone, also those that were not
   expect(types()).toHaveLength(21);
 });
 
+test('adds images that were not saved yet if an older edit was undone and redone, too', async () => {
+  const { canvas, types, dropImage, undo, redo } = openBoard();
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  const added = dropImage();
+  undo();
+  undo();
+  await added;
+  expect(types()).toEqual([]);
+  redo();
+  expect(types()).toEqual(['stickerNode']);
+  redo();
+  await vi.waitFor(() => expect(types().sort()).toEqual(['referenceNode', 'stickerNode']));
+});
+
 test('cancels the newest of several additions first, even if an older one arrives before it', () => {
   const { canvas, types, undo } = openBoard();
   const older = startAddition(canvas.board);
