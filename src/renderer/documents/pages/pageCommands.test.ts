@@ -10,10 +10,16 @@ vi.mock('../../platform/pages/navigation.ts', () => ({ openPage: () => {}, openP
 test.each([
   ['page_revision_conflict', 'same project'],
   ['page_edit_forbidden', 'new project'],
+  // The user was removed from the project.
+  ['page_not_found', 'new project'],
 ])('after "%s", saves a copy of the page in the %s', async (contentSaveError, expected) => {
   const created: unknown[] = [];
   const invoke = async (channel: string, sent: { boardId: string; pageId: string }) => {
-    if (channel === 'pages:create') created.push(sent.boardId);
+    if (channel === 'pages:create') {
+      if (sent.boardId === 'house' && expected === 'new project')
+        return { success: false, error: 'page_edit_forbidden' };
+      created.push(sent.boardId);
+    }
     return { success: true, page: { id: sent.pageId, boardId: sent.boardId, title: '', revision: 1, content: [] } };
   };
   vi.stubGlobal('tarvexbrdBridge', { invoke, on: () => () => {}, flags: {} });
@@ -25,6 +31,7 @@ test.each([
   });
   await pages.detail.openPage('page');
   pages.store.setState({ activeBoardId: 'house', contentSaveStatus: 'conflict', contentSaveError });
-  await resolvePageConflict('copy', { id: 'page', boardId: 'house', title: 'Kitchen' } as PageRecord);
+  const page = { id: 'page', boardId: 'house', title: 'Kitchen' } as PageRecord;
+  await resolvePageConflict('copy', contentSaveError === 'page_not_found' ? null : page);
   expect(created).toEqual([expected === 'new project' ? newProject : 'house']);
 });

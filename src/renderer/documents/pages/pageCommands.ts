@@ -20,6 +20,7 @@ import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import { copyImagesOfOthers } from './copyImagesOfOthers.ts';
 import type { PageDocument } from './export/pageDocument.ts';
 import { pages } from './state/index.ts';
+import type { PageContent } from './state/pageKind.ts';
 
 const { lists, detail, store } = pages;
 
@@ -94,14 +95,15 @@ export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', pa
   const openNext = openPageFromHere();
   await attempt(async () => {
     const title = i18n.t('pages:conflict.copyName', { name: page ? titleOf(page) : '' });
-    const { contentSaveError, activeBoardId } = store.getState();
-    const copy = await detail.resolveConflict(choice, async (content) => {
-      // The project would refuse the copy, too.
-      if (!page || contentSaveError !== 'page_edit_forbidden')
-        return lists.createPage(activeBoardId ?? '', title, content);
-      const boardId = await createProjectForCopy(page);
-      return lists.createPage(boardId, title, await copyImagesOfOthers(content, page.boardId));
-    });
+    const { activeBoardId, selectedPageId } = store.getState();
+    const createCopy = (content: PageContent) =>
+      lists.createPage(activeBoardId ?? '', title, content).catch(async (error) => {
+        if (codeOf(error) !== 'page_edit_forbidden' || !selectedPageId) throw error;
+        // For example, the project was deleted while the page was open.
+        const boardId = await createProjectForCopy({ id: selectedPageId, title: page?.title ?? '' });
+        return lists.createPage(boardId, title, await copyImagesOfOthers(content, activeBoardId));
+      });
+    const copy = await detail.resolveConflict(choice, createCopy);
     if (copy) openNext('pages', { id: copy.boardId, page: copy.id });
   });
 }
