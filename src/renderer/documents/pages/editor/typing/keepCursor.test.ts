@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
+import { AllSelection, TextSelection } from 'prosemirror-state';
 import { expect, test } from 'vitest';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { keepCursor } from './keepCursor.ts';
@@ -52,6 +53,22 @@ test.each(['a', 'Process'])('the key "%s" leaves a selected image, so that the l
     ['paragraph', [expect.objectContaining({ text: '!' })]],
     ['paragraph', [expect.objectContaining({ text: 'Oak' })]],
   ]);
+});
+
+test('an input method replaces the text of a page that is selected as a whole', () => {
+  const initialContent = [{ type: 'image' }, ...['Oak', 'Pine'].map((content) => ({ type: 'paragraph', content }))];
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: initialContent as PagePartialBlock[],
+    extensions: [keepCursor()],
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.transact((change) => change.setSelection(new AllSelection(change.doc)));
+  editor.domElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Process' }));
+  const { selection, doc } = editor.prosemirrorState;
+  expect(selection).toBeInstanceOf(TextSelection);
+  expect(doc.textBetween(selection.from, selection.to, ' ').trim()).toMatch(/^Oak +Pine$/);
+  expect(editor.document).toHaveLength(3);
 });
 
 test('text that is written above the first image does not indent the image', () => {

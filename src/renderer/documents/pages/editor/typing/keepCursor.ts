@@ -1,7 +1,7 @@
 /** Keeps the cursor in the text, so that typing always has an effect and every place can be reached with the keyboard. */
 import { createExtension } from '@blocknote/core';
 import { SuggestionMenu } from '@blocknote/core/extensions';
-import { NodeSelection, Selection, TextSelection } from 'prosemirror-state';
+import { AllSelection, NodeSelection, Selection, TextSelection } from 'prosemirror-state';
 import { addRowAfter, goToNextCell } from 'prosemirror-tables';
 import { moveCursorBelow } from '../currentBlock.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
@@ -45,7 +45,9 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       // The editor ignores letters while an image or estimate is selected. Input methods need the cursor in a text
       // before they begin, so move it before the editor sees the key.
       const onKeyDown = (event: KeyboardEvent) => {
-        if (event.target === dom && isTyping(event)) leaveSelectedNode(editor);
+        if (event.target !== dom || !isTyping(event)) return;
+        if (event.key === 'Process') selectTextInstead(editor);
+        leaveSelectedNode(editor);
       };
       dom.addEventListener('keydown', onKeyDown, { capture: true, signal });
       // Emoji pickers and dictation insert text without a key press. It would replace the selected image or estimate.
@@ -74,6 +76,19 @@ function isAtStart({ prosemirrorState: { selection, doc } }: PageEditorCore): bo
 
 function isTyping({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   return !ctrlKey && !metaKey && !altKey && (key.length === 1 || key === 'Process');
+}
+
+/**
+ * The editor only removes selected text before an input method writes. With the whole page selected, the browser would
+ * overwrite the blocks. Nothing is deleted here, because the key may also switch the language.
+ */
+function selectTextInstead(editor: PageEditorCore): void {
+  const { doc, selection } = editor.prosemirrorState;
+  if (!(selection instanceof AllSelection) || !editor.isEditable) return;
+  const first = Selection.findFrom(doc.resolve(0), 1, true);
+  const last = Selection.findFrom(doc.resolve(doc.content.size), -1, true);
+  if (!first || !last) return;
+  editor.transact((change) => change.setSelection(TextSelection.create(change.doc, first.from, last.to)));
 }
 
 /** Moves the cursor behind a selected image within a line, or to an empty line below a selected block. */
