@@ -24,6 +24,8 @@ import {
 import { invokeMain } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
+import type { PageEditorCore } from '../pageSchema.tsx';
+import { undo } from '../undo.ts';
 import { EstimateBar } from './EstimateBar.tsx';
 import { EstimateSheet } from './EstimateSheet.tsx';
 import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
@@ -82,7 +84,7 @@ export const estimateBlock = createReactBlockSpec(
             if (typing !== null) change.setMeta('composition', typing);
           });
         },
-        undo: () => void editor.undo(),
+        undo: () => undo(editor as unknown as PageEditorCore),
         redo: () => void editor.redo(),
       };
       return <LiveEstimate design={normalizePageEstimateDesign(design)} data={data} history={history} />;
