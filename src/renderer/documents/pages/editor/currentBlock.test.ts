@@ -18,11 +18,11 @@ function openPage(): PageEditorCore {
 const elementOf = (editor: PageEditorCore, id: string) =>
   editor.domElement?.querySelector(`[data-node-type="blockOuter"][data-id="${id}"]`) ?? null;
 
-test('a command changes the given block, otherwise the one with the cursor', () => {
+test('a command changes the given outer block, otherwise the one with the cursor', () => {
   const editor = openPage();
   editor.setTextCursorPosition('last');
   const found = ['first', 'nested', 'deleted', null].map((id) => findCurrentBlock(editor, id)?.id);
-  expect(found).toEqual(['first', 'nested', 'last', 'last']);
+  expect(found).toEqual(['first', 'last', 'last', 'last']);
 });
 
 test('using a handle moves the cursor to its block, but keeps a selection that contains the block', () => {

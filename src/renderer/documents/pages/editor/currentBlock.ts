@@ -2,10 +2,9 @@
 import { Selection } from 'prosemirror-state';
 import type { PageEditorCore } from './pageSchema.tsx';
 
-/** Returns the block with this id, otherwise the one with the cursor, otherwise the last one. */
+/** Returns the outer block with this id, otherwise the one with the cursor, otherwise the last one. */
 export function findCurrentBlock(editor: PageEditorCore, blockId: string | null) {
-  const known = blockId === null ? undefined : editor.getBlock(blockId);
-  return known ?? blockAtCursor(editor) ?? editor.document.at(-1);
+  return editor.document.find(({ id }) => id === blockId) ?? blockAtCursor(editor) ?? editor.document.at(-1);
 }
 
 function blockAtCursor(editor: PageEditorCore) {

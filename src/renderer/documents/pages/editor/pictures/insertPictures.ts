@@ -73,7 +73,7 @@ export async function insertPictures(
   files: readonly File[],
   blockId: string | null,
 ): Promise<void> {
-  const start = findCurrentBlock(editor, blockId);
+  const start = (blockId && editor.getBlock(blockId)) || findCurrentBlock(editor, null);
   const cursor = trackPosition(editor, editor.prosemirrorState.selection.head);
   let last = start;
   if (files.length > 1) showNotice('info', 'picturesCopying');
