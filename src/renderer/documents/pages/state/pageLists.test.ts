@@ -22,6 +22,21 @@ test.each([
   expect(ids).toEqual(expected);
 });
 
+test('reads a list once for a board that was just opened, and keeps it if nothing has changed', async () => {
+  let reads = 0;
+  const invoke = async () => {
+    reads += 1;
+    return { success: true, pages: [{ id: 'p', boardId: 'board', title: 'Oak' }] };
+  };
+  const { lists, store } = createPages({ invoke: invoke as unknown as InvokeMain });
+  await lists.loadPages('board');
+  const { pagesByBoard } = store.getState();
+  lists.freshen('board');
+  expect(reads).toBe(1);
+  await lists.loadPages('board');
+  expect(store.getState().pagesByBoard).toBe(pagesByBoard);
+});
+
 test('keeps the new title of a page if an earlier list arrives late', async () => {
   const page = { id: 'p', boardId: 'board', title: 'Old' };
   const late = Promise.withResolvers<void>();

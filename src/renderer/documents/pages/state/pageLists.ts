@@ -24,10 +24,16 @@ export type PageLists = ReturnType<typeof createPageLists>;
 
 export function createPageLists({ store, leases, invoke }: PagePorts) {
   const pagesOf = (boardId: ProjectId) => store.getState().pagesByBoard[boardId];
+  const readAt = new Map<string, number>();
   const { noteChange, read } = createListReads();
 
   function keep(boardId: ProjectId, pages: readonly PageRecord[]): void {
     store.setState(({ pagesByBoard }) => ({ pagesByBoard: { ...pagesByBoard, [boardId]: pages } }));
+  }
+
+  /** An unchanged list is not replaced, because every card of its pages would be rendered again. */
+  function keepRead(boardId: ProjectId, pages: readonly PageRecord[]): void {
+    if (JSON.stringify(pages) !== JSON.stringify(pagesOf(boardId))) keep(boardId, pages);
   }
 
   /** Updates the list entry of a page, without its content. */
@@ -46,9 +52,10 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
 
   /** Returns false if the list could not be read. */
   async function loadPages(boardId: ProjectId): Promise<boolean> {
+    readAt.set(boardId, Date.now());
     store.setState({ loading: true, error: null });
     try {
-      keep(boardId, accepted(await read(boardId, () => invoke('pages:list', { boardId }))).pages);
+      keepRead(boardId, accepted(await read(boardId, () => invoke('pages:list', { boardId }))).pages);
       store.setState({ loading: false });
       return true;
     } catch (error) {
@@ -64,7 +71,6 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
   }
 
   const create = createRepeatableCreation('page', (id) => findPage(id) !== undefined);
-  const readAt = new Map<string, number>();
   const reloads = createSingleFlight<boolean>();
   const deletedIds = new Set<string>();
 
@@ -75,9 +81,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
 
     /** Reloads the list for the cards of a board. They all call this at once, which causes only one request. */
     freshen(boardId: ProjectId): void {
-      if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
-      readAt.set(boardId, Date.now());
-      void loadPages(boardId);
+      if (Date.now() - (readAt.get(boardId) ?? 0) >= FRESH_MS) void loadPages(boardId);
     },
 
     /**
@@ -99,7 +103,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       const readList = (id: ProjectId) => read(id, () => invoke('pages:list', { boardId: id }));
       const answer = boardId ? await readList(boardId).catch(() => null) : null;
       if (!boardId || !answer?.success) return false;
-      if (JSON.stringify(answer.pages) !== JSON.stringify(pagesOf(boardId))) keep(boardId, answer.pages);
+      keepRead(boardId, answer.pages);
       return findPage(pageId)?.revision !== revision;
     },
 

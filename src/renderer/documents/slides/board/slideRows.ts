@@ -46,6 +46,8 @@ export async function loadSlideRows(boardId: ProjectId): Promise<void> {
   await waitForClosingSlides();
   const request = { documentSpace: drawingSpaceOf(boardId), boardId };
   const { documents } = await callDrawings('drawing-document:list-summaries', request);
+  // Otherwise, every card would be rendered again.
+  if (JSON.stringify(documents) === JSON.stringify(slideRows.getState().rowsByBoard[boardId])) return;
   slideRows.setState(({ rowsByBoard }) => ({ rowsByBoard: { ...rowsByBoard, [boardId]: documents } }));
 }
 
