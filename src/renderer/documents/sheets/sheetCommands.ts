@@ -112,12 +112,14 @@ export async function resolveSheetConflict(
 ): Promise<void> {
   const openNext = openPageFromHere();
   await attemptSheetChange(async () => {
-    // The project would refuse the copy, too.
-    const isForbidden = sheets.store.getState().contentSaveError === SHEET_ERRORS.forbidden;
+    const id = openId;
     const name = i18n.t('sheets:conflict.copyName', { name: titleOf({ title }) });
     const copy = await session.resolveConflict(choice, async (content) => {
-      const target = openId && isForbidden ? await createProjectForCopy({ id: openId, title }) : boardId;
-      const created = await lists.create(target, name, content);
+      const created = await lists.create(boardId, name, content).catch(async (error) => {
+        if (codeOf(error) !== SHEET_ERRORS.forbidden || !id) throw error;
+        // For example, the project was deleted while the sheet was open.
+        return lists.create(await createProjectForCopy({ id, title }), name, content);
+      });
       // The user may have continued in a cell meanwhile. Its text belongs to the copy.
       await finishTyping();
       return created;
