@@ -8,6 +8,7 @@ import {
   type ISelectionWithStyle,
   type ISetSelectionsOperationParams,
   MoveSelectionCommand,
+  SetCellEditVisibleOperation,
   SetSelectionsOperation,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core';
@@ -23,7 +24,7 @@ export function startArrowsAtFormula(injector: Injector): void {
   const commands = injector.get(ICommandService);
   let formula = '';
   let formulaCell: readonly ISelectionWithStyle[] = [];
-  /** The last chosen cell, and the formula before that. */
+  /** The last chosen cell of the open formula, and the formula before that. */
   let chosen: (ISetSelectionsOperationParams & { formula: string }) | null = null;
 
   commands.beforeCommandExecuted(({ id, params }) => {
@@ -37,6 +38,7 @@ export function startArrowsAtFormula(injector: Injector): void {
     if (chosen?.formula === formula) selections.setSelections(chosen.unitId, chosen.subUnitId, chosen.selections);
   });
   commands.onCommandExecuted(({ id, params }) => {
+    if (id === SetCellEditVisibleOperation.id && !(params as { visible: boolean }).visible) chosen = null;
     const { extra, ...place } = (params ?? {}) as ISetSelectionsOperationParams;
     if (extra !== EXTRA) return;
     if (id === SetSelectionsOperation.id) chosen = { ...structuredClone(place), formula };
