@@ -3,17 +3,19 @@ import { addPageAfter } from './addPageAfter.ts';
 import type { SlideSession } from './slideSession.ts';
 
 test.each([
-  ['first', ['first', 'new', 'second', 'third']],
-  ['third', ['first', 'second', 'third', 'new']],
-])('adds a page after the %s one and leaves it open', async (pageId, expected) => {
+  ['first', 1, ['first', 'new4', 'second', 'third']],
+  ['third', 1, ['first', 'second', 'third', 'new4']],
+  ['first', 2, ['first', 'new5', 'new4', 'second', 'third']],
+])('adds pages after the %s one and leaves them open, with %i clicks', async (pageId, clicks, expected) => {
   let pages = ['first', 'second', 'third'].map((id) => ({ id }));
   const changePages = vi.fn(async (change: { pageIds?: string[] }) => {
-    pages = change.pageIds?.map((id) => ({ id })) ?? [...pages, { id: 'new' }];
-    return { document: { pages, activePageId: 'new' } };
+    pages = change.pageIds?.map((id) => ({ id })) ?? [...pages, { id: `new${pages.length + 1}` }];
+    return { document: { pages, activePageId: `new${pages.length}` } };
   });
   const openPage = vi.fn();
   const session = { store: { getState: () => ({ document: { pages } }) }, changePages, openPage };
-  await addPageAfter(session as unknown as SlideSession, pageId, { operation: 'duplicate-page', pageId });
+  const add = () => addPageAfter(session as unknown as SlideSession, pageId, { operation: 'duplicate-page', pageId });
+  await Promise.all(Array.from({ length: clicks }, add));
   expect(pages.map(({ id }) => id)).toEqual(expected);
   expect(openPage).not.toHaveBeenCalled();
 });

@@ -1,11 +1,18 @@
+import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { SlideSession } from './slideSession.ts';
 
+type Session = Pick<SlideSession, 'store' | 'changePages' | 'openPage'>;
+type Change = Parameters<SlideSession['changePages']>[0];
+
+/** The new order has to contain all pages, so another page must not be added before it is stored. */
+const additions = createKeyedQueue();
+
 /** Adds a page after another one and opens it. The store adds pages at the end, where users would have to look for them. */
-export async function addPageAfter(
-  session: Pick<SlideSession, 'store' | 'changePages' | 'openPage'>,
-  pageId: string,
-  change: Parameters<SlideSession['changePages']>[0],
-): Promise<void> {
+export function addPageAfter(session: Session, pageId: string, change: Change): Promise<void> {
+  return additions.run(session.store.getState().document?.id ?? '', () => add(session, pageId, change));
+}
+
+async function add(session: Session, pageId: string, change: Change): Promise<void> {
   const known = new Set(session.store.getState().document?.pages.map(({ id }) => id));
   const { document } = await session.changePages(change);
   const ids = document.pages.map(({ id }) => id);
