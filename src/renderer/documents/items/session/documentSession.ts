@@ -316,14 +316,18 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       edited(open);
     },
 
-    /** Takes the lease without an edit, after the user has finished editing before. */
-    async edit(): Promise<void> {
+    /**
+     * Takes the lease without an edit, after the user has finished editing before. Returns whether this window has it.
+     */
+    async edit(): Promise<boolean> {
       const doc = open;
       // Typing into a cell only becomes a change when it ends. Until then, the lease must not expire.
       if (doc) doc.changedAt = Date.now();
       // With the lease, this window has the newest version. Sheets call this for every cell that the user edits.
-      if (!doc || doc.holdsLease) return;
-      if ((await lease.take(doc)) === null && !hasUnsentChanges(doc)) await load(doc);
+      if (!doc || doc.holdsLease) return doc !== null;
+      const isTaken = (await lease.take(doc)) === null;
+      if (isTaken && !hasUnsentChanges(doc)) await load(doc);
+      return isTaken;
     },
 
     /** Returns the server's answer to the release of the lease, or undefined if this window does not have it. */
@@ -348,11 +352,13 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
     /**
      * Ends a conflict. "mine" overwrites what the server has, "theirs" discards the changes of this computer. "copy" does
-     * too, but saves them with `createCopy` before, and returns the new document.
+     * too, but saves them with `createCopy` before, and returns the new document. `finishTyping` reports what the user is
+     * still typing, so that the copy contains it.
      */
     async resolveConflict<Copy extends NewCopy = never>(
       choice: 'mine' | 'theirs' | 'copy',
       createCopy?: (content: Content) => Promise<Copy>,
+      finishTyping?: () => Promise<void>,
     ): Promise<Copy | null> {
       const doc = open;
       if (!doc) return null;
@@ -361,7 +367,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       // The user may have opened another document in the meantime. The next opening of this one asks again.
       if (open !== doc) return copy;
       await keepSide(doc, choice === 'mine' ? 'mine' : 'theirs', async () => {
-        if (copy) await updateCopy(doc, copy, version);
+        if (!copy) return;
+        await finishTyping?.();
+        await updateCopy(doc, copy, version);
       });
       return copy;
     },

@@ -102,6 +102,7 @@ test('takes the lease with the first edit, and shows a reader what the editor sa
   await vi.advanceTimersByTimeAsync(10_000);
   expect(reader.state()).toMatchObject({ editLeaseStatus: 'locked', editLeaseHolder: { displayName: 'a1' } });
   expect(reader.detail.blocks()).toEqual(text('from the owner'));
+  expect(await Promise.all([owner, reader].map(({ detail }) => detail.edit()))).toEqual([true, false]);
 
   // The owner pauses, and the reader can edit without asking.
   await vi.advanceTimersByTimeAsync(3 * 60_000);
@@ -290,6 +291,24 @@ test('adds to the copy what the user writes while it is created', async () => {
     return { id: 'copy', revision: 1 };
   });
   expect(detail.blocks()).toEqual(text('old'));
+  await detail.openPage('copy');
+  expect(detail.blocks()).toEqual(text('mine, and more'));
+});
+
+test('adds to the copy what the user types while the other version is read', async () => {
+  const server = createServer();
+  const { detail } = server.openWindow('a1');
+  await detail.openPage('p');
+  let typed = text('mine');
+  detail.change(() => typed);
+  server.readMs = 1_000;
+  const createCopy = async () => ({ id: 'copy', revision: 1 });
+  const resolved = detail.resolveConflict('copy', createCopy, async () => detail.change(() => typed));
+  await vi.advanceTimersByTimeAsync(500);
+  typed = text('mine, and more');
+  await vi.advanceTimersByTimeAsync(1_000);
+  await resolved;
+  server.readMs = 0;
   await detail.openPage('copy');
   expect(detail.blocks()).toEqual(text('mine, and more'));
 });

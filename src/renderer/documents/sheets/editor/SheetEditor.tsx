@@ -53,7 +53,7 @@ function LocalizedEditor({
       readOnlyTexts: { title: t('readOnly.title'), detail: t('readOnly.detail') },
       isDark,
       onChange: sheets.session.changeLater,
-      onStartTyping: () => void sheets.session.edit(),
+      onStartTyping: sheets.session.edit,
     }).then((opened) => {
       if (isOver) return opened.dispose();
       created = opened;

@@ -43,8 +43,11 @@ export interface WorkbookEditorOptions {
   isDark: boolean;
   /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
   onChange: (read: () => WorkbookSnapshot) => void;
-  /** Called when the user begins to type into a cell. The text is not in the workbook yet. */
-  onStartTyping: () => void;
+  /**
+   * Called when the user begins to type into a cell. The text is not in the workbook yet. Resolves to false if somebody
+   * else is editing.
+   */
+  onStartTyping: () => Promise<boolean>;
 }
 
 export type WorkbookEditor = Awaited<ReturnType<typeof createWorkbookEditor>>;
@@ -118,6 +121,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   let hasChanged = false;
   let hasWorkbook = false;
   let isEditable = true;
+  /** Whether the text of the open cell was typed while nobody else could edit. */
+  let mayKeepTyping = false;
   const editablePoint = new WorkbookEditablePermission(UNIT).id;
 
   // The editor initializes its own permissions shortly after showing a workbook, which would unlock one that another
@@ -144,7 +149,10 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     columns.noteChange(id, params);
     onChange(snapshot);
   });
-  api.addEvent(api.Event.SheetEditStarted, onStartTyping);
+  api.addEvent(api.Event.SheetEditStarted, async () => {
+    mayKeepTyping = false;
+    mayKeepTyping = await onStartTyping();
+  });
   api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
     if (id !== SET_NUMBER_FORMAT) return;
     const { values } = params as NumberFormats;
@@ -197,8 +205,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     },
 
     setEditable(editable: boolean): void {
-      // A read-only workbook drops the text of the open cell, for example when the user is removed from the project.
-      if (!editable) void finishTyping();
+      // A read-only workbook drops the text of the open cell, for example when the user is removed from the project. If a
+      // colleague was faster, the first letters must not replace a value.
+      if (!editable) void api.getActiveWorkbook()?.endEditingAsync(mayKeepTyping);
       isEditable = editable;
       api.getActiveWorkbook()?.setEditable(editable);
     },
