@@ -114,16 +114,13 @@ export async function resolveSheetConflict(
   await attemptSheetChange(async () => {
     const id = openId;
     const name = i18n.t('sheets:conflict.copyName', { name: titleOf({ title }) });
-    const copy = await session.resolveConflict(choice, async (content) => {
-      const created = await lists.create(boardId, name, content).catch(async (error) => {
+    const createCopy = (content: WorkbookSnapshot) =>
+      lists.create(boardId, name, content).catch(async (error) => {
         if (codeOf(error) !== SHEET_ERRORS.forbidden || !id) throw error;
         // For example, the project was deleted while the sheet was open.
         return lists.create(await createProjectForCopy({ id, title }), name, content);
       });
-      // The user may have continued in a cell meanwhile. Its text belongs to the copy.
-      await finishTyping();
-      return created;
-    });
+    const copy = await session.resolveConflict(choice, createCopy, finishTyping);
     if (copy) openNext('sheets', { id: copy.boardId, sheet: copy.id });
   });
 }
