@@ -1,6 +1,6 @@
 /**
- * Two computers of one account change the same tour, their own or that of a team, at random, with outages and expired leases. The windows' sessions
- * and the main process are the program's own. Returns what went wrong.
+ * Two computers of one account change the same tour, their own or that of a team, at random, with outages and expired
+ * leases. The windows' sessions and the main process are the program's own. Returns what went wrong.
  */
 import { makeTestFolder } from '../../../src/desktop/testFolders.ts';
 import { createVrWorkflowHandlers } from '../../../src/main/services/vr/vrWorkflow.ts';

@@ -88,7 +88,7 @@ async function writeInNewProject(
   return boardId;
 }
 
-/** Reads the projects whose names end like this. */
+/** Reads the projects whose names contain this. */
 async function textsInProjects(program: Program, addition: string): Promise<string[]> {
   const folders = await program.invoke('project:get-all', { forceRemote: true });
   if (!Array.isArray(folders)) throw new Error(`The projects can't be read: ${JSON.stringify(folders)}`);
