@@ -1,7 +1,10 @@
 import { crc32, deflateSync } from 'node:zlib';
 import sharp from 'sharp';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import * as imageLibrary from './imageLibrary.ts';
 import { isTooLargeToShow, scaleDownImage } from './scaleDownImage.ts';
+
+vi.mock('./imageLibrary.ts', { spy: true });
 
 const paint = (width: number, height: number, alpha = 1) =>
   sharp({ create: { width, height, channels: alpha < 1 ? 4 : 3, background: { r: 9, g: 99, b: 9, alpha } } });
@@ -43,6 +46,11 @@ it('recognizes a small file that contains a huge image', async () => {
   expect(await isTooLargeToShow(blackPng(16_384))).toBe(true);
   expect(await isTooLargeToShow(blackPng(16_376))).toBe(false);
   expect(await isTooLargeToShow(Buffer.from('BM no picture'))).toBe(false);
+});
+
+it('lets the window show images if the library cannot be loaded', async () => {
+  vi.mocked(imageLibrary.loadImageLibrary).mockRejectedValueOnce(new Error('The library is missing.'));
+  expect(await isTooLargeToShow(Buffer.from('BM'))).toBe(false);
 });
 
 /** Creates the file without the image library, which would need seconds. Each pixel has one bit. */

@@ -24,8 +24,6 @@ const WEB_FORMATS: readonly string[] = ['jpeg', 'png', 'webp'];
 const MOVING_FORMATS: readonly string[] = ['gif', 'webp'];
 /** A smaller file needs no copy. */
 const LIGHT_BYTES = 3 * 1024 * 1024;
-/** A window may be able to read the file. */
-const UNREADABLE = { width: 0, height: 0 };
 const QUALITY = 85;
 const FULL_SIZE_QUALITY = 95;
 
@@ -56,11 +54,13 @@ export async function scaleDownImage(source: Uint8Array, longestSide: number): P
  * of them on a shared board would use up the memory of every window that shows them.
  */
 export async function isTooLargeToShow(source: Uint8Array): Promise<boolean> {
-  const sharp = await loadImageLibrary();
-  const { width, height } = await sharp(source, { limitInputPixels: false })
-    .metadata()
-    .catch(() => UNREADABLE);
-  return width * height > INPUT_PIXEL_LIMIT;
+  try {
+    const sharp = await loadImageLibrary();
+    const { width, height } = await sharp(source, { limitInputPixels: false }).metadata();
+    return width * height > INPUT_PIXEL_LIMIT;
+  } catch {
+    return false; // A window may be able to read the file.
+  }
 }
 
 /** Returns null if the file is no CMYK photo, so that the window can show it unchanged. */
