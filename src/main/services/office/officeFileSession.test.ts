@@ -24,7 +24,7 @@ async function openFile({
   colleagueFinishes = false,
   hasLinks = false,
 } = {}) {
-  const server = { bytes: Buffer.from('first'), version: 1, renewals: 0 };
+  const server = { bytes: Buffer.from('first'), version: 1, renewals: 0, releases: 0 };
   const copy = { bytes: server.bytes as Buffer | null, time: 1 };
   const states: OfficeFileState[] = [];
   const failures: { commit?: (commit: () => object) => object; renew?: () => boolean } = {};
@@ -71,7 +71,10 @@ async function openFile({
         server.renewals += 1;
         return { ok: failures.renew?.() ?? true };
       },
-      release: async () => ({ ok: true }),
+      release: async () => {
+        server.releases += 1;
+        return { ok: true };
+      },
     },
     files: {
       copyPath: '/copy/Contract.docx',
@@ -221,6 +224,15 @@ test('continues to upload after a moment without a connection, and after standby
   await file.pass(RENEW_MS);
   expect(String(file.server.bytes)).toBe('after lunch');
   expect(file.last()).toMatchObject({ saved: true, stopped: null });
+});
+
+test('stops after standby if a colleague has saved meanwhile, and lets the colleague edit', async () => {
+  const file = await openFile();
+  Object.assign(file.server, { version: 2, bytes: Buffer.from('theirs') });
+  file.failures.renew = () => false;
+  await file.pass(RENEW_MS);
+  expect(file.last()).toMatchObject({ stopped: 'office_file_version_conflict' });
+  expect(file.server.releases).toBe(1);
 });
 
 test.for([

@@ -98,6 +98,8 @@ export function createOfficeFileSession({
   let timers: NodeJS.Timeout[] = [];
   let tasks: Promise<unknown> = Promise.resolve();
   let renewals: Promise<unknown> = Promise.resolve();
+  /** Whether a colleague may have saved a version while this session had no lease. */
+  let isVersionUncertain = false;
   let isQuitting = false;
   let skipPreview = () => {};
 
@@ -212,7 +214,22 @@ export function createOfficeFileSession({
     // Without a connection, try again later: the lease lasts longer than a few renewals.
     const renewed = await leases.renew(fileId, sessionId, held.leaseToken).catch(() => null);
     // The session may have ended and released the lease in the meantime.
-    if (renewed?.ok === false && lease === held) await retakeLease();
+    if (renewed?.ok === false && lease === held) isVersionUncertain = (await retakeLease()) !== null;
+    if (isVersionUncertain) await checkVersion();
+  }
+
+  /**
+   * Stops if a colleague has saved a newer version. Otherwise, the user would continue in the old one until the next save,
+   * and the colleague couldn't edit the file. If the server can't be reached, the next renewal checks again.
+   */
+  async function checkVersion(): Promise<void> {
+    const current = recordOfFile(await api.post('/api/office-files/download', { fileId }));
+    isVersionUncertain = false;
+    // A save may have finished in the meantime, so `version` can also be the newer one.
+    const isOwn = current.version <= version || sentShas.has(current.sha256);
+    if (isOwn || !lease || stopped) return;
+    stop('office_file_version_conflict');
+    await leases.release(fileId, sessionId, lease.leaseToken).catch(() => {}); // A lease that can't be released expires.
   }
 
   /**
