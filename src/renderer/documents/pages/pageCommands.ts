@@ -101,7 +101,8 @@ export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', pa
         if (codeOf(error) !== 'page_edit_forbidden' || !selectedPageId) throw error;
         // For example, the project was deleted while the page was open.
         const boardId = await createProjectForCopy({ id: selectedPageId, title: page?.title ?? '' });
-        return lists.createPage(boardId, title, await copyImagesOfOthers(content, activeBoardId));
+        const adapt = (written: PageContent) => copyImagesOfOthers(written, activeBoardId);
+        return { ...(await lists.createPage(boardId, title, await adapt(content))), adapt };
       });
     const copy = await detail.resolveConflict(choice, createCopy);
     if (copy) openNext('pages', { id: copy.boardId, page: copy.id });

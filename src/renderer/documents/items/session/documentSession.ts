@@ -24,11 +24,6 @@ const WATCH_MS = 4_000;
 const SAVE_TIMES = { delayMs: 800, maxWaitMs: 5_000 };
 const DRAFT_TIMES = { delayMs: 200, maxWaitMs: 1_000 };
 
-interface NewCopy {
-  id: string;
-  revision: number;
-}
-
 export interface DocumentSessionParts<Content> {
   kind: DocumentKind<Content>;
   leases: ReturnType<typeof createPageEditLeases>;
@@ -41,6 +36,12 @@ export interface DocumentSessionParts<Content> {
 export function createDocumentSession<Content>(parts: DocumentSessionParts<Content>) {
   const { kind, leases, drafts, onState, onContent } = parts;
   type Doc = OpenDocument<Content>;
+  interface NewCopy {
+    id: string;
+    revision: number;
+    /** Changes later edits so that they fit the copy. */
+    adapt?: (content: Content) => Promise<Content>;
+  }
   let open: Doc | null = null;
   /** Documents that are still being saved after the user has left them. */
   const closings = new Map<string, Promise<unknown>>();
@@ -182,12 +183,13 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   }
 
   /** Adds the edits that the user has made since the copy was created. They are sent when the copy is opened. */
-  async function updateCopy(doc: Doc, { id, revision }: NewCopy, copiedVersion: number): Promise<void> {
+  async function updateCopy(doc: Doc, { id, revision, adapt }: NewCopy, copiedVersion: number): Promise<void> {
     const copy: Doc = openDocumentOf(id, drafts);
     Object.assign(copy, { revision, isDirty: true });
     for (let version = copiedVersion; version !== doc.version; ) {
       version = doc.version;
-      copy.content = doc.content;
+      const { content } = doc;
+      copy.content = content && adapt ? await adapt(content) : content;
       await writeDraft(copy);
     }
   }

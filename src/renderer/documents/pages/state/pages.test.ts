@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setCurrentAccount } from '../../../bridge/account.ts';
+import type { PageContent } from './pageKind.ts';
 import { createPageServer as createServer, text } from './testPageServer.ts';
 
 type Window = ReturnType<ReturnType<typeof createServer>['openWindow']>;
@@ -288,11 +289,11 @@ test('adds to the copy what the user writes while it is created', async () => {
   detail.change(() => text('mine'));
   await detail.resolveConflict('copy', async () => {
     detail.change(() => text('mine, and more'));
-    return { id: 'copy', revision: 1 };
+    return { id: 'copy', revision: 1, adapt: async (content: PageContent) => [...content, ...text('adapted')] };
   });
   expect(detail.blocks()).toEqual(text('old'));
   await detail.openPage('copy');
-  expect(detail.blocks()).toEqual(text('mine, and more'));
+  expect(detail.blocks()).toEqual([...text('mine, and more'), ...text('adapted')]);
 });
 
 test('adds to the copy what the user types while the other version is read', async () => {
