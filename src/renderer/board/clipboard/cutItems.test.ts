@@ -14,7 +14,7 @@ import {
   returnCutItems,
   untilCut,
 } from './cutItems.ts';
-import { cancelAddition } from './pendingAdditions.ts';
+import { cancelAddition, startAddition } from './pendingAdditions.ts';
 
 const node = (id: string, more: Partial<BoardNode> = {}): BoardNode => ({
   id,
@@ -68,6 +68,16 @@ test('returns cut items although their frame and a connected item were deleted s
   expect(returnCutItems(clip)).toBe(true);
   expect(ids()).toEqual(['cut', 'mark']);
   expect(board.store.getState().content.nodes).toMatchObject([{ id: 'cut', position: { x: 110, y: 70 } }]);
+});
+
+test('lets undo cancel a newer addition first after a slow cut', async () => {
+  const { board, clip, ids } = open();
+  const files = Promise.withResolvers<void>();
+  const cut = cutItems(board, clip, () => files.promise);
+  const newer = startAddition(board);
+  files.resolve();
+  await cut;
+  expect([cancelAddition(board), newer.isCanceled(), ids()]).toEqual([true, true, ['other']]);
 });
 
 const patch = (board: OpenBoard, id: string) =>

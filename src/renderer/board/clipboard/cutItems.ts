@@ -76,7 +76,7 @@ export function cutItems(
       if (addition.isCanceled()) return;
       if (!isAllowed) throw codedError('board_cut_forbidden');
       if (cut.isReplaced) throw codedError('board_cut_replaced');
-      removeUnchanged(board, cut.clip, cut.copied);
+      removeUnchanged(cut);
     })
     .finally(() => {
       ending.abort();
@@ -165,9 +165,9 @@ function returnToFrames({ before, after }: Removal, now: BoardContent): RecordPa
 }
 
 /** Locked items are only copied. Edges are removed with their nodes. */
-function removeUnchanged(board: OpenBoard, clip: BoardClip, cut: Pick<CutItems, 'nodes' | 'flowStrokes'>): void {
+function removeUnchanged({ board, clip, copied: earlier, addition }: PendingCut): void {
   const { nodes, flowStrokes } = itemsOf(board, clip);
-  const copied = new Map([...cut.nodes, ...cut.flowStrokes].map((item) => [item.id, item]));
+  const copied = new Map([...earlier.nodes, ...earlier.flowStrokes].map((item) => [item.id, item]));
   // The clipboard lacks what other users have changed since.
   if ([...nodes, ...flowStrokes].some((item) => !isSameValue(item, copied.get(item.id)))) {
     throw codedError('board_cut_changed');
@@ -181,7 +181,7 @@ function removeUnchanged(board: OpenBoard, clip: BoardClip, cut: Pick<CutItems, 
   const { content: before } = board.store.getState();
   // Locked cards still show their documents, so these must not move to the trash.
   noteCutDocuments({ ...clip, nodes: free });
-  if (!board.edit(edits).ok) {
+  if (!board.edit(edits, { merge: addition.merge }).ok) {
     forgetCutDocuments({ nodes: free });
     throw codedError('board_read_only');
   }
