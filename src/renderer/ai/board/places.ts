@@ -41,13 +41,13 @@ export function placeInView(canvas: BoardCanvasCore, aspectRatio: string): NodeD
 export function placeUnseen(board: OpenBoard, sourceNodeId: string | null, size: Size): NodeDestination {
   const scene = createScene(board.store.getState().content.nodes);
   const source = scene.byId.get(sourceNodeId ?? '');
-  if (source) return placeOn(board, scene, freeBeside(scene, source));
+  if (source) return { ...placeOn(board, scene, freeBeside(scene, source)), isUnseen: true };
   const bottom = Math.max(0, ...scene.items.map(({ y, height }) => y + height + GAP));
   const left = Math.min(...scene.items.map(({ x }) => x));
   const start = { x: Number.isFinite(left) ? left : 0, y: series.get(board)?.start.y ?? bottom };
   const newest = freeInRows(scene, start, size);
   series.set(board, { start, newest });
-  return placeOn(board, scene, newest);
+  return { ...placeOn(board, scene, newest), isUnseen: true };
 }
 
 function freeInRows(scene: Scene, start: Point, { width, height }: Size): Rect {

@@ -18,6 +18,8 @@ export interface NodeDestination {
   /** Relative to the frame if the result is placed in one. */
   rect: Rect;
   parentId?: string;
+  /** True if the run is started where the board is not shown. Undo on the board does not cancel it then. */
+  isUnseen?: boolean;
 }
 
 /** The result is only added to the history and shown on the page that started the run. */

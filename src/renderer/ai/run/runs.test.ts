@@ -13,6 +13,7 @@ vi.mock('../../ui/index.ts', () => ({ addToast }));
 
 import { openBoards } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
+import { placeUnseen } from '../board/places.ts';
 import { changeToolState } from '../kit/page/toolState.ts';
 import { registerDestination } from './destinations.ts';
 import { startRun } from './runs.ts';
@@ -161,6 +162,15 @@ test.each([
     expect(nodes()).toEqual(['photo', cancelled ? expect.not.stringMatching(String(jobId)) : jobId]),
   );
   expect(cancelAddition(board)).toBe(true);
+  expect(cancelAddition(board)).toBe(false);
+});
+
+test('does not let undo on the board cancel a run that was started elsewhere', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const destination = placeUnseen(board, null, { width: 360, height: 360 });
+  await startRun({ tool: 'create', settings: { at: 'page' }, assets: {} as BoardAssets, destination });
+  expect(board.store.getState().content.nodes).toHaveLength(1);
   expect(cancelAddition(board)).toBe(false);
 });
 

@@ -131,7 +131,9 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
   }
   aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
   const submission = Promise.withResolvers<void>();
-  letUndoCancel(run, { board, edits, nodeId: node.id, jobId: ids.jobId, submitted: submission.promise });
+  // The user may return to the board later and undo the last edit there. That must not cancel a run they don't see.
+  if (!place.isUnseen)
+    letUndoCancel(run, { board, edits, nodeId: node.id, jobId: ids.jobId, submitted: submission.promise });
   // Wait until the placeholder is saved. Otherwise, the result could not be placed after a crash. If this computer has
   // no space left, only the server can save it.
   const { savedLocally, savedRemotely } = placed.receipt;
