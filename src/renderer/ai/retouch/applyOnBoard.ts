@@ -1,9 +1,10 @@
 /** Adjusts pictures directly on the board. Each result is placed beside its source. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
-import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
 import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { finalItemOf } from '../../board/nodes/picture/finalPicture.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
@@ -30,18 +31,19 @@ async function addBeside(
 ): Promise<void> {
   const addition = startAddition(canvas.board);
   const place = () => {
-    if (addition.isCanceled()) throw codedError('result_canceled');
+    if (addition.isCanceled()) throw codedError('cancelled');
     return placeBeside(canvas, item);
   };
   try {
     await finishOnBoard(canvas, async () => {
-      const source = await sourceOfNode(canvas, item.node);
+      const source = await sourceOfNode(canvas, (await finalItemOf(canvas, item)).node);
       const file = await readPictureFile(canvas.assets, source.assetId);
       const made = await work({ assetId: source.assetId, file });
       await storeResult({ ...made, tool, source, board: canvas.board, place });
     });
   } catch (error) {
-    if (!addition.isCanceled()) throw error;
+    // Without an error, the canceled picture would count as adjusted, and the next ones would still be adjusted.
+    throw addition.isCanceled() ? codedError('cancelled') : error;
   } finally {
     addition.finish();
   }
@@ -68,11 +70,12 @@ export function straightenOnBoard(canvas: BoardCanvasCore, item: SceneItem): Pro
   });
 }
 
-/** Shows an error notification if the work fails. */
+/** Shows an error notification if the work fails, but not if the user has canceled it. */
 export async function withFailureShown(work: Promise<void>): Promise<void> {
   try {
     await work;
   } catch (error) {
+    if (codeOf(error) === 'cancelled') return;
     console.warn('[Retouch] a picture of the board could not be adjusted:', messageOf(error));
     addToast({ type: 'error', message: textOf('aiTools:result.notStored') });
   }

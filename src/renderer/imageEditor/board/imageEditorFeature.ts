@@ -9,6 +9,7 @@ import { isStoredModel } from '../../ai/models/openModel.ts';
 import type { ActionContext } from '../../board/actions/boardAction.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { BoardFeature } from '../../board/features.ts';
+import { withFinalPicture } from '../../board/nodes/picture/finalPicture.ts';
 import { pictureView } from '../../board/nodes/picture/PictureNode.tsx';
 import { textOf } from '../../locales/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
@@ -69,8 +70,9 @@ export const imageEditorFeature: BoardFeature = {
       label: 'imageEditor:openHere',
       visible: (context) => editableNode(context) !== null,
       run(context) {
-        const node = editableNode(context);
-        if (node) void openNode(context.canvas, node);
+        const [selected] = context.items;
+        if (!selected || !editableNode(context)) return;
+        withFinalPicture(context.canvas, selected, ({ node }) => void openNode(context.canvas, node));
       },
     },
     {

@@ -33,3 +33,14 @@ export function withFinalPicture(
     if (current) use(current);
   });
 }
+
+/** Returns the item with its final image. If the item is deleted before, its previous version is returned. */
+export async function finalItemOf(
+  { board, state }: Pick<BoardCanvasCore, 'board' | 'state'>,
+  item: SceneItem,
+): Promise<SceneItem> {
+  const edit = edits.get(board)?.get(item.id);
+  if (!edit) return item;
+  await edit;
+  return state.getState().scene.byId.get(item.id) ?? item;
+}
