@@ -52,14 +52,21 @@ it('keeps the surfaces of the last session when a result of the same photo is re
   expect([own.shown, own.saved()]).toEqual(['wall,ceiling', 'wall,ceiling']);
 });
 
-it('keeps the perspective when the user undoes a change from before the room was measured', async () => {
+it('lets the user undo a search and a change from before the room was measured, but keeps the perspective', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const photo = { key: 'new', assetId: 'new', photoId: 'new', size: { width: 4, height: 3 } };
-  const { store, loaded, addSurface, undo } = openWork({ ...photo, assets: {} as ReadableAssets });
+  const { store, loaded, addSurface, inserts, undo } = openWork({ ...photo, assets: {} as ReadableAssets });
   await loaded;
   addSurface('wall');
   expect(store.getState().cage).toBeNull();
+  let search: AbortSignal | undefined;
+  void inserts.run(({ signal }) => {
+    search = signal;
+    return new Promise(() => {});
+  });
   await vi.waitUntil(() => store.getState().cage);
+  undo();
+  expect([search?.aborted, store.getState().surfaces.length]).toEqual([true, 2]);
   undo();
   expect(store.getState()).toMatchObject({ surfaces: [{}], cage });
 });

@@ -210,7 +210,10 @@ function createWork(
   /** Not an undo step: if the user has selected something in the meantime, undoing that must not remove the perspective. */
   function showFirstEstimate(estimated: Partial<VisualizerStep>): void {
     const complete = (step: VisualizerStep) => (step.cage ? step : { ...step, ...estimated });
-    store.setState(({ past, future }) => ({ ...estimated, past: past.map(complete), future: future.map(complete) }));
+    const show = () =>
+      store.setState(({ past, future }) => ({ ...estimated, past: past.map(complete), future: future.map(complete) }));
+    // Undo can then still cancel a selection that is being searched for.
+    void inserts.run(async ({ apply }) => apply(show));
   }
 
   async function estimate(): Promise<void> {
