@@ -14,6 +14,7 @@ function Page({ parts }: { parts: EditorParts }) {
   return (
     <>
       <input type="radio" />
+      <button type="button">Bold</button>
       <div data-image-canvas>
         <textarea />
       </div>
@@ -35,11 +36,15 @@ test('moves the layer with the arrow keys, but not while they select a radio but
   act(() => root.unmount());
 });
 
-test('types letters into the open text after a click on a slider, instead of choosing a tool', () => {
+test('types letters into the open text after a click on a slider, but lets the space bar press a button', () => {
   const chooseTool = vi.fn();
   const ui = createStore(() => ({ tool: 'text', textId: 'text' }));
   const root = createRoot(document.body);
   act(() => root.render(<Page parts={{ editor: { ui, chooseTool } } as unknown as EditorParts} />));
+  const button = document.querySelector('button');
+  button?.focus();
+  button?.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', code: 'Space', bubbles: true }));
+  expect(document.activeElement).toBe(button);
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'b', code: 'KeyB', bubbles: true }));
   expect(document.activeElement).toBe(document.querySelector('textarea'));
   expect(chooseTool).not.toHaveBeenCalled();

@@ -37,6 +37,8 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
       if (event.defaultPrevented || event.isComposing || isChoosing || target?.closest(ELSEWHERE)) return;
       // After a click on a slider, for example, the letters still belong to the open text. They must not choose tools.
       if (editor.ui.getState().textId !== null && isLetter(event)) {
+        // The space bar presses the button that the user has reached with Tab.
+        if (event.code === 'Space' && target?.matches('button, input[type="checkbox"]')) return;
         document.querySelector<HTMLElement>('[data-image-canvas] textarea')?.focus();
         return;
       }
