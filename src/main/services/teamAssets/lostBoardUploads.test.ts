@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { DAYS_IN_TRASH } from '../../../shared/limits.ts';
 import type { TeamAssetUploadV2Terminal } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import type { AccountGuard } from '../../supabase/auth/accountGuard.ts';
@@ -40,12 +41,19 @@ it('ends old uploads if their board shows the image or is inaccessible to the ac
   expect(await boards()).toEqual(['open']);
 });
 
-it('ends new uploads, too, when the queue is full, except for those of the open board', async () => {
+it('ends new uploads, too, when the queue is full, but those of inaccessible boards only if necessary', async () => {
   const { parts, boards } = await startUploads();
-  await createLostBoardUploads(parts).makeRoom(account, 'shown');
-  expect(await boards()).toEqual(['open', 'shown']);
-  await createLostBoardUploads(parts).makeRoom(account, 'another');
+  const startWith = (most: number) => async () => {
+    if ((await boards()).length > most) throw codedError('team_asset_upload_v2_store_backpressure');
+  };
+  const uploads = createLostBoardUploads(parts);
+  await uploads.makeRoom(account, 'another', startWith(2));
+  expect(await boards()).toEqual(['open', 'lost']);
+  await expect(uploads.makeRoom(account, 'lost', startWith(1))).rejects.toThrow();
+  expect(await boards(), 'the open board').toEqual(['open', 'lost']);
+  await uploads.makeRoom(account, 'another', startWith(1));
   expect(await boards()).toEqual(['open']);
+  await expect(uploads.makeRoom(account, 'another', startWith(0))).rejects.toThrow();
 });
 
 async function startUploads() {

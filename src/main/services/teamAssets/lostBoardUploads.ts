@@ -29,15 +29,15 @@ const ROOM_INTERVAL_MS = 30_000;
 
 export function createLostBoardUploads({ store, client, now = Date.now }: Parts & { now?: () => number }) {
   const checked = new Set<string | null>();
-  const roomChecks = new Map<string | null, { startedAt: number; done: Promise<void> }>();
+  const roomChecks = new Map<string | null, { startedAt: number; kept: Promise<OperationRecord[]> }>();
 
-  async function needsNoPage(record: OperationRecord, account: AccountGuard, isRestorable: boolean): Promise<boolean> {
+  /** Returns null if a page may have to continue the upload. */
+  async function outcomeWithoutPage(record: OperationRecord, account: AccountGuard) {
     const upload = { ...transportInput(record), expectedAccountScope: account.scope };
     const { uploadId } = record;
     const answer = uploadId ? await client.statusV2({ ...upload, uploadId }) : await client.beginV2(upload);
-    if (!answer.success || !isTerminalAnswer(answer)) return false;
-    const { terminal } = answer;
-    return resultWithoutPage(terminal) !== null && !(isRestorable && terminal.outcome === 'abandoned');
+    if (!answer.success || !isTerminalAnswer(answer)) return null;
+    return resultWithoutPage(answer.terminal) && answer.terminal.outcome;
   }
 
   async function end(record: OperationRecord, account: AccountGuard): Promise<void> {
@@ -50,32 +50,41 @@ export function createLostBoardUploads({ store, client, now = Date.now }: Parts 
     await store.acknowledge({ ...ids, terminal, rendererResult, wireProtocolVersion: 2 });
   }
 
+  /** Returns whether the upload was kept only because its board may be restored. */
   async function endIfWithoutPage(
     record: OperationRecord,
     account: AccountGuard,
     isRestorable: boolean,
-  ): Promise<void> {
+  ): Promise<boolean> {
     try {
-      if (await needsNoPage(record, account, isRestorable)) await end(record, account);
+      const outcome = await outcomeWithoutPage(record, account);
+      if (isRestorable && outcome === 'abandoned') return true;
+      if (outcome) await end(record, account);
     } catch (error) {
       // Without a network, the others would fail as well. Any other error concerns only this upload.
       if (isNetworkFailure(error)) throw error;
       console.warn('[team-assets] An upload without a page could not be ended:', codeOf(error) ?? messageOf(error));
     }
+    return false;
   }
 
-  /** The page of the open board ends its uploads itself. */
-  async function endAll(account: AccountGuard, openBoardId: string, { keepsRecent = false } = {}): Promise<void> {
+  /**
+   * The page of the open board ends its uploads itself. Returns the uploads that were kept only because their board may be
+   * restored, oldest first.
+   */
+  async function endAll(account: AccountGuard, openBoardId: string, { keepsRecent = false } = {}) {
+    const kept: OperationRecord[] = [];
     try {
       for (const record of await store.unfinished(account.scope.userId ?? '')) {
         account.assertCurrent();
         const ageMs = now() - Date.parse(record.updatedAt);
         if (record.boardId === openBoardId || (keepsRecent && ageMs < MIN_AGE_MS)) continue;
-        await endIfWithoutPage(record, account, keepsRecent && ageMs < MIN_AGE_WITHOUT_ACCESS_MS);
+        if (await endIfWithoutPage(record, account, ageMs < MIN_AGE_WITHOUT_ACCESS_MS)) kept.push(record);
       }
     } catch (error) {
       console.warn('[team-assets] Uploads without a page could not be ended:', messageOf(error));
     }
+    return kept.sort((one, other) => Date.parse(one.updatedAt) - Date.parse(other.updatedAt));
   }
 
   return {
@@ -89,17 +98,39 @@ export function createLostBoardUploads({ store, client, now = Date.now }: Parts 
 
     /**
      * Call it if an upload is refused because the queue is full. Otherwise, images that were added to other boards right
-     * before these were closed would block it.
+     * before these were closed would block it. Uploads to boards that may be restored end only if `start` is still refused.
      */
-    async makeRoom(account: AccountGuard, openBoardId: string): Promise<void> {
+    async makeRoom<Started>(
+      account: AccountGuard,
+      openBoardId: string,
+      start: () => Promise<Started>,
+    ): Promise<Started> {
       const { userId } = account.scope;
-      const latest = roomChecks.get(userId);
-      if (latest && now() - latest.startedAt < ROOM_INTERVAL_MS) return latest.done;
-      const done = endAll(account, openBoardId);
-      roomChecks.set(userId, { startedAt: now(), done });
-      return done;
+      let check = roomChecks.get(userId);
+      if (!check || now() - check.startedAt >= ROOM_INTERVAL_MS) {
+        check = { startedAt: now(), kept: endAll(account, openBoardId) };
+        roomChecks.set(userId, check);
+      }
+      const kept = await check.kept;
+      const startOrEndOldest = async (): Promise<Started> => {
+        account.assertCurrent();
+        try {
+          return await start();
+        } catch (error) {
+          const index = isQueueFull(error) ? kept.findIndex(({ boardId }) => boardId !== openBoardId) : -1;
+          const [oldest] = index < 0 ? [] : kept.splice(index, 1);
+          if (!oldest) throw error;
+          await endIfWithoutPage(oldest, account, false).catch(() => Promise.reject(error));
+        }
+        return startOrEndOldest();
+      };
+      return startOrEndOldest();
     },
   };
+}
+
+export function isQueueFull(error: unknown): boolean {
+  return codeOf(error) === 'team_asset_upload_v2_store_backpressure';
 }
 
 /** Returns null if a page may have to send the image again. */

@@ -18,7 +18,7 @@ import { captureRequiredAssetIpcAccountScope } from '../file/assets/save/assetWr
 import { assertV2DesktopEnabled } from './client/transportV2.ts';
 import type { TeamAssetDesktopClient } from './clientContract.ts';
 import { afterEachSignIn, createInterruptedUploads } from './interruptedTeamUploads.ts';
-import { createLostBoardUploads } from './lostBoardUploads.ts';
+import { createLostBoardUploads, isQueueFull } from './lostBoardUploads.ts';
 import { bytesFromPage } from './teamAssetChannels.ts';
 import { driveTeamAssetV2Operation } from './teamAssetV2Driver.ts';
 import type {
@@ -96,11 +96,9 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
           expectedAccountScope: account.scope,
         });
         account.assertCurrent();
-        const { record, replayed } = await store.start(upload).catch(async (error) => {
-          if (codeOf(error) !== 'team_asset_upload_v2_store_backpressure') throw error;
-          await lostUploads.makeRoom(account, start.boardId);
-          account.assertCurrent();
-          return store.start(upload);
+        const { record, replayed } = await store.start(upload).catch((error) => {
+          if (!isQueueFull(error)) throw error;
+          return lostUploads.makeRoom(account, start.boardId, () => store.start(upload));
         });
         return drive(record, account, replayed);
       }),
