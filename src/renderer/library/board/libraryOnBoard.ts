@@ -10,7 +10,7 @@ import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
 import { bringDocuments } from '../../board/clipboard/files.ts';
-import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { type PendingAddition, startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { addPictures } from '../../board/clipboard/pictures.ts';
 import { i18n } from '../../locales/index.ts';
 import { type DraggedItem, readDraggedItems, readDraggedOnlineItems } from '../draggedItems.ts';
@@ -109,8 +109,20 @@ async function copyOnlineItems(canvas: BoardCanvasCore, ids: readonly string[], 
   return addition.isCanceled() ? [] : refusals;
 }
 
-async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Point, merge?: string): Promise<Refusal[]> {
+/** Undo cancels everything that arrives together. `merge` is the key of the pending addition that it belongs to. */
+function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Point, merge?: string): Promise<Refusal[]> {
+  const addition = startAddition(canvas.board, { merge });
+  return putParts(canvas, items, at, addition).finally(addition.finish);
+}
+
+async function putParts(
+  canvas: BoardCanvasCore,
+  items: readonly Arriving[],
+  at: Point,
+  addition: PendingAddition,
+): Promise<Refusal[]> {
   const read = await Promise.all(items.map(async (item) => (isMedia(item) ? null : readFile(item))));
+  if (addition.isCanceled()) return items.map(() => null);
   const files = new Map(read.filter((entry) => entry !== null));
   const isDocument = ({ name }: File) => documentKindOf(name) !== null;
   const isAccepted = ({ name }: File) => isDocumentForBoard(canvas.board.boardId, name);
@@ -119,9 +131,9 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
     [...files.keys()].filter((file) => !isDocument(file)),
   ];
   bringDocuments(canvas, documents, at, (file) => files.get(file) ?? '');
-  const arePlaced = pictures.length > 0 && (await addPictures(canvas, pictures, at, { merge }));
+  const arePlaced = pictures.length > 0 && (await addPictures(canvas, pictures, at, { merge: addition.merge }));
+  if (addition.isCanceled()) return items.map(() => null);
   const places = placesOfMedia(items.filter(isMedia).length, { at, files: files.size }).values();
-  const addition = startAddition(canvas.board);
   return Promise.all(
     items.map(async (item, index) => {
       if (isMedia(item)) return putMedia(canvas, item, { at: places.next().value ?? at, addition });
@@ -131,7 +143,7 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
       const isPlaced = isDocument(entry[0]) ? canvas.assets.documents !== undefined : arePlaced;
       return isPlaced ? null : 'board_import_failed';
     }),
-  ).finally(addition.finish);
+  );
 }
 
 const isMedia = (item: Arriving): item is DraggedItem => !(item instanceof File) && isLibraryMedia(item);

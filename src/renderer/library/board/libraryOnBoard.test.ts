@@ -1,0 +1,37 @@
+// @vitest-environment jsdom
+import { act, createElement } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createMemoryAssets } from '../../board/assets/memoryAssets.ts';
+import { type BoardCanvasCore, createCanvas } from '../../board/canvas/canvas.ts';
+import { cancelAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
+import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { putMedia } from './libraryMedia.ts';
+import { useShownToLibrary } from './libraryOnBoard.ts';
+import { shownBoard } from './shownBoard.ts';
+
+vi.mock('./libraryMedia.ts', async (original) => ({ ...(await original<object>()), putMedia: vi.fn() }));
+vi.mock('../../board/clipboard/pictures.ts', async (original) => ({
+  ...(await original<object>()),
+  addPictures: async ({ board }: BoardCanvasCore) => cancelAddition(board),
+}));
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+function Board({ canvas }: { canvas: BoardCanvasCore }) {
+  useShownToLibrary(canvas);
+  return null;
+}
+
+test('undo cancels a video, too, while the photos that were added with it are being saved', async () => {
+  const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: {} }) });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  const root = createRoot(document.createElement('div'));
+  act(() => root.render(createElement(Board, { canvas })));
+  onTestFinished(() => act(() => root.unmount()));
+  const video = { assetId: 'tour', name: 'Tour', fileExt: '.mp4' } as never;
+  const added = [new File(['photo'], 'sofa.png'), video].map((item) => shownBoard()?.putDown(item));
+  expect(await Promise.all(added)).toEqual([null, null]);
+  expect(putMedia).not.toHaveBeenCalled();
+});
