@@ -327,6 +327,8 @@ it('uploads images as a member after a guest has joined the team', async () => {
   await openBoards.open('b', canvasId);
   await openBoards.open('b', canvasId);
   projects.patchBoard({ id: 'b', accessRole: 'editor', accessMode: TEAM_BOARD_ACCESS_MODE });
+  await openBoards.followSharing();
+  expect(openBoards.moved.getState()).toEqual({ b: 1 });
   await openBoards.open('b', canvasId);
   const rights = vi.mocked(openLiveStorage).mock.calls.map(([{ teamAuthority }]) => teamAuthority);
   expect(rights).toEqual(['external_editor', 'team_member']);

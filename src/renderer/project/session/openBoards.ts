@@ -289,6 +289,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   async function move(open: Held): Promise<NoStorage | null> {
     const { session } = open;
     const { boardId, people, viewOnly } = session;
+    // The board page then opens it again, with the new rights.
+    if (held.get(boardId) === open && hasOtherAuthority(open)) noteMove(boardId);
     const isDue = people || viewOnly === 'shared' ? canReturnToRow(open) : !viewOnly && isSharedByNow(boardId);
     if (!isDue || held.get(boardId) !== open) return null;
     // Don't reopen here: the board page does that, and we would get two sessions.
