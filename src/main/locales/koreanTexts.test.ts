@@ -36,6 +36,7 @@ const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
     'src/shared/drawing/slideDraft/slideDraftTableRows.ts',
   ],
   'Korean documents and input': [
+    'src/desktop/windows/pageWatch.ts',
     'src/main/services/project/sharing/folderPeople.ts',
     'src/shared/ai/editVocabulary.ts',
     'src/shared/history/canonicalHistoryMetadata.ts',
