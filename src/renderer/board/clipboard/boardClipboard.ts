@@ -317,10 +317,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     const records =
       clip.boardId === targetBoardId
         ? clipWithNewIds(moved, targetBoardId, nodeIdsOnlyOnClipboard(canvas.board))
-        : await bringClip(moved, { targetBoardId, canShow });
-    if (clip.boardId !== targetBoardId) {
-      for (const feature of canvas.features.list) await feature.copyDocuments?.(targetBoardId, records.nodes);
-    }
+        : await bringClip(moved, { targetBoardId, canShow, features: canvas.features });
     // The user may have undone an edit while the files were copied.
     const isInserted = insertRecords(canvas, records, { merge: addition.merge, keepsRedo: true });
     if (!isInserted) throw codedError('board_read_only');
