@@ -90,6 +90,8 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
       await work();
     } catch (error) {
       addToast({ type: 'error', title: failed, message: failureText(messageOf(error)) });
+      // A tour that could not be sent completely is in the list, too. Without it, the user would create another one.
+      void reload();
     } finally {
       setBusy(false);
     }
