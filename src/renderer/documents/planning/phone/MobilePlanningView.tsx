@@ -13,9 +13,9 @@ import { textOf } from '../../../locales/index.ts';
 import { Button, dismissToast } from '../../../ui/index.ts';
 import { EventDialog } from '../calendar/EventDialog.tsx';
 import { deleteEvent, saveEvent } from '../calendar/eventEdits.ts';
-import { eventDays } from '../calendar/monthEntries.ts';
+import { compareTimes, eventDays } from '../calendar/monthEntries.ts';
 import { dueLabel } from '../DueLabel.tsx';
-import { formatDayRange } from '../dayLabels.ts';
+import { formatDayRange, formatEventTimes } from '../dayLabels.ts';
 import { DELETED_TOAST, showDeleted } from '../deletedToast.ts';
 import { EventDetailActions, TaskDetailActions } from '../EntryActions.tsx';
 import { type ItemState, type ItemSummary, summaryOfItem } from '../planningItems.ts';
@@ -29,6 +29,8 @@ interface Item extends ItemSummary {
   title: string;
   color: string;
   detail: string;
+  /** Empty for tasks and all-day events. */
+  times: string;
   state: ItemState;
   edit: () => void;
   remove: () => void;
@@ -68,18 +70,20 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
         title: text,
         color,
         detail: [assignee, description].filter(Boolean).join('\n'),
+        times: '',
         ...summaryOfItem(taskDays(task).start, lastDayOf(task), { kind: 'task', isDone, today }),
         edit: () => setEditing({ kind: 'task', task, isNew: false }),
         remove: () => removeTask(task),
       };
     });
-  const events = calendarEvents.map((event): Item => {
+  const events = calendarEvents.toSorted(compareTimes).map((event): Item => {
     const { first, last } = eventDays(event);
     return {
       id: event.id,
       title: event.title,
       color: event.color,
       detail: event.description,
+      times: formatEventTimes(event, i18n.language),
       ...summaryOfItem(first, last, { kind: 'event', isDone: event.status === 'done', today }),
       edit: () => setEditing({ kind: 'event', form: calendarEventForm(event), isNew: false }),
       remove: () => removeEvent(event),
@@ -133,7 +137,9 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
               <i style={{ background: item.color }} />
               <span>
                 {item.title || t('planning.untitled')}
-                <small>{formatDayRange(item.startKey, item.lastKey, i18n.language)}</small>
+                <small>
+                  {formatDayRange(item.startKey, item.lastKey, i18n.language)} {item.times}
+                </small>
               </span>
               <em>{dueLabel(item, item.state, today, textOf)}</em>
             </button>
