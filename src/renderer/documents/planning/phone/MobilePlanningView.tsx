@@ -8,7 +8,6 @@ import {
 import { createQuickTask, type PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
 import { groupIdsOf, lastDayOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
-import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, dismissToast } from '../../../ui/index.ts';
 import { EventDialog } from '../calendar/EventDialog.tsx';
@@ -22,6 +21,7 @@ import { type ItemState, type ItemSummary, summaryOfItem } from '../planningItem
 import { SegmentedChoice } from '../SegmentedChoice.tsx';
 import { TaskDialog } from '../TaskDialog.tsx';
 import type { PlanningEditor } from '../usePlanning.ts';
+import { useToday } from '../useToday.ts';
 import styles from './MobilePlanningView.module.css';
 
 interface Item extends ItemSummary {
@@ -57,7 +57,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
     list.current?.querySelector('[aria-expanded="true"]')?.scrollIntoView({ block: 'center' });
   }, []);
   useEffect(() => () => dismissToast(DELETED_TOAST), []);
-  const today = dateKeyOf(new Date());
+  const today = useToday();
   const { ganttTasks, calendarEvents } = planning;
   const groups = groupIdsOf(ganttTasks);
   const tasks = ganttTasks
