@@ -166,7 +166,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
             {t('vrPublishing:manage')}
           </Button>
           <RefreshButton refresh={refresh} />
-          {entries.length > 0 && createButton}
+          {(entries.length > 0 || hasFailed) && createButton}
         </VrTopBar>
         <main className={styles.content}>
           <ListState
