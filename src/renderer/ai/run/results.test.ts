@@ -178,13 +178,7 @@ test('does not treat a result as placed if the main process refuses its completi
   expect([{}, ...refused].map(jobOf)).toEqual(['job', null, null, null, null]);
 });
 
-test('places a result that the server finished while the user was not in the team', async () => {
-  const lost = { ...job, boardId: 'b', status: 'failed', failureCode: 'team_ai_job_unavailable' };
-  const answers: object[] = [lost, { ...success, boardId: 'b' }];
-  const invoke = async (channel: string) => (channel === 'job:list' ? [answers.shift()] : { success: true });
-  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
-  await jobs.readList();
-  const board = boardWith({ nodes: [waiting] });
+function sharedTarget(board: ReturnType<typeof boardWith>): WaitingBoard {
   const target: WaitingBoard = {
     board,
     isShared: true,
@@ -193,6 +187,17 @@ test('places a result that the server finished while the user was not in the tea
     current: () => target,
     saved: async () => true,
   };
+  return target;
+}
+
+test('places a result that the server finished while the user was not in the team', async () => {
+  const lost = { ...job, boardId: 'b', status: 'failed', failureCode: 'team_ai_job_unavailable' };
+  const answers: object[] = [lost, { ...success, boardId: 'b' }];
+  const invoke = async (channel: string) => (channel === 'job:list' ? [answers.shift()] : { success: true });
+  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
+  await jobs.readList();
+  const board = boardWith({ nodes: [waiting] });
+  const target = sharedTarget(board);
   const results = createResults({ jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain });
   jobs.store.subscribe(() => results.settle(target));
   results.settle(target);
@@ -209,14 +214,7 @@ test.each([
     const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
     await jobs.readList();
     const board = boardWith({ nodes: [waiting] });
-    const target: WaitingBoard = {
-      board,
-      isShared: true,
-      edit: (edits, undo) => board.edit(edits, undo).ok,
-      isOpen: () => true,
-      current: () => target,
-      saved: async () => true,
-    };
+    const target = sharedTarget(board);
     const results = createResults({ jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain });
     results.settle(target);
     await new Promise(setImmediate);
