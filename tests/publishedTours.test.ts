@@ -194,7 +194,8 @@ test('shows visitors what the owner chooses: a paused or expired page, or a repo
   expect(await lead({ fields, reservationAt: '' })).toBe(400);
   // Midnight in Seoul is still the day before in UTC.
   const booking = { reservationAt: '2030-01-04T15:00:00.000Z', timeZone: 'Asia/Seoul' };
-  expect(await lead({ fields, ...booking, consent: true })).toBe(200);
+  // The visitor sends it again because the first answer was lost.
+  for (const _repeated of [1, 2]) expect(await lead({ fields, ...booking, consent: true })).toBe(200);
   // The report lists only the newest 500.
   await cloud.sql(
     `insert into api.vr_page_leads (publication_id, fields, created_at, expires_at)

@@ -232,8 +232,8 @@ test("closes the project's pages for a person who is removed, also in separate w
   await window.getByRole('main').waitFor();
 
   await button(mina, '공유').click();
-  await button(mina, '박준 님 내보내기').click();
-  await button(mina, '내보내기').last().click();
+  await button(mina, '박준 님 제외하기').click();
+  await button(mina, '제외하기').last().click();
   await window.getByText('보드가 삭제됐거나 접근 권한이 없어져 닫았어요.').waitFor();
   await jun.getByText('첫 프로젝트를 시작해 보세요').waitFor();
 });
@@ -254,8 +254,8 @@ test('keeps edits of a person who was removed while offline, and saves them as a
   await button(jun, '홈으로').click();
 
   await button(mina, '공유').click();
-  await button(mina, '박준 님 내보내기').click();
-  await button(mina, '내보내기').last().click();
+  await button(mina, '박준 님 제외하기').click();
+  await button(mina, '제외하기').last().click();
   await cloud.clearFaults();
   const lostSlides = jun.getByRole('alert').filter({ hasText: 'Lighting plan' });
   await lostSlides.getByRole('button', { name: '새 프로젝트로 저장' }).click();

@@ -231,8 +231,8 @@ test('lets a guest edit one project of the team until the guest is removed', asy
   });
   await mina.page.getByRole('heading', { name: '페이지' }).first().waitFor();
   await button(jun.page, '공유').click();
-  await button(jun.page, '김미나 님 내보내기').click();
-  await button(jun.page, '내보내기').last().click();
+  await button(jun.page, '김미나 님 제외하기').click();
+  await button(jun.page, '제외하기').last().click();
   await expect.poll(() => peopleBeside(jun, boardId), AT_ONCE).toEqual([]);
   await mina.page.getByRole('heading', { name: '모든 프로젝트' }).waitFor();
   expect(await teamProjects(mina)).toEqual([]);

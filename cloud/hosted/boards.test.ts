@@ -333,6 +333,10 @@ test('creates, renames, reorders and deletes boards of a project, and returns th
     revision: 1,
     canvases: ['First'],
   });
+  expect(await call('trash', { p_canvas_id: 'cv_second000', p_expected_revision: 1 }), 'repeated').toMatchObject({
+    success: true,
+    revision: 1,
+  });
   expect(await call('trash', { p_canvas_id: 'cv1_board_c', p_expected_revision: 1 })).toMatchObject({
     error: 'board_canvas_last',
   });

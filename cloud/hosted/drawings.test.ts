@@ -178,6 +178,8 @@ test('keeps the pictures of a document once all are stored, and releases them in
   expect(await restore(stranger)).toMatchObject({ error: 'item_not_in_trash' });
   expect(await restore(owner)).toEqual({ success: true });
   expect(await pinned()).toHaveLength(1);
+  expect(await restore(guest), 'a colleague restores it at the same time').toEqual({ success: true });
+  expect(await restore(stranger)).toMatchObject({ error: 'item_not_in_trash' });
 });
 
 test('returns the existing document for a repeated request, and restores a deleted one', async () => {

@@ -164,8 +164,13 @@ test('keeps a sheet from outside until a program has placed its card', async () 
   const { id } = left?.answer ?? {};
   const waiting = (account: TestAccount) =>
     ask(account, 'rpc_sheet_pending_placements_v2', { p_board_id: BOARD, p_session_id: randomUUID() });
-  expect(await waiting(owner)).toMatchObject({ sheets: [{ id, title: 'From outside' }] });
+  const listed = { sheets: [{ id, title: 'From outside' }] };
+  expect([await waiting(owner), await waiting(owner)]).toMatchObject([listed, listed]);
   expect(await waiting(stranger)).toMatchObject({ success: false });
+  await sql('update api.waiting_sheets set claimed_until = null');
+  await sql("insert into board_share_settings (board_id, sharing_mode) values ($1, 'shared')", [BOARD]);
+  // Both have the shared board open. Only one of their programs may add the card.
+  expect([await waiting(guest), await waiting(owner)]).toMatchObject([listed, { sheets: [] }]);
   const placed = { p_board_id: BOARD, p_sheet_ids: [id], p_card_removed: false };
   expect(await ask(stranger, 'rpc_sheet_mark_placed', placed)).toMatchObject({ placed: 0 });
   expect(await ask(owner, 'rpc_sheet_mark_placed', placed)).toMatchObject({ placed: 1 });

@@ -47,10 +47,12 @@ export function createLeadHandler({ database, now }: Cloud) {
       [page.id, new Date(now() - DAY_MS)],
     );
     if (Number(today?.count) >= MAX_PER_PAGE_AND_DAY) throw new Refusal(429, 'too_many_requests');
+    // A visitor whose connection was lost doesn't know that the request has arrived, and sends it again.
     await database.sql(
       `insert into api.vr_page_leads
          (publication_id, fields, reservation_at, reservation_time_zone, reservation_has_time, created_at, expires_at)
-         values ($1, $2, $3, $4, $5, $6, $7)`,
+         select $1, $2, $3, $4, $5, $6, $7 where not exists (select from api.vr_page_leads
+           where publication_id = $1 and fields = $2 and reservation_at is not distinct from $3 and created_at > $8)`,
       [
         page.id,
         JSON.stringify(Object.fromEntries(enabledFields.flatMap((key) => (fields[key] ? [[key, fields[key]]] : [])))),
@@ -59,6 +61,7 @@ export function createLeadHandler({ database, now }: Cloud) {
         form.reservation.timeEnabled,
         new Date(now()),
         new Date(now() + form.consent.retentionDays * DAY_MS),
+        new Date(now() - WINDOW_MS),
       ],
     );
   };

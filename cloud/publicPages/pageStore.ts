@@ -24,6 +24,8 @@ export interface PageFile {
 
 const CONFIG = z.record(z.string(), z.unknown());
 const CONFIGS_IN_MEMORY = 20;
+/** In UTC, visits until nine in the morning would count for the day before. Formats dates as 2026-03-05. */
+const KOREAN_DAY = new Intl.DateTimeFormat('sv', { timeZone: 'Asia/Seoul' });
 
 export function createPageStore({ database, objects, buckets, now }: Cloud) {
   /** Cached, because generations never change. */
@@ -75,7 +77,7 @@ export function createPageStore({ database, objects, buckets, now }: Cloud) {
     },
 
     async countVisit({ id }: PublicPage): Promise<void> {
-      const day = new Date(now()).toISOString().slice(0, 10);
+      const day = KOREAN_DAY.format(now());
       await database.sql(
         `update api.vr_publications
            set visits = visits || jsonb_build_object($2::text, coalesce((visits->>$2)::int, 0) + 1) where id = $1`,

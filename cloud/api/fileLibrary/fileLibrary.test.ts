@@ -155,3 +155,12 @@ test('finishes an upload whose registration was interrupted by an outage of the 
   await vi.waitFor(async () => expect(await state()).toBe('registered'));
   await stop?.();
 });
+
+test('deletes the parts of a registered file if the cloud was stopped before it could do so', async () => {
+  const { objects, buckets } = server.cloud;
+  await objects.write(buckets.assets, partKey(file, 1), webp('part'), 'application/octet-stream');
+  await objects.write(buckets.assets, previewKey(file), webp('of the file'), 'image/webp');
+  await sweepTransfers(server.cloud);
+  expect(await objects.head(buckets.assets, partKey(file, 1))).toBeNull();
+  expect(await objects.head(buckets.assets, previewKey(file))).not.toBeNull();
+});

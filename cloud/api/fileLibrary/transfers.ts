@@ -195,13 +195,18 @@ export async function sweepTransfers({ database, objects, buckets }: Cloud): Pro
     REMOVED_FILE_DAYS,
   ]);
   const unused = await database.sql<{ key: string }>(
-    `select key from api.objects where bucket = $1 and key like 'file-library/%'
-       and not exists (select from api.file_library_files where object_id::text = split_part(key, '/', 3))
-       and not exists (select from api.file_library_files where preview_id::text = split_part(key, '/', 3))
-       and not exists (
-         select from api.file_library_transfers where id::text = split_part(key, '/', 3)
-           and state in ('uploading', 'completing')
-       )`,
+    `with ended as (
+       select key, split_part(key, '/', 3) as id from api.objects where bucket = $1 and key like 'file-library/%'
+         and not exists (
+           select from api.file_library_transfers where id::text = split_part(key, '/', 3)
+             and state in ('uploading', 'completing')
+         )
+     )
+     select key from ended where key like 'file-library/parts/%'
+     union all
+     select key from ended where key not like 'file-library/parts/%'
+       and not exists (select from api.file_library_files where object_id::text = ended.id)
+       and not exists (select from api.file_library_files where preview_id::text = ended.id)`,
     [buckets.assets],
   );
   for (const { key } of unused) await objects.remove(buckets.assets, key);

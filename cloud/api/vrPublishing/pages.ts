@@ -114,15 +114,19 @@ export async function showGeneration(database: Sql, publication: Publication, no
   await requireSlug(database, publication, now);
   const publishedAt = new Date(now);
   const [page] = await database.sql<{ id: string }>(
-    `insert into api.vr_publications (organization_id, user_id, project_id, slug, title, published_at, expires_at)
+    `insert into api.vr_publications as page (organization_id, user_id, project_id, slug, title, published_at, expires_at)
        values ($1, $2, $3, $4, $5, $6, $7)
-       on conflict (slug) do update set title = $5, published_at = $6, expires_at = $7 returning id`,
+       on conflict (slug) do update set title = $5, published_at = $6, expires_at = $7
+         where page.organization_id is not distinct from $1 and page.user_id is not distinct from $2 and page.project_id = $3
+       returning id`,
     [
       ...[owner.organizationId, owner.userId, projectId, slug, title],
       ...[publishedAt, calculatePublishExpiresAt(publishedAt, months)],
     ],
   );
-  const id = page?.id ?? '';
+  // Somebody else has published a tour under this slug at the same moment.
+  if (!page) throw new Refusal(409, 'vr_publish_slug_taken');
+  const { id } = page;
   await database.sql(
     'update api.vr_generations set replaced_at = $2 where publication_id = $1 and replaced_at is null',
     [id, publishedAt],

@@ -105,6 +105,10 @@ begin
   if v_private and v_board.revision is distinct from p_expected_revision then
     return internal.canvas_answer(v_board, 'board_canvas_stale');
   end if;
+  -- Somebody else has deleted the board too, or the first response was lost.
+  if exists (select from board_canvases where id = p_canvas_id and board_id = p_board_id and deleted_at is not null) then
+    return internal.canvas_answer(v_board);
+  end if;
   if (select count(*) from board_canvases where board_id = p_board_id and deleted_at is null) = 1 then
     return internal.canvas_answer(v_board, 'board_canvas_last');
   end if;

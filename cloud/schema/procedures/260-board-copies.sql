@@ -188,6 +188,8 @@ declare
   v_source boards;
   v_copy boards;
 begin
+  -- Copying a large project can take longer than programs wait. The repeated request then waits for the first one.
+  perform from boards where id = p_source_board_id and user_id = v_account for update;
   select * into v_copy from boards where id = p_new_board_id;
   if found then
     if v_copy.user_id is distinct from v_account or v_copy.copied_from is distinct from p_source_board_id then

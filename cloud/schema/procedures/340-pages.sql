@@ -192,9 +192,9 @@ begin
     update api.waiting_notes w set claimed_by = p_session_id, claimed_until = now() + interval '10 minutes'
     from pages p
     where p.id = w.page_id and p.board_id = p_board_id and p.deleted_at is null
-      -- In a personal project, every program of the owner may place the card, because all of them save the same
-      -- content.
-      and (p.user_id is not null or w.claimed_by = p_session_id or coalesce(w.claimed_until < now(), true))
+      -- In a private project, every program of the owner may place the card, because all of them save the same content.
+      -- On a shared board, there would be two cards.
+      and (internal.sharing_mode(p_board_id) = 'private' or w.claimed_by = p_session_id or coalesce(w.claimed_until < now(), true))
     returning p.id, p.title, p.created_at
   )
   select coalesce(jsonb_agg(jsonb_build_object('id', id, 'title', title) order by created_at), '[]') into v_notes from listed;

@@ -178,10 +178,10 @@ begin
     update api.waiting_sheets w set claimed_by = p_session_id, claimed_until = now() + interval '10 minutes'
     from api.sheets s, boards b
     where s.id = w.sheet_id and s.board_id = p_board_id and s.deleted_at is null and b.id = p_board_id
-      -- In a personal project, every program of the owner may place the card, because all of them save the same
-      -- content.
-      and (b.user_id is not null
-        or (w.made_for = v_account and (w.claimed_by = p_session_id or coalesce(w.claimed_until < now(), true))))
+      -- In a private project, every program of the owner may place the card, because all of them save the same content.
+      -- On a shared board, there would be two cards.
+      and (internal.sharing_mode(p_board_id) = 'private' or w.claimed_by = p_session_id or coalesce(w.claimed_until < now(), true))
+      and (b.user_id is not null or w.made_for = v_account)
     returning s.id, s.title, s.created_at
   )
   select coalesce(jsonb_agg(jsonb_build_object('id', id, 'title', title) order by created_at), '[]') into v_sheets from listed;

@@ -22,6 +22,14 @@ begin
   return found;
 end $$;
 
+-- Returns whether the account may edit the item and it is not in the trash. Somebody else may have restored it at the same
+-- time, or the first response to this account was lost.
+create function internal.is_live_item(p_kind text, p_item_id text) returns boolean language sql volatile as $$
+  select exists (select from internal.documents() d join public.boards b on b.id = d.board_id and b.deleted_at is null
+    where d.id = p_item_id and d.kind = p_kind and d.deleted_at is null
+      and internal.may_edit_board(b.id, internal.signed_in_account()))
+$$;
+
 create function rpc_board_item_restore(p_kind text, p_item_id text) returns jsonb
 language sql security definer set search_path = public as $$
   select case when case p_kind
@@ -29,7 +37,7 @@ language sql security definer set search_path = public as $$
     when 'sheet' then internal.restore_sheet(p_item_id)
     when 'slides' then internal.restore_drawing(p_item_id)
     when 'office' then internal.restore_office_file(p_item_id)
-    when 'file' then internal.restore_library_file(p_item_id) end
+    when 'file' then internal.restore_library_file(p_item_id) end or internal.is_live_item(p_kind, p_item_id)
   then '{"success": true}' else internal.refusal('item_not_in_trash') end
 $$;
 

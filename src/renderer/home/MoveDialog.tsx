@@ -43,7 +43,7 @@ export function MoveDialog({ item, onClose }: { item: ProjectItem; onClose: () =
               }}
             >
               <Folder size={16} strokeWidth={1.6} aria-hidden />
-              <span>{name}</span>
+              <span title={name}>{name}</span>
             </button>
           );
         })}

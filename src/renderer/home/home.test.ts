@@ -58,6 +58,7 @@ it.each([
   [20_000, 'just now'],
   [3 * 3_600_000, '3 hours ago'],
   [30 * 3_600_000, 'yesterday'],
+  [40 * 3_600_000, '2 days ago'],
   [9 * 86_400_000, 'Jun 11'],
   [400 * 86_400_000, 'May 16, 2025'],
 ])('formats %i milliseconds ago as "%s"', (past, words) => {

@@ -147,7 +147,11 @@ function Candidate({ id, candidate, isChosen, isBusy, onChoose, onInvite }: Cand
       <Avatar name={name} picture={picture} size={32} />
       <span className={styles.who}>
         <span className={styles.name}>{name}</span>
-        {email !== name && <span className={styles.email}>{email}</span>}
+        {email !== name && (
+          <span className={styles.email} title={email}>
+            {email}
+          </span>
+        )}
       </span>
       <span className={styles.action} data-busy={isBusy || undefined}>
         {t(`availability.${availability}`)}

@@ -28,8 +28,12 @@ interface MenuProps {
   disabled?: boolean;
 }
 
-/** Makes a menu scroll if it is longer than the space next to its button. Otherwise the whole page would scroll. */
-const SCROLLING = { size: { padding: 8 } };
+/**
+ * Makes a menu scroll if it is longer than the space beside its button. Otherwise the whole page would scroll. If it fits
+ * neither below nor above, it opens where there is more space, because only a few pixels may be left below.
+ */
+const SCROLLING = { flip: { fallbackStrategy: 'bestFit' }, size: { padding: 8 } } as const;
+const DROPDOWN = { miw: 180, style: { overflowY: 'auto' } } as const;
 
 /** A menu that opens below a button. */
 export function ActionMenu({ groups, children, align = 'end' }: MenuProps & { align?: 'start' | 'end' }) {
@@ -37,9 +41,7 @@ export function ActionMenu({ groups, children, align = 'end' }: MenuProps & { al
   return (
     <Menu opened={open} onChange={setOpen} position={`bottom-${align}`} middlewares={SCROLLING}>
       <Menu.Target>{children}</Menu.Target>
-      <Menu.Dropdown miw={180} style={{ overflowY: 'auto' }}>
-        {open && <Groups groups={groups()} />}
-      </Menu.Dropdown>
+      <Menu.Dropdown {...DROPDOWN}>{open && <Groups groups={groups()} />}</Menu.Dropdown>
     </Menu>
   );
 }
@@ -48,9 +50,9 @@ export function ActionMenu({ groups, children, align = 'end' }: MenuProps & { al
 export function ContextMenu({ groups, children, disabled = false }: MenuProps) {
   const [open, setOpen] = useState(false);
   return (
-    <Menu opened={open} onChange={setOpen} position="bottom-start">
+    <Menu opened={open} onChange={setOpen} position="bottom-start" middlewares={SCROLLING}>
       <Menu.ContextMenu disabled={disabled}>{children}</Menu.ContextMenu>
-      <Menu.Dropdown miw={180}>{open && <Groups groups={groups()} />}</Menu.Dropdown>
+      <Menu.Dropdown {...DROPDOWN}>{open && <Groups groups={groups()} />}</Menu.Dropdown>
     </Menu>
   );
 }
@@ -79,11 +81,18 @@ export function PointMenu({ groups, anchor, onClose }: PointMenuProps) {
     anchor?.returnFocus?.focus();
   };
   return (
-    <Menu opened={anchor !== null} onClose={close} position="bottom-start" returnFocus={false} key={keyOf(anchor)}>
+    <Menu
+      key={keyOf(anchor)}
+      opened={anchor !== null}
+      onClose={close}
+      position="bottom-start"
+      middlewares={SCROLLING}
+      returnFocus={false}
+    >
       <Menu.Target>
         <span style={{ position: 'fixed', left: anchor?.x, top: anchor?.y, height: anchor?.height }} />
       </Menu.Target>
-      <Menu.Dropdown miw={180}>{anchor && <Groups groups={groups()} />}</Menu.Dropdown>
+      <Menu.Dropdown {...DROPDOWN}>{anchor && <Groups groups={groups()} />}</Menu.Dropdown>
     </Menu>
   );
 }

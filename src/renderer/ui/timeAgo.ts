@@ -12,14 +12,22 @@ export function timeAgo(time: number, language: string, now: number = Date.now()
   if (past < MINUTE) return JUST_NOW[language] ?? relative.format(0, 'second');
   if (past < HOUR) return relative.format(-Math.floor(past / MINUTE), 'minute');
   if (past < DAY) return relative.format(-Math.floor(past / HOUR), 'hour');
-  if (past < 7 * DAY) return relative.format(-Math.floor(past / DAY), 'day');
+  // Something from Monday noon is not from "yesterday" on Wednesday morning. Days with a clock change are rounded.
+  const days = Math.round((midnightBefore(now) - midnightBefore(time)) / DAY);
+  if (days < 7) return relative.format(-Math.max(1, days), 'day');
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
   return (isThisYear ? day : dayAndYear).format(time);
 }
 
-/** Returns the date as "1월 2일" or "Jan 2". */
+/** Returns the date as "1월 2일" or "Jan 2", with the year if it is an earlier one. */
 export function dayOf(time: string, language: string): string {
-  return formatsOf(language).day.format(Date.parse(time));
+  const { day, dayAndYear } = formatsOf(language);
+  const date = new Date(time);
+  return (date.getFullYear() < new Date().getFullYear() ? dayAndYear : day).format(date);
+}
+
+function midnightBefore(time: number): number {
+  return new Date(time).setHours(0, 0, 0, 0);
 }
 
 interface Formats {

@@ -21,6 +21,7 @@ export interface ListWindow {
 }
 
 const ROWS_BEYOND_EDGE = 3;
+const RETRY_MS = 5_000;
 
 export function windowOf(
   { height, gap, minWidth }: GridShape,
@@ -123,13 +124,25 @@ export function gridStyle(drawn: ListWindow, { height, gap }: GridShape): CSSPro
 
 /**
  * Loads the next page of a list while the user is near its end. `loaded` must change with every page that arrives:
- * after a short page the end may still be in view, and the next one has to be loaded.
+ * after a short page the end may still be in view, and the next one has to be loaded. If `loadMore` ends without a new
+ * page, for example because the connection was lost, it is called again later. Otherwise, the list would seem to end there.
  */
-export function useLoadMore(isNearEnd: boolean, loaded: unknown, loadMore: () => void): void {
+export function useLoadMore(isNearEnd: boolean, loaded: unknown, loadMore: () => unknown): void {
   const latest = useRef(loadMore);
   latest.current = loadMore;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change of `loaded` has to repeat the check
   useEffect(() => {
-    if (isNearEnd) latest.current();
+    if (!isNearEnd) return;
+    let isOver = false;
+    let retry: ReturnType<typeof setTimeout> | undefined;
+    const load = async () => {
+      await latest.current();
+      if (!isOver) retry = setTimeout(() => void load(), RETRY_MS);
+    };
+    void load();
+    return () => {
+      isOver = true;
+      clearTimeout(retry);
+    };
   }, [isNearEnd, loaded]);
 }

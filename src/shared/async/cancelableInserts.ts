@@ -9,29 +9,35 @@ export interface PendingInsert {
   apply(change: () => void): void;
 }
 
-interface Entry {
+interface Entry<Change> {
   /** The latest change of the document, apart from those of inserts. */
-  before: unknown;
+  before: Change;
   canceling: AbortController;
   isPartlyApplied: boolean;
 }
 
-/** `latestChange` must return another value after each change of the document. */
-export function createCancelableInserts(latestChange: () => unknown) {
-  const pending = new Set<Entry>();
+/**
+ * `latestChange` must return another value after each change of the document, and the earlier one again after the change
+ * was undone.
+ */
+export function createCancelableInserts<Change>(
+  latestChange: () => Change,
+  isSame: (one: Change, other: Change) => boolean = Object.is,
+) {
+  const pending = new Set<Entry<Change>>();
 
-  function apply(entry: Entry, change: () => void): void {
+  function apply(entry: Entry<Change>, change: () => void): void {
     if (entry.canceling.signal.aborted) return;
     const before = latestChange();
     change();
     entry.isPartlyApplied = true;
     // This was no edit by the user, so undo can still cancel the inserts that are pending.
-    for (const other of pending) if (other.before === before) other.before = latestChange();
+    for (const other of pending) if (isSame(other.before, before)) other.before = latestChange();
   }
 
   return {
     async run<Result>(insert: (pending: PendingInsert) => Promise<Result>): Promise<Result> {
-      const entry: Entry = { before: latestChange(), canceling: new AbortController(), isPartlyApplied: false };
+      const entry: Entry<Change> = { before: latestChange(), canceling: new AbortController(), isPartlyApplied: false };
       pending.add(entry);
       try {
         return await insert({ signal: entry.canceling.signal, apply: (change) => apply(entry, change) });
@@ -45,7 +51,7 @@ export function createCancelableInserts(latestChange: () => unknown) {
      */
     cancelLatest(): boolean {
       const now = latestChange();
-      const latest = [...pending].findLast(({ before, canceling }) => before === now && !canceling.signal.aborted);
+      const latest = [...pending].findLast(({ before, canceling }) => isSame(before, now) && !canceling.signal.aborted);
       latest?.canceling.abort();
       return latest?.isPartlyApplied === false;
     },

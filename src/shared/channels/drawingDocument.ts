@@ -227,7 +227,8 @@ export interface DrawingDocumentCalls {
   >;
   'drawing-document:list-summaries': Call<
     ListDrawingDocuments,
-    DrawingDocumentReply<{ documents: DrawingDocumentSummaryRow[] }>
+    /** The list is incomplete if the server couldn't be reached. */
+    DrawingDocumentReply<{ documents: DrawingDocumentSummaryRow[]; isComplete: boolean }>
   >;
   /** The deleted pages that can be restored with the operation "restore-page". They are only on this computer. */
   'drawing-document:list-deleted-pages': Call<OfDocument, DrawingDocumentReply<{ pages: DeletedDrawingPage[] }>>;

@@ -68,6 +68,15 @@ export function resolvePageSetupPreset(wanted: unknown): DrawingPageSetup {
   return { preset, ...PAGE_PRESETS[preset] };
 }
 
+/**
+ * Returns the size of a pixel on paper in millimeters, or null for pages without a paper size. Pages of imported
+ * presentations have another number of pixels than those of the preset.
+ */
+export function paperMmPerPx({ preset, width, height }: DrawingPageSetup): number | null {
+  const longSide = { a3: 420, a4: 297 }[preset.slice(0, 2)];
+  return longSide ? longSide / Math.max(width, height) : null;
+}
+
 export function createPageCoordinateFrame(pageSetup: unknown): DrawingPageCoordinateFrame {
   const { width, height } = normalizePageSetup(pageSetup, pageSetup);
   return { left: 0, top: 0, width, height, scaleX: 1, scaleY: 1 };

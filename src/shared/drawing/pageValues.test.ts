@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { cleanText, normalizeIso, normalizePositiveInteger, withoutDataMarkers } from './drawingValues.ts';
 import { DEFAULT_PAGE_CHROME, normalizeChromeOverrides, normalizePageChrome } from './pageChrome.ts';
-import { inferPagePreset, normalizePageSetup, resolvePageSetupPreset } from './pageSetup.ts';
+import { inferPagePreset, normalizePageSetup, paperMmPerPx, resolvePageSetupPreset } from './pageSetup.ts';
 import { normalizePageMeasure, normalizeViewport } from './pageView.ts';
 
 test.each([
@@ -52,6 +52,13 @@ test('a requested page size must be a known preset', () => {
   for (const wanted of ['legacy', 'constructor', {}, null]) {
     expect(() => resolvePageSetupPreset(wanted)).toThrow('drawing_document_page_setup_invalid');
   }
+});
+
+test('an A4 page of an imported presentation is as large as other A4 pages on paper', () => {
+  const imported = normalizePageSetup({ width: 1920, height: 1358 });
+  expect(imported.preset).toBe('a4-landscape');
+  expect((paperMmPerPx(imported) ?? 0) * imported.width).toBeCloseTo(297);
+  expect(paperMmPerPx(normalizePageSetup({ preset: 'widescreen' }))).toBeNull();
 });
 
 test('title and page number: ranges, fallbacks and switches', () => {

@@ -14,21 +14,31 @@ export function cellText(value: unknown, numberFormat?: string): string {
 export function formatNumber(value: number, numberFormat = 'General'): string {
   const [section = ''] = numberFormat.split(';');
   const format = section.replace(/"[^"]*"|\[[^\]]*\]|\\./g, '');
-  if (!format.trim() || /^\s*general\s*$/i.test(format))
-    return String(Number.isInteger(value) ? value : Number(value.toPrecision(10)));
+  if (/\[h+\]/i.test(section)) return elapsedTime(value);
+  if (!format.trim() || /^\s*general\s*$/i.test(format)) return generalText(value);
   if (/[ymdhs]/i.test(format)) return formatDate(value, format);
-  const decimals = /\.(0+)/.exec(format)?.[1]?.length ?? 0;
+  // "0.0#" shows one decimal, and a second one only if it isn't 0.
+  const [, decimals = '', optional = ''] = /\.(?=[0#?])(0*)([#?]*)/.exec(format) ?? [];
   const percent = format.includes('%');
-  // Each comma behind the digits divides by 1000, for amounts in thousands.
-  const scale = 1_000 ** (/[0#?](,+)(?![0#?,])/.exec(format)?.[1]?.length ?? 0);
   const number = new Intl.NumberFormat('en-US', {
-    minimumFractionDigits: decimals,
-    maximumFractionDigits: decimals,
+    minimumFractionDigits: decimals.length,
+    maximumFractionDigits: decimals.length + optional.length,
     useGrouping: format.includes(','),
-  }).format((percent ? value * 100 : value) / scale);
+  }).format((percent ? value * 100 : value) / divisorOf(format));
   const { before, after } = textsAround(section);
   const sign = number.startsWith('-') ? '-' : '';
   return `${sign}${before}${number.slice(sign.length)}${percent ? '%' : ''}${after}`;
+}
+
+/** Each comma behind the digits of a format divides by 1000, for amounts in thousands or millions. */
+export function divisorOf(format: string): number {
+  return 1_000 ** (/[0#?](,+)(?![0#?,])/.exec(format)?.[1]?.length ?? 0);
+}
+
+/** Rounds errors such as 0.30000000000000004, but never the digits before the point. */
+function generalText(value: number): string {
+  const digits = Math.trunc(Math.abs(value)).toString().length;
+  return String(Number.isInteger(value) ? value : Number(value.toPrecision(Math.max(10, digits))));
 }
 
 /** The parts of a format: quoted text, an escaped letter, [$€-407], a currency, spacing, other brackets, and digits. */
@@ -50,9 +60,15 @@ export function formatDate(serial: number, format: string): string {
   if (Number.isNaN(moment.getTime())) return String(serial);
   const [date = '', time = ''] = moment.toISOString().split('T');
   // Next to hours or seconds, "m" means minutes.
-  const hasDate = /[yd]/i.test(format) || /m/i.test(format.replace(/h+:?m+|m+:?s+/gi, ''));
+  const hasDate = /[yd]/i.test(format) || /m/i.test(format.replace(/am\/pm|h+[: ]*m+|m+[: ]*s+/gi, ''));
   const hasTime = /[hs]/i.test(format);
   const shownTime = time.slice(0, 5);
   if (hasDate && hasTime) return `${date} ${shownTime}`;
   return hasTime ? shownTime : date;
+}
+
+/** Returns hours and minutes, also for more than a day: 1.25 is "30:00". */
+function elapsedTime(days: number): string {
+  const minutes = Math.trunc(Math.round(Math.abs(days) * 86_400) / 60);
+  return `${days < 0 ? '-' : ''}${Math.trunc(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}`;
 }

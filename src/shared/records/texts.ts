@@ -44,6 +44,18 @@ export function freeName(name: string, taken: readonly string[]): string {
   }
 }
 
+/**
+ * "Copy of plan", "Copy of plan 2", … A copy of a copy gets the next number. `copyOf` returns the name of the first copy.
+ */
+export function freeCopyName(name: string, taken: readonly string[], copyOf: (name: string) => string): string {
+  const [before = '', after = ''] = copyOf('\n').split('\n');
+  const isCopy = (title: string) =>
+    title.length > before.length + after.length && title.startsWith(before) && title.endsWith(after);
+  const unnumbered = name.replace(/ \d+$/, '');
+  const first = taken.includes(unnumbered) && isCopy(unnumbered) ? unnumbered : isCopy(name) ? name : copyOf(name);
+  return freeName(first, [...taken, name]);
+}
+
 /** "Board 3" for the third board, or the next free name if another board is already called that. */
 export function freeNumberedName(nameOf: (number: number) => string, taken: readonly string[]): string {
   const first = taken.length + 1;

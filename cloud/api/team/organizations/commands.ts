@@ -18,13 +18,20 @@ export function refusal(code: TeamRefusalCode | CopyRefusalCode, details: Record
 
 const RANKS = { editor: 0, admin: 1, owner: 2 } as const satisfies Record<TeamRole, number>;
 
+/**
+ * Prevents conflicts between simultaneous commands, such as removing a member and making them the owner. Read what the
+ * command depends on afterwards.
+ */
+export async function lockTeam({ sql }: Queries, organizationId: string): Promise<void> {
+  await sql('select from organizations where id = $1 for update', [organizationId]);
+}
+
 /** Returns the account's role. Throws a refusal if it is lower than `lowest`. */
 export async function requireRole(
   { sql }: Queries,
   { organizationId, userId, lowest }: { organizationId: string; userId: string; lowest: TeamRole },
 ): Promise<TeamRole> {
-  // Lock the team, so that simultaneous commands can't conflict, such as removing a member and making them the owner.
-  await sql('select from organizations where id = $1 for update', [organizationId]);
+  await lockTeam({ sql }, organizationId);
   const [member] = await sql<{ role: TeamRole }>(
     'select role from organization_members where organization_id = $1 and user_id = $2',
     [organizationId, userId],

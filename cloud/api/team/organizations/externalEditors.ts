@@ -112,6 +112,8 @@ export async function revokeEditor(cloud: Cloud, { id: userId }: CloudUser, comm
     action: 'external-revoke',
     command,
     async run(database) {
+      // The person may be accepting the invitation at the same moment, and would otherwise keep the access.
+      await database.sql('select from board_external_invites where id = $1 for update', [accessId]);
       const [access] = await database.sql<{ board_id: string; user_id: string | null }>(
         `select board_id, user_id from board_external_editors where id = $1
          union all select board_id, null from board_external_invites where id = $1 and status = 'pending'`,

@@ -7,7 +7,7 @@ import type {
 } from '../../../../src/shared/channels/teamOrganization.ts';
 import type { Cloud, CloudUser } from '../../../contract.ts';
 import { endLostConnections, isPresent } from '../../collaboration/index.ts';
-import { type Queries, refusal, requireRole, runOnce } from './commands.ts';
+import { lockTeam, type Queries, refusal, requireRole, runOnce } from './commands.ts';
 import { GENERAL_FOLDER_NAME } from './folders.ts';
 import { invitationMail } from './mails.ts';
 
@@ -132,7 +132,7 @@ export async function invite(
  */
 export async function acceptInvite(cloud: Cloud, user: CloudUser, { organizationId }: InTeam) {
   await cloud.database.transaction(async (database) => {
-    await database.sql('select from organizations where id = $1 for update', [organizationId]);
+    await lockTeam(database, organizationId);
     const [member] = await database.sql(
       'select from organization_members where organization_id = $1 and user_id = $2',
       [organizationId, user.id],
@@ -197,6 +197,8 @@ export async function revoke(
   { organizationId, targetUserId: target }: InTeam & { targetUserId: string },
 ) {
   await cloud.database.transaction(async (database) => {
+    // The person may be accepting the invitation at the same moment.
+    await lockTeam(database, organizationId);
     const [invitation] = await database.sql<{ is_own: boolean }>(
       `select email = internal.confirmed_email($3) as is_own from organization_invites
        where id = $1 and organization_id = $2 and status = 'pending'`,
@@ -248,7 +250,11 @@ export function cancelOwnerTransfer(cloud: Cloud, user: CloudUser, { organizatio
     const transfer = await findTransfer(database, { organizationId, requestId });
     if (role !== 'owner' && transfer.target_user_id !== user.id) throw refusal('team_permission_denied');
     if (transfer.status === 'accepted') throw refusal('team_transfer_not_found');
-    await cancelTransfer(database, organizationId);
+    // The owner may have replaced this transfer by one to somebody else, which stays pending.
+    await database.sql(
+      `update organization_owner_transfers set status = 'cancelled', updated_at = now() where id = $1 and status = 'pending'`,
+      [requestId],
+    );
   });
 }
 

@@ -135,6 +135,16 @@ test('invites people, changes their roles, lets them leave, and transfers the ow
   ).toEqual([]);
 });
 
+test('keeps a newer offer of the ownership when somebody declines an older one', async () => {
+  const { owner, organizationId } = await createTeam();
+  const [mina, jun] = [await join(owner, organizationId), await join(owner, organizationId)];
+  const [older, newer] = [randomUUID(), randomUUID()].map((requestId) => ({ organizationId, requestId }));
+  await changePeople(owner, 'owner-transfer/request', { ...older, targetUserId: mina.id });
+  await changePeople(owner, 'owner-transfer/request', { ...newer, targetUserId: jun.id });
+  expect(await changePeople(mina, 'owner-transfer/cancel', { ...older })).toMatchObject({ success: true });
+  expect(await changePeople(jun, 'owner-transfer/accept', { ...newer })).toMatchObject({ success: true });
+});
+
 test('sends another email when an expired invitation is repeated, but not while it is valid', async () => {
   const { owner, organizationId } = await createTeam();
   const sendMail = vi.spyOn(server.cloud, 'sendMail');

@@ -191,5 +191,7 @@ async function listFolder(folder: string, chooses: FilesView['chooses'], filter:
   };
   return entries
     .filter(({ name, isFolder }) => isFolder || (chooses === 'files' && fits(name)))
-    .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || a.name.localeCompare(b.name));
+    .sort(
+      (a, b) => Number(b.isFolder) - Number(a.isFolder) || a.name.localeCompare(b.name, undefined, { numeric: true }),
+    );
 }

@@ -238,7 +238,7 @@ export function createDrawingDocumentCoordinator({
         assertCurrent(scoped);
         const documents: DrawingDocumentSummaryRow[] = [...local, ...others];
         if (others.length > 0) documents.sort((first, second) => newestFirst(first.updatedAt, second.updatedAt));
-        return { documents };
+        return { documents, isComplete: sync?.hasServerLists(scoped, openBoardOf(payload)) ?? true };
       }),
 
     listDeletedPages: (payload: LooseRecord) =>

@@ -209,6 +209,16 @@ it('lists tours after one failed request, however many team tours have unsent ed
   expect(read).toHaveBeenCalledOnce();
 });
 
+it('lists the tours of this computer without a connection, but never an empty list', async () => {
+  const list = () => run(() => tours.list({}));
+  server.isOnline = false;
+  await expect(list()).rejects.toThrow('fetch failed');
+  server.isOnline = true;
+  await publishedTour('Loft');
+  server.isOnline = false;
+  expect((await list()).projects).toMatchObject([{ title: 'Loft' }]);
+});
+
 it('lists the edits of a deleted team tour once if the user has copied them', async () => {
   const { project } = await run(() => tours.create({ title: 'Loft', organizationId: 'org_studio' }));
   await run(() => tours.save({ project: { ...project, title: 'Attic' } }));

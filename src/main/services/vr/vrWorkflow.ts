@@ -130,6 +130,8 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     const entries = new Map(projects.filter(({ id }) => !isTeamId(id)).map((entry) => [entry.id, entry]));
     if (!hasPersonalCloud()) return [...entries.values()];
     const rows = await personal.list({}).catch((error) => {
+      // An empty list would mean that the user has no tours.
+      if (entries.size === 0 && !isDefiniteFailure(error)) throw error;
       console.warn('[vr] tours in the cloud could not be listed:', messageOf(error));
       return [];
     });

@@ -102,7 +102,7 @@ function Cards({ scroller, list, onOpen }: CardsProps) {
   const { items, cursor } = list;
   const grid = useRef<HTMLUListElement>(null);
   const drawn = useListWindow(scroller, grid, SHAPE, items.length);
-  useLoadMore(drawn.to >= items.length - drawn.columns, cursor, list.more);
+  useLoadMore(cursor !== null && drawn.to >= items.length - drawn.columns, cursor, list.more);
   return (
     <ul ref={grid} className={page.list} aria-label={t('title')} style={gridStyle(drawn, SHAPE)}>
       {items.slice(drawn.from, drawn.to).map((item) => (

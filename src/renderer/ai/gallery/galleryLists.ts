@@ -67,7 +67,7 @@ function useGalleryList<Item extends { id: string }>(readPage: ReadPage<Item>) {
   return {
     ...list,
     reload,
-    more: () => void (list.cursor && read(list.cursor)),
+    more: async () => list.cursor && read(list.cursor),
     change: (id: string, changes: Partial<Item>) =>
       setList((before) => ({
         ...before,

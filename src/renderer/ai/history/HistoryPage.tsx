@@ -3,6 +3,7 @@ import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { matchesShortcut } from '../../board/keyboard/shortcuts.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
@@ -110,8 +111,20 @@ export default function HistoryPage() {
     });
   }
 
-  const latest = useRef({ select });
-  latest.current = { select };
+  const selectAll = () => setSelected(new Set(entries.map(({ id }) => id)));
+  const latest = useRef({ select, selectAll });
+  latest.current = { select, selectAll };
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const isElsewhere = event.target instanceof Element && event.target.closest('input, textarea, [role="dialog"]');
+      if (isElsewhere || !matchesShortcut(event, 'Mod+A')) return;
+      // Otherwise, the browser selects the texts of the page.
+      event.preventDefault();
+      latest.current.selectAll();
+    };
+    addEventListener('keydown', press);
+    return () => removeEventListener('keydown', press);
+  }, []);
   const [actions] = useState<HistoryCardActions>(() => ({
     open: ({ id }) => setOpenId(id),
     select: (position, event) => latest.current.select(position, event),

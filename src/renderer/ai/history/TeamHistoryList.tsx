@@ -115,6 +115,6 @@ export function useTeamHistory({ organizationId, boardId, resultCount = 0 }: Tea
       setState(NOTHING);
       void read(null);
     },
-    more: () => void read(cursor.current),
+    more: () => read(cursor.current),
   };
 }

@@ -197,10 +197,10 @@ export function useHistoryList(choice: HistoryChoice) {
      * After a deletion, the next page starts with entries that are already loaded. During one, it could contain only
      * deleted entries, and would be requested again and again.
      */
-    more() {
+    async more(): Promise<void> {
       if (removedIds.current.size > 0) return;
       // If another computer has added entries, the computed page can contain only entries that are already loaded.
-      void read(Math.max(lastPage.current + 1, ids ? 0 : Math.floor(state.entries.length / pageSize)));
+      await read(Math.max(lastPage.current + 1, ids ? 0 : Math.floor(state.entries.length / pageSize)));
     },
     /** Removes the entries from the list at once, and restores them if the server fails to delete them. */
     async remove(removed: readonly HistoryEntry[]): Promise<boolean> {

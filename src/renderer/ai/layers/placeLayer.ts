@@ -243,7 +243,7 @@ async function storeLayer(
 /** Returns false if the picture already shows all of its layers, or if it was cropped or replaced. */
 async function showMissing(
   session: BoardSession,
-  { nodeId, target, layerId }: LayerRun,
+  { job, nodeId, target, layerId }: LayerRun,
   stack: Stack,
 ): Promise<boolean> {
   const { boardId } = session;
@@ -264,7 +264,8 @@ async function showMissing(
     const now = nodeOf(session, nodeId)?.data;
     if (now?.assetId !== node.data.assetId || !isSameValue(now?.layerStack, node.data.layerStack)) continue;
     // Another computer may show the layer at the same time. This window then adds it to the other version again.
-    const receipt = editAutomatically(session, () => showLayers(session, nodeId, next, picture, { keepsRedo: true }));
+    const undo = { merge: job.id, keepsRedo: true };
+    const receipt = editAutomatically(session, () => showLayers(session, nodeId, next, picture, undo));
     if (!receipt) return false;
     void receipt.savedRemotely.then(engine.release, () => {});
     const { versionLayerId, visibleLayerIds } = next.view;

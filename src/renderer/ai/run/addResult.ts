@@ -18,7 +18,7 @@ export interface WindowResult {
   fileName: string;
   historyId?: string;
   /** Results with the same key are undone in one step. */
-  merge?: string;
+  merge?: string | undefined;
   /** Returns the place of the result, for boards that are visible and can scroll to it. */
   place?: (() => Pick<NodeDestination, 'rect' | 'parentId'>) | undefined;
 }

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
+import { cancelAddition, startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
@@ -102,7 +103,7 @@ test('replaces the placeholder with the result once, as one undo step', async ()
   expect(completedJobOf(first.content().nodes[1] as BoardNode)).toBe('job');
 });
 
-test('lets the user redo what was undone before the result arrived', async () => {
+test('lets the user redo what was undone before the result arrived, and cancel a newer run after it', async () => {
   const board = boardWith({ nodes: [wall, waiting] });
   board.edit([{ type: 'nodes.patch', patches: [{ id: 'wall', set: { data: { textHtml: 'Oak' } } }] }]);
   board.undo();
@@ -117,9 +118,13 @@ test('lets the user redo what was undone before the result arrived', async () =>
     current: () => target,
     saved: async () => true,
   };
+  // The user has started another run since.
+  startAddition(board, { merge: 'job' });
+  const newer = startAddition(board);
   createResults({ jobs, measure: async () => null, invoke }).settle(target);
   const nodes = () => board.store.getState().content.nodes;
   await vi.waitFor(() => expect(nodes()[1]?.id).toBe('media_job'));
+  expect([cancelAddition(board), newer.isCanceled(), nodes().length]).toEqual([true, true, 2]);
   board.redo();
   expect(nodes()[0]?.data).toEqual({ textHtml: 'Oak' });
 });
@@ -173,13 +178,7 @@ test('does not treat a result as placed if the main process refuses its completi
   expect([{}, ...refused].map(jobOf)).toEqual(['job', null, null, null, null]);
 });
 
-test('places a result that the server finished while the user was not in the team', async () => {
-  const lost = { ...job, boardId: 'b', status: 'failed', failureCode: 'team_ai_job_unavailable' };
-  const answers: object[] = [lost, { ...success, boardId: 'b' }];
-  const invoke = async (channel: string) => (channel === 'job:list' ? [answers.shift()] : { success: true });
-  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
-  await jobs.readList();
-  const board = boardWith({ nodes: [waiting] });
+function sharedTarget(board: ReturnType<typeof boardWith>): WaitingBoard {
   const target: WaitingBoard = {
     board,
     isShared: true,
@@ -188,6 +187,17 @@ test('places a result that the server finished while the user was not in the tea
     current: () => target,
     saved: async () => true,
   };
+  return target;
+}
+
+test('places a result that the server finished while the user was not in the team', async () => {
+  const lost = { ...job, boardId: 'b', status: 'failed', failureCode: 'team_ai_job_unavailable' };
+  const answers: object[] = [lost, { ...success, boardId: 'b' }];
+  const invoke = async (channel: string) => (channel === 'job:list' ? [answers.shift()] : { success: true });
+  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
+  await jobs.readList();
+  const board = boardWith({ nodes: [waiting] });
+  const target = sharedTarget(board);
   const results = createResults({ jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain });
   jobs.store.subscribe(() => results.settle(target));
   results.settle(target);
@@ -204,14 +214,7 @@ test.each([
     const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
     await jobs.readList();
     const board = boardWith({ nodes: [waiting] });
-    const target: WaitingBoard = {
-      board,
-      isShared: true,
-      edit: (edits, undo) => board.edit(edits, undo).ok,
-      isOpen: () => true,
-      current: () => target,
-      saved: async () => true,
-    };
+    const target = sharedTarget(board);
     const results = createResults({ jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain });
     results.settle(target);
     await new Promise(setImmediate);

@@ -177,7 +177,7 @@ export function createResults(options: ResultsOptions) {
       });
     const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [result] }];
     if (tied.length) edits.push({ type: 'edges.add', edges: tied });
-    target.edit(edits, { keepsRedo: true });
+    target.edit(edits, { merge: job.id, keepsRedo: true });
     onPlaced?.(board.boardId, job);
     await acknowledgeResult(target, result, job);
   }

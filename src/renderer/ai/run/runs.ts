@@ -75,6 +75,7 @@ function letUndoCancelEdit(run: SavedRun, submitted: Promise<void>): void {
   const board = findItemRun(jobId) && openBoards.get(boardOfRun(run) ?? '')?.board;
   if (!board) return;
   startAddition(board, {
+    merge: jobId,
     isPending: () => !FINISHED_STATUSES.includes(aiJobs.get(jobId)?.status ?? 'cancelled'),
     async onCancel() {
       await submitted;
@@ -163,6 +164,8 @@ function letUndoCancel(run: AiRun, placed: PlacedRun): void {
   const { board, edits, nodeId, jobId, submitted } = placed;
   let isCanceled = Promise.resolve(false);
   const addition = startAddition(board, {
+    // The result has the same key.
+    merge: jobId,
     isPending: () => findWaiting(board, nodeId)?.failure === null,
     onCancel() {
       board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');

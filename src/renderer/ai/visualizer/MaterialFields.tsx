@@ -12,7 +12,7 @@ import { GroutFields, LayoutFields } from '../tiles/TileFields.tsx';
 import { MaterialPicker } from './MaterialPicker.tsx';
 import { layingFor } from './materials.ts';
 import { SHADING_DEFAULTS, SHADING_LIMITS } from './painting/shadingMaps.ts';
-import { knownSizeOf, repeatSizeOf } from './realSize.ts';
+import { knownSizeOf, repeatSizeOf, scaleForWidth } from './realSize.ts';
 import { Swatch } from './SurfaceList.tsx';
 import { LAYING_DEFAULTS, type SurfaceMaterial, type VisualizerSurface } from './surfaces.ts';
 import styles from './Visualizer.module.css';
@@ -98,7 +98,7 @@ function LayingFields({ material, surface, onChange }: LayingFieldsProps) {
         label={t(`material.widthOf.${size.of}`)}
         value={size.width}
         limits={WIDTHS_MM}
-        onChange={(width) => onChange({ scale: (scale * width) / size.width })}
+        onChange={(width) => onChange({ scale: scaleForWidth(material, surface, width) })}
       />
       <SettingSlider
         label={t('material.scale')}

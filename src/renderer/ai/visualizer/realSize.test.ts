@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { normalizeTilePatternSettings } from '../../../shared/tiles/tileManagerSettings.ts';
-import { knownSizeOf, repeatSizeOf } from './realSize.ts';
+import { knownSizeOf, repeatSizeOf, scaleForWidth } from './realSize.ts';
 import { shownWidth } from './shownWidth.ts';
 import { LAYING_DEFAULTS, readMaterial, type SurfaceMaterial } from './surfaces.ts';
 
@@ -52,6 +52,14 @@ describe('the size that the user can enter', () => {
   ])('is the real one for %s', (_, material, settings, expected) => {
     const pattern = settings && normalizeTilePatternSettings(settings);
     expect(knownSizeOf(material, { laying, pattern })).toEqual(expected);
+  });
+
+  it('is exactly the entered one', () => {
+    const material = { ...picture, tile: { widthM: 0.197, heightM: 0.197 } };
+    // The slider has set this scale, so the tile is 210.79 mm wide.
+    const surface = { laying: { ...LAYING_DEFAULTS, scale: 1.07 }, pattern: null };
+    const scale = scaleForWidth(material, surface, 600);
+    expect(knownSizeOf(material, { ...surface, laying: { ...LAYING_DEFAULTS, scale } }).width).toBe(600);
   });
 
   it('keeps the proportions of a picture', () => {

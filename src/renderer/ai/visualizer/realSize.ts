@@ -22,14 +22,27 @@ export interface KnownSize extends Size {
 
 /** Returns the size of one tile, because designers know it. If it is unknown, returns the size of the whole picture. */
 export function knownSizeOf(material: SurfaceMaterial, { laying: { scale }, pattern }: Laying): KnownSize {
+  const { of, widthM, heightM } = unscaledSizeOf(material, pattern);
+  const millimeters = (meters: number) => Math.round(meters * scale * 1000);
+  return { of, width: millimeters(widthM), height: millimeters(heightM) };
+}
+
+/**
+ * Returns the scale at which `knownSizeOf` has this width. Calculated from the exact size: with the rounded one, a typed
+ * width of 600 mm could become 599.
+ */
+export function scaleForWidth(
+  material: SurfaceMaterial,
+  { pattern }: Pick<Laying, 'pattern'>,
+  millimeters: number,
+): number {
+  return millimeters / 1000 / unscaledSizeOf(material, pattern).widthM;
+}
+
+function unscaledSizeOf(material: SurfaceMaterial, pattern: Laying['pattern']): RealSize & Pick<KnownSize, 'of'> {
   const tile = pattern ? tileOfPattern(pattern) : material.tile;
   const { widthM, heightM } = tile ?? (pattern ? PATTERN : material);
-  const millimeters = (meters: number) => Math.round(meters * scale * 1000);
-  return {
-    of: tile ? 'tile' : pattern ? 'pattern' : 'image',
-    width: millimeters(widthM),
-    height: millimeters(heightM),
-  };
+  return { of: tile ? 'tile' : pattern ? 'pattern' : 'image', widthM, heightM };
 }
 
 /** Returns null if the tiles are rotated or have different shapes. */

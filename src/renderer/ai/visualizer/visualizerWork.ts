@@ -149,7 +149,7 @@ function createWork(
   }));
   /** Successive changes with the same key are undone in one step, for example those of one slider. */
   let lastKey: string | null = null;
-  const inserts = createCancelableInserts(() => store.getState().past);
+  const inserts = createCancelableInserts(() => store.getState().past.at(-1));
   const unsavedMasks = new Set<string>();
   /** Surfaces whose saved selection could not be read now. It must not be deleted. */
   const unreadable = new Set<string>();

@@ -51,6 +51,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
   const canEditItems = useCanEditProjectItems(boardId);
   const isInConflict = useStore(session.saving, isConflict);
   const current = canvases.find(({ id }) => id === canvasId);
+  const shownName = canvases.length > 1 ? current?.name : name;
   const [isRenaming, setRenaming] = useState(false);
   const { copiesOf, copyDialog } = useBoardCopies(boardId);
   const isPhone = useIsPhone();
@@ -108,7 +109,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
             className={styles.board}
             aria-label={t('project:boards.choose')}
           >
-            <span>{canvases.length > 1 ? current?.name : name}</span>
+            <span title={shownName}>{shownName}</span>
             <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
           </button>
         </ActionMenu>

@@ -8,7 +8,7 @@ import {
   type Rect,
   unionOf,
 } from '../../../shared/board/geometry/rects.ts';
-import type { Size } from '../../../shared/board/model.ts';
+import type { Point, Size } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from './canvas.ts';
 import type { Scene } from './scene.ts';
 
@@ -23,6 +23,7 @@ const COLUMNS_BESIDE = 3;
 const CLEARANCE = 10;
 /** The space around the source and the result when both are shown; the sum of both sides. */
 const VIEW_MARGIN = 144;
+const PASTE_SHIFT = 24;
 
 /**
  * Returns a free place to the right of the source, in columns of a few results. On a crowded board it is the nearest
@@ -62,6 +63,15 @@ export function firstFree({ items, frames }: Scene, spotOf: (attempt: number) =>
   const attempts = source ? COLUMN * COLUMNS_BESIDE : MAX_ATTEMPTS;
   const spots = Array.from({ length: attempts }, (_, attempt) => spotOf(attempt));
   return spots.find(isFree) ?? nearestFreePlace(spotOf(source ? 0 : attempts), items, GAP);
+}
+
+/** Shifts a paste that would exactly cover a node of the same kind, for example when it is pasted twice at one place. */
+export function besideSameNode({ items }: Scene, type: string, start: Point): Point {
+  const isTaken = ({ x, y }: Point) =>
+    items.some((item) => item.node.type === type && Math.abs(item.x - x) < 2 && Math.abs(item.y - y) < 2);
+  let free = start;
+  while (isTaken(free)) free = { x: free.x + PASTE_SHIFT, y: free.y + PASTE_SHIFT };
+  return free;
 }
 
 /** Zooms out if necessary, so that the source and the result are both visible. */

@@ -14,6 +14,7 @@ import { currentAccount } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { SMALLEST_PICTURE } from '../assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { besideSameNode } from '../canvas/freePlaces.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { isLocked } from '../canvas/selection.ts';
 import { addNode } from '../gestures/placeGesture.ts';
@@ -265,7 +266,8 @@ async function receive(
     if (pictureUrl) showBoardNotice('canvas:notices.pictureNotFetched', { type: 'warning' });
     return;
   }
-  const { node } = newText(at, canvas.viewport.get());
+  const place = besideSameNode(canvas.state.getState().scene, 'textNode', at);
+  const { node } = newText(place, canvas.viewport.get());
   const merge = `pasted:${node.id}`;
   addNode(canvas, { ...node, data: { ...node.data, textHtml } }, { merge });
   fitHeightToText(canvas, node.id, merge);
@@ -276,7 +278,8 @@ function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point)
   const { width: usual, height } = naturalTableSize(table);
   const share = table.columnWidths.reduce((sum, column) => sum + column, 0) / table.columns;
   const width = Math.round(usual * share);
-  const position = { x: Math.round(x - width / 2), y: Math.round(y - height / 2) };
+  const centered = { x: Math.round(x - width / 2), y: Math.round(y - height / 2) };
+  const position = besideSameNode(canvas.state.getState().scene, node.type, centered);
   const merge = `pasted:${node.id}`;
   addNode(canvas, { ...node, position, style: { width, height } }, { merge });
   // Clear the cell selection. Otherwise the next paste would overwrite the new table instead of being added to the
@@ -307,7 +310,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     x: Math.round(at.x - bounds.x - bounds.width / 2),
     y: Math.round(at.y - bounds.y - bounds.height / 2),
   };
-  const moved = movedClip(sized, avoidIdenticalNodes(canvas, sized, travel));
+  const moved = movedClip(sized, travelBesideSame(canvas, sized, travel));
   const canShow = async (assetId: string) =>
     Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
   const { boardId: targetBoardId } = canvas.board;
@@ -317,10 +320,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     const records =
       clip.boardId === targetBoardId
         ? clipWithNewIds(moved, targetBoardId, nodeIdsOnlyOnClipboard(canvas.board))
-        : await bringClip(moved, { targetBoardId, canShow });
-    if (clip.boardId !== targetBoardId) {
-      for (const feature of canvas.features.list) await feature.copyDocuments?.(targetBoardId, records.nodes);
-    }
+        : await bringClip(moved, { targetBoardId, canShow, features: canvas.features });
     // The user may have undone an edit while the files were copied.
     const isInserted = insertRecords(canvas, records, { merge: addition.merge, keepsRedo: true });
     if (!isInserted) throw codedError('board_read_only');
@@ -343,21 +343,12 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   void trashCutDocuments(clip, targetBoardId);
 }
 
-/** Shifts the paste until it covers no identical nodes, for example when the same clip is pasted twice at one place. */
-function avoidIdenticalNodes(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Point): Point {
-  const { scene } = canvas.state.getState();
+function travelBesideSame(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Point): Point {
   const first = nodes.find(({ parentId }) => !parentId);
-  const isTaken = ({ x, y }: Point) =>
-    first !== undefined &&
-    scene.items.some(
-      (item) =>
-        item.node.type === first.type &&
-        Math.abs(item.x - first.position.x - x) < 2 &&
-        Math.abs(item.y - first.position.y - y) < 2,
-    );
-  let free = travel;
-  while (isTaken(free)) free = { x: free.x + 24, y: free.y + 24 };
-  return free;
+  if (!first) return travel;
+  const { x, y } = first.position;
+  const free = besideSameNode(canvas.state.getState().scene, first.type, { x: x + travel.x, y: y + travel.y });
+  return { x: free.x - x, y: free.y - y };
 }
 
 /** Converts a window position to the board. Without a position, it returns the center of the visible area. */

@@ -17,7 +17,7 @@ import {
   verifyClipboardDocumentAdmissions,
 } from './clipboardDocuments.ts';
 import { writeCopiedPicture } from './copiedPicture.ts';
-import { clipWithNewIds } from './copies.ts';
+import { bringClip, clipWithNewIds } from './copies.ts';
 import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
 import { convertVideoLayersToStills, prepareNodeForClipboard, rehomeNodeToBoard } from './prepareNodes.ts';
@@ -139,6 +139,20 @@ test('gives a pasted card a copy of its document, and finds the copy again if th
   await copyCardDocuments(clip, 'b', invoke);
   expect([keys[1] === keys[0], keys[2] === keys[0]]).toEqual([true, false]);
   expect(await copyCardDocuments(clip, 'a', invoke)).toEqual(clip.nodes);
+});
+
+test('copies no page if something else could not be copied, because the next paste would copy the page again', async () => {
+  const channels: string[] = [];
+  const invoke = async (channel: string) => channels.push(channel);
+  vi.stubGlobal('tarvexbrdBridge', { flags: {}, on: () => () => {}, invoke });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const clip = { userId: 'u', boardId: 'a', nodes: [node('n', { pageId: 'page_1' }, { type: 'noteNode' })] };
+  const copyDocuments = () => Promise.reject(new Error('fetch failed'));
+  const features = { list: [{ id: 'images', copyDocuments }] } as never;
+  const target = { targetBoardId: 'b', features };
+  await expect(bringClip({ ...clip, scope: null, edges: [], strokes: [] }, target)).rejects.toThrow('fetch failed');
+  expect(channels).toEqual([]);
 });
 
 test.each([

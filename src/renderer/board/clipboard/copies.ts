@@ -121,12 +121,15 @@ export interface NewRecords {
  */
 export async function bringClip(
   clip: BoardClip,
-  { targetBoardId, canShow }: Omit<ArrivingNodes, 'nodes'>,
+  { features, ...target }: Omit<ArrivingNodes, 'nodes'> & Pick<BoardCanvasCore, 'features'>,
 ): Promise<NewRecords> {
+  const { targetBoardId } = target;
   const records = clipWithNewIds(clip, targetBoardId);
   // Offline, the account's own files can still be pasted.
   await keepSharedFiles(clip).catch((error) => console.warn('[board] shared files were not copied:', messageOf(error)));
-  await copyNodeFiles(clip, { nodes: records.nodes, targetBoardId, canShow });
+  await copyNodeFiles(clip, { ...target, nodes: records.nodes });
+  for (const feature of features.list) await feature.copyDocuments?.(targetBoardId, records.nodes);
+  // Last, because the project lists these copies. If a later step failed, the next attempt would add them again.
   return { ...records, nodes: await copyCardDocuments({ ...clip, nodes: records.nodes }, targetBoardId) };
 }
 

@@ -47,6 +47,7 @@ export function bringDocuments(canvas: BoardCanvasCore, ...added: Parameters<Boa
   const unfinished = () =>
     arriving.getState().filter(({ id, state }) => ids.has(id) && (state === 'uploading' || latestUndone() === undone));
   startAddition(canvas.board, {
+    separateParts: [...ids],
     isPending: () => unfinished().length > 0,
     onCancel() {
       for (const { id } of unfinished()) documents.giveUp(id);

@@ -19,6 +19,7 @@ export interface PendingAddition {
 type StepId = UndoEntry['id'] | undefined;
 
 interface Entry extends PendingAddition {
+  separateParts: readonly string[];
   /** The merge keys of the additions that were already pending. Their steps may arrive later, but are older. */
   older: ReadonlySet<string>;
   /** The latest undo step when the addition was started, without those of `older`. */
@@ -45,6 +46,8 @@ const canceledAdditions = new WeakMap<OpenBoard, Canceled>();
 interface AdditionOptions {
   /** The merge key of another addition, if this is a part of it. Undo cancels them together. */
   merge?: string | undefined;
+  /** The merge keys of parts that have undo steps of their own. */
+  separateParts?: readonly string[];
   /** For additions that are followed elsewhere. They don't have to call `finish`. */
   isPending?: () => boolean;
   onCancel?: () => void;
@@ -54,14 +57,22 @@ interface AdditionOptions {
 
 export function startAddition(
   board: OpenBoard,
-  { merge = `addition ${crypto.randomUUID()}`, isPending = () => true, onCancel, onRedo }: AdditionOptions = {},
+  {
+    merge = `addition ${crypto.randomUUID()}`,
+    separateParts = [],
+    isPending = () => true,
+    onCancel,
+    onRedo,
+  }: AdditionOptions = {},
 ): PendingAddition {
   let isCanceled = false;
   let isFinished = false;
   const pending = pendingOn(board);
-  const older = new Set(pending.map((other) => other.merge).filter((key) => key !== merge));
+  const others = pending.filter((other) => other.merge !== merge);
+  const older = new Set(others.flatMap((other) => [other.merge, ...other.separateParts]));
   const addition: Entry = {
     merge,
+    separateParts,
     older,
     before: latestStep(board, older)?.id,
     isPending: () => !isCanceled && !isFinished && isPending(),

@@ -72,52 +72,54 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
     >
       <header className={styles.bar}>
         <h2>{document.fileName}</h2>
-        {pages && (
-          <>
-            <div className={styles.steps}>
-              <IconButton
-                icon={ChevronLeft}
-                label={t('boardDocument.previous')}
-                disabled={number === 1}
-                onClick={() => turn(-1)}
-              />
-              <span className={styles.number}>
-                {number} / {count}
-              </span>
-              <IconButton
-                icon={ChevronRight}
-                label={t('boardDocument.next')}
-                disabled={number === count}
-                onClick={() => turn(1)}
-              />
-            </div>
-            <div className={styles.steps}>
-              <IconButton
-                icon={ZoomOut}
-                label={t('zoom.out')}
-                shortcut="-"
-                disabled={zoom === 1}
-                onClick={() => magnify(1 / ZOOM_STEP)}
-              />
-              <IconButton
-                icon={ZoomIn}
-                label={t('zoom.in')}
-                shortcut="+"
-                disabled={zoom === MAX_ZOOM}
-                onClick={() => magnify(ZOOM_STEP)}
-              />
-            </div>
-            {canvas.isEditable() && <PutOnBoard canvas={canvas} node={node} pages={pages} number={number} />}
-            {canvas.isEditable() && count > 1 && (
-              <Button icon={Images} busy={isExtracting} onClick={() => void putAllPagesOnBoard(canvas, node, pages)}>
-                {t('boardDocument.putAllOnBoard')}
-              </Button>
-            )}
-          </>
-        )}
-        <Button icon={Download} onClick={() => void downloadDocument(canvas, node)}>
-          {t('boardDocument.download')}
-        </Button>
+        <div className={styles.tools}>
+          {pages && (
+            <>
+              <div className={styles.steps}>
+                <IconButton
+                  icon={ChevronLeft}
+                  label={t('boardDocument.previous')}
+                  disabled={number === 1}
+                  onClick={() => turn(-1)}
+                />
+                <span className={styles.number}>
+                  {number} / {count}
+                </span>
+                <IconButton
+                  icon={ChevronRight}
+                  label={t('boardDocument.next')}
+                  disabled={number === count}
+                  onClick={() => turn(1)}
+                />
+              </div>
+              <div className={styles.steps}>
+                <IconButton
+                  icon={ZoomOut}
+                  label={t('zoom.out')}
+                  shortcut="-"
+                  disabled={zoom === 1}
+                  onClick={() => magnify(1 / ZOOM_STEP)}
+                />
+                <IconButton
+                  icon={ZoomIn}
+                  label={t('zoom.in')}
+                  shortcut="+"
+                  disabled={zoom === MAX_ZOOM}
+                  onClick={() => magnify(ZOOM_STEP)}
+                />
+              </div>
+              {canvas.isEditable() && <PutOnBoard canvas={canvas} node={node} pages={pages} number={number} />}
+              {canvas.isEditable() && count > 1 && (
+                <Button icon={Images} busy={isExtracting} onClick={() => void putAllPagesOnBoard(canvas, node, pages)}>
+                  {t('boardDocument.putAllOnBoard')}
+                </Button>
+              )}
+            </>
+          )}
+          <Button icon={Download} onClick={() => void downloadDocument(canvas, node)}>
+            {t('boardDocument.download')}
+          </Button>
+        </div>
         <IconButton icon={X} label={t('common:actions.close')} shortcut="Escape" onClick={closeDocument} />
       </header>
       {pages && <SmallPages pages={pages} number={number} onChoose={setNumber} />}

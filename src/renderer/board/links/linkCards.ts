@@ -7,6 +7,7 @@ import type { BoardNode, PlainRecord, Point } from '../../../shared/board/model.
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { besideSameNode } from '../canvas/freePlaces.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
 import { type LinkData, linkOf } from './linkOf.ts';
@@ -21,10 +22,10 @@ export function pastedLink(text: string): string | null {
 }
 
 export async function addLinkCard(canvas: BoardCanvasCore, url: string, about: Point): Promise<void> {
-  const position = {
+  const position = besideSameNode(canvas.state.getState().scene, 'linkNode', {
     x: Math.round(about.x - BARE_LINK_SIZE.width / 2),
     y: Math.round(about.y - BARE_LINK_SIZE.height / 2),
-  };
+  });
   const id = `link_${crypto.randomUUID()}`;
   const data = { url, label: hostOf(url) } satisfies Partial<LinkData>;
   const node: BoardNode = { id, type: 'linkNode', position, style: { ...BARE_LINK_SIZE }, data };

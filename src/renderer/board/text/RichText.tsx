@@ -57,7 +57,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
   const canvas = useCanvas();
   // The creation of a text and its first words are one undo step. Later, each editing session is a step of its own.
   const step = useRef('');
-  step.current ||= html ? crypto.randomUUID() : `text:${node.id}`;
+  step.current ||= html ? newStep(node.id) : `text:${node.id}`;
   const element = useRef<HTMLDivElement>(null);
   const first = useRef(html);
   const sync = useRef<TextSync>(null);
@@ -81,7 +81,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
     const show = (words: string) => {
       replaceHtmlKeepingCaret(editor, words);
       // Start a new undo step, so that undo does not revert changes of others.
-      step.current = crypto.randomUUID();
+      step.current = newStep(current.current.id);
     };
     sync.current = createTextSync({ read: () => editedHtml(editor), show, save }, first.current);
   }, [canvas]);
@@ -140,7 +140,10 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
         if (isWaiting && (nativeEvent.key === ' ' || !isLetter(nativeEvent))) return;
         nativeEvent.stopPropagation();
         if (nativeEvent.key === 'Escape' && !nativeEvent.isComposing) canvas.editText(null);
-        else if (element.current) handleRichTextKey(element.current, nativeEvent);
+        else if (element.current) {
+          const isItsStep = (mergeKey: string) => mergeKey.startsWith(stepsOf(node.id));
+          handleRichTextKey({ element: element.current, board: canvas.board, isItsStep }, nativeEvent);
+        }
       }}
       onPaste={(event) => {
         if (isWaiting) return;
@@ -154,6 +157,9 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
     />
   );
 }
+
+const stepsOf = (nodeId: string) => `words:${nodeId}:`;
+const newStep = (nodeId: string) => stepsOf(nodeId) + crypto.randomUUID();
 
 function editedHtml(editor: HTMLElement): string {
   // Empty lines and lists don't count as text. With `white-space: pre-wrap`, the browser inserts newline characters instead of <br>.

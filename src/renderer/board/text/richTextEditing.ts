@@ -1,5 +1,6 @@
 /** Commands for rich text editing. Each change sends an "input" event, so that the text is saved in one place. */
 import { undoOrRedo } from '../keyboard/shortcuts.ts';
+import type { OpenBoard } from '../store/openBoard.ts';
 
 /** Typing one of these at the start of a line and then a space runs the editing command. */
 const TYPED_SHORTCUTS = Object.entries({
@@ -57,32 +58,65 @@ export function applyTypedShortcut(element: HTMLElement): boolean {
 }
 
 /** Returns true if the key was handled and the browser must not process it. */
-export function handleRichTextKey(element: HTMLElement, event: KeyboardEvent): boolean {
+export function handleRichTextKey(text: OpenText, event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.isComposing) return false;
-  const handled = keyHandler(element, event);
+  const handled = keyHandler(text, event);
   if (handled) event.preventDefault();
   return handled;
 }
 
-/**
- * The browser has one undo history for all fields of the page, so undo can reach the font size that was typed into the
- * toolbar. That moves the focus there, and the next letters would go into that field. Returns false for other keys.
- */
-export function undoKeepingFocus(element: HTMLElement, event: KeyboardEvent): boolean {
+export interface OpenText {
+  element: HTMLElement;
+  board: OpenBoard;
+  /** Returns whether the undo steps with this merge key have only changed this text. */
+  isItsStep: (mergeKey: string) => boolean;
+}
+
+/** Undoes or redoes the last input in the open text. Returns false for other keys. */
+export function undoInText(text: OpenText, event: KeyboardEvent): boolean {
+  const { element } = text;
   const command = undoOrRedo(event);
   if (!command) return false;
   const caret = rangeIn(element)?.cloneRange();
+  const before = contentOf(element);
   document.execCommand(command);
-  if (document.activeElement === element || !element.isConnected) return true;
+  if (!element.isConnected) return true;
+  if (document.activeElement === element) {
+    if (contentOf(element) === before) undoOnBoard(text, command);
+    return true;
+  }
+  // The browser has one undo history for all fields of the page, so undo can reach the font size that was typed into the
+  // toolbar. That moves the focus there, and the next letters would go into that field.
   element.focus({ preventScroll: true });
   if (caret)
     getSelection()?.setBaseAndExtent(caret.startContainer, caret.startOffset, caret.endContainer, caret.endOffset);
   return true;
 }
 
-function keyHandler(element: HTMLElement, event: KeyboardEvent): boolean {
+/** The merge keys of the steps that were undone on the board. The board forgets them. */
+const undoneSteps = new Map<symbol, string>();
+
+/** The browser forgets its steps when the text is replaced, for example by the changes of others. The board has them. */
+function undoOnBoard({ board, isItsStep }: OpenText, command: 'undo' | 'redo'): void {
+  const { undoEntries, redoEntries } = board.history();
+  const latest = (command === 'undo' ? undoEntries : redoEntries).at(-1);
+  if (!latest) return;
+  const key = undoneSteps.get(latest.id) ?? latest.mergeKey ?? '';
+  // What the browser has undone is normally merged with its step. Otherwise, undoing it would bring the words back.
+  const isSplit = undoEntries.filter(({ mergeKey }) => mergeKey === key).length > 1;
+  if (!isItsStep(key) || isSplit) return;
+  undoneSteps.set(latest.id, key);
+  board[command]();
+}
+
+function contentOf(element: HTMLElement): string {
+  return element instanceof HTMLTextAreaElement ? element.value : element.innerHTML;
+}
+
+function keyHandler(text: OpenText, event: KeyboardEvent): boolean {
+  const { element } = text;
   const { key, shiftKey } = event;
-  if (undoKeepingFocus(element, event)) return true;
+  if (undoInText(text, event)) return true;
   if (key === ' ') return applyTypedShortcut(element);
   if (key === 'Tab') return caretBlock(element, 'li') !== null && run(element, shiftKey ? 'outdent' : 'indent');
   if (key !== 'Enter') return false;

@@ -157,9 +157,12 @@ function Floating({ bounds, above, children }: FloatingProps) {
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(toolbar);
-    // Measure again when another floating element appears, because it reduces the available space.
+    // Measure again when another floating element or a side panel appears, because it reduces the available space.
     const arrivals = new MutationObserver(measure);
-    if (toolbar.parentElement) arrivals.observe(toolbar.parentElement, { childList: true });
+    if (toolbar.parentElement) {
+      observer.observe(toolbar.parentElement);
+      arrivals.observe(toolbar.parentElement, { childList: true });
+    }
     return () => {
       observer.disconnect();
       arrivals.disconnect();
@@ -175,7 +178,8 @@ function Floating({ bounds, above, children }: FloatingProps) {
   const zoomControl = parent?.querySelector('[data-zoom-control]')?.getBoundingClientRect();
   const centered = Math.min(room.width - size.width - EDGE, middle - size.width / 2);
   // In a small window, the tool rail may push the toolbar to the right.
-  const farthestRight = Math.max(centered, rail ? rail.right - room.x + EDGE : EDGE) + size.width;
+  const besideTools = rail ? rail.right - room.x + EDGE : EDGE;
+  const farthestRight = Math.max(centered, besideTools) + size.width;
   const isOverZoomControl = zoomControl && farthestRight > zoomControl.left - room.x - EDGE;
   const floor = Math.min(
     room.height,
@@ -185,13 +189,15 @@ function Floating({ bounds, above, children }: FloatingProps) {
   const wanted = top - size.height - above >= TOP_EDGE ? top - size.height - above : bottom + GAP;
   const placed = Math.max(TOP_EDGE, Math.min(floor - size.height - EDGE, wanted));
   const isBesideTools = rail && placed + size.height > rail.top - room.y - EDGE && placed < rail.bottom - room.y + EDGE;
-  const leftEdge = isBesideTools ? rail.right - room.x + EDGE : EDGE;
+  const leftEdge = isBesideTools ? besideTools : EDGE;
   const left = Math.max(leftEdge, centered);
   return (
     <div
       ref={element}
       className={styles.floating}
       style={{
+        // While a side panel is open, a long toolbar needs a second row.
+        maxWidth: room.width - besideTools - EDGE,
         translate: `${Math.round(left)}px ${Math.round(placed)}px`,
         visibility: size.width && isInWindow ? undefined : 'hidden',
       }}

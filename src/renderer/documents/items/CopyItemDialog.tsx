@@ -77,7 +77,7 @@ export function ProjectDialog({ title, targets, onChoose, onClose }: ProjectDial
             }}
           >
             <FolderOpen size={16} strokeWidth={1.6} aria-hidden />
-            <span>{target.name}</span>
+            <span title={target.name}>{target.name}</span>
           </button>
         ))}
       </div>

@@ -36,6 +36,14 @@ describe('edit leases of pages', () => {
     expect(task).not.toHaveBeenCalled();
   });
 
+  it('deletes a page that is already deleted, but reports other failures', async () => {
+    const refuse = (error: string) => async () => ({ success: false as const, error });
+    const leases = createPageEditLeases(client());
+    await leases.deleteWithLease('p', refuse('page_not_found'));
+    await expect(leases.deleteWithLease('p', refuse('page_edit_forbidden'))).rejects.toThrow('page_edit_forbidden');
+    await createPageEditLeases(client({ success: false, error: 'page_not_found' })).deleteWithLease('p', vi.fn());
+  });
+
   it('releases a leftover lease of this window, but not the lease of another computer', async () => {
     const leases = createPageEditLeases(client());
     await leases.hold('p');

@@ -22,7 +22,9 @@ export function copyTargetsFor(projectId: ProjectId, spaces: readonly LibrarySpa
   return own.boards
     .filter(({ id, home }) => id !== projectId && home !== true)
     .map(({ id, name }) => ({ id, name: name ?? '' }))
-    .sort((a, b) => a.name.localeCompare(b.name) || Number(a.id > b.id) - Number(a.id < b.id));
+    .sort(
+      (a, b) => a.name.localeCompare(b.name, undefined, { numeric: true }) || Number(a.id > b.id) - Number(a.id < b.id),
+    );
 }
 
 const KINDS: readonly unknown[] = ['page', 'sheet', 'slides'];

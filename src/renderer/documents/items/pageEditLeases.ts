@@ -6,7 +6,7 @@
 
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 
 /** The calls to the server for pages or sheets. */
@@ -52,6 +52,15 @@ export function createPageEditLeases(client: PageLeaseClient, item: 'page' | 'sh
     });
   }
 
+  async function withPageEditLease<Result>(pageId: string, operation: () => Promise<Result>): Promise<Result> {
+    await hold(pageId);
+    try {
+      return await operation();
+    } finally {
+      await letGo(pageId);
+    }
+  }
+
   return {
     hold,
     letGo,
@@ -69,12 +78,17 @@ export function createPageEditLeases(client: PageLeaseClient, item: 'page' | 'sh
         await client.release(pageId).catch(() => {});
         return true;
       }),
-    async withPageEditLease<Result>(pageId: string, operation: () => Promise<Result>): Promise<Result> {
-      await hold(pageId);
+    withPageEditLease,
+    /** Also succeeds if the document is already deleted, by a colleague or by an attempt whose answer was lost. */
+    async deleteWithLease(
+      pageId: string,
+      operation: () => Promise<{ success: true } | { success: false; error: string }>,
+    ): Promise<void> {
       try {
-        return await operation();
-      } finally {
-        await letGo(pageId);
+        const answer = await withPageEditLease(pageId, operation);
+        if (!answer.success) throw codedError(answer.error);
+      } catch (error) {
+        if (codeOf(error) !== `${item}_not_found`) throw error;
       }
     },
     /** Returns the other users who are editing, by page. Pages whose lease cannot be read are left out. */

@@ -8,6 +8,7 @@ import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.
 import { officeKindOfName, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
 import { chooseFiles, invokeMain, isFlagOn } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { addToast, confirm, dismissToast, type Toast } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
@@ -54,7 +55,8 @@ export async function offerNewVersion(boardId: ProjectId, file: AddedFile, dropp
 async function addNewVersion(boardId: ProjectId, { id: fileId, title: name }: AddedFile, given: File): Promise<void> {
   const notice = addToast({ message: t('officeFiles:uploadingVersion', { name }), duration: 0 });
   try {
-    await callOffice('office-files:add-version', { fileId, ...(await givenFile(given)) });
+    const request = { fileId, ...(await givenFile(given)) };
+    await holdWindowDuring(callOffice('office-files:add-version', request), 'close_import_running');
     showNewVersion(name);
   } catch (error) {
     showFailure(name, error);

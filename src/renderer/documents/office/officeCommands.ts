@@ -2,15 +2,17 @@
 
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { freeCopyName } from '../../../shared/records/texts.ts';
 import { showMissingLinks } from '../../board/files/missingLinks.ts';
 import { chooseFiles, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { createFileNotices } from '../../platform/errors/fileNotices.ts';
 import { addToast, confirm, dismissToast } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { createEstimateSheet } from './excelFiles.ts';
 import { callOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
-import { loadOfficeRows } from './officeRows.ts';
+import { loadOfficeRows, titlesOfOfficeFiles } from './officeRows.ts';
 
 export const OFFICE_FILE_TYPES = '.docx,.hwp,.hwpx,.xlsx,.xls,.xlsm,.ods,.csv,.pptx';
 
@@ -33,7 +35,15 @@ async function attempt(
 }
 
 /** Adds the files one after the other and shows which one is being added, because large files take a while. */
-export async function importOfficeFiles(
+export function importOfficeFiles(
+  boardId: ProjectId,
+  files: readonly File[],
+  onAdded?: (file: AddedFile, index: number) => void,
+): Promise<void> {
+  return holdWindowDuring(importAll(boardId, files, onAdded), 'close_import_running');
+}
+
+async function importAll(
   boardId: ProjectId,
   files: readonly File[],
   onAdded?: (file: AddedFile, index: number) => void,
@@ -85,9 +95,10 @@ export const renameOfficeFile = (boardId: ProjectId, fileId: string, title: stri
   attempt(boardId, 'renameFailed', () => callOffice('office-files:rename', { fileId, title }));
 
 /** Copies the file to another project. Without a target, duplicates it in its own. */
-export const copyOfficeFile = (boardId: ProjectId, { id: fileId, title }: AddedFile, target?: CopyTarget) =>
+export const copyOfficeFile = (boardId: ProjectId, { id: fileId, title, kind }: AddedFile, target?: CopyTarget) =>
   attempt(boardId, 'copyFailed', async () => {
-    const name = target ? null : t('pages:copy.name', { name: title });
+    const taken = titlesOfOfficeFiles(boardId, kind);
+    const name = target ? null : freeCopyName(title, taken, (copied) => t('pages:copy.name', { name: copied }));
     await callOffice('office-files:copy', { fileId, targetBoardId: target?.id ?? boardId, title: name });
     if (target) addToast({ type: 'success', message: t('officeFiles:copied', { name: target.name }) });
   });

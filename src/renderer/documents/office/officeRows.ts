@@ -64,6 +64,12 @@ export async function loadOfficeRows(boardId: ProjectId): Promise<void> {
   }));
 }
 
+/** Returns the titles of all files of this kind in the list that was loaded last. */
+export function titlesOfOfficeFiles(boardId: ProjectId, kind: OfficeFileRow['kind']): string[] {
+  const rows = officeRows.getState().rowsByBoard[boardId] ?? [];
+  return rows.filter((row) => row.kind === kind).map(({ title }) => title);
+}
+
 export function refreshOfficeRows(boardId: ProjectId): void {
   if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
   loadOfficeRows(boardId).catch((error: unknown) => {

@@ -14,7 +14,10 @@ test.each([
   ['page_not_found', 'new project'],
 ])('after "%s", saves a copy of the page in the %s', async (contentSaveError, expected) => {
   const created: unknown[] = [];
-  const invoke = async (channel: string, sent: { boardId: string; pageId: string }) => {
+  const icons: unknown[] = [];
+  const invoke = async (channel: string, sent: { boardId: string; pageId: string; icon?: string }) => {
+    if (channel === 'pages:acquire-edit') return { success: true, granted: true };
+    if (channel === 'pages:update-icon') icons.push(sent.icon);
     if (channel === 'pages:create') {
       if (sent.boardId === 'house' && expected === 'new project')
         return { success: false, error: 'page_edit_forbidden' };
@@ -31,7 +34,9 @@ test.each([
   });
   await pages.detail.openPage('page');
   pages.store.setState({ activeBoardId: 'house', contentSaveStatus: 'conflict', contentSaveError });
-  const page = { id: 'page', boardId: 'house', title: 'Kitchen' } as PageRecord;
-  await resolvePageConflict('copy', contentSaveError === 'page_not_found' ? null : page);
+  const page = { id: 'page', boardId: 'house', title: 'Kitchen', icon: '🍳' } as PageRecord;
+  const isListed = contentSaveError !== 'page_not_found';
+  await resolvePageConflict('copy', isListed ? page : null);
   expect(created).toEqual([expected === 'new project' ? newProject : 'house']);
+  expect(icons).toEqual(isListed ? ['🍳'] : []);
 });

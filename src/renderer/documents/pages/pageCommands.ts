@@ -5,6 +5,7 @@ import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { freeCopyName } from '../../../shared/records/texts.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
@@ -61,7 +62,9 @@ export async function copyPage(page: PageRecord, target?: CopyTarget): Promise<v
     const isOpen = store.getState().selectedPageId === page.id;
     const isSent = isOpen ? (await detail.flush()).success : await detail.sendDraft(page.id);
     if (!isSent) throw codedError('item_copy_unsent');
-    const title = target ? null : i18n.t('pages:copy.name', { name: titleOf(page) });
+    const taken = (store.getState().pagesByBoard[page.boardId] ?? []).map(titleOf);
+    const copyOf = (name: string) => i18n.t('pages:copy.name', { name });
+    const title = target ? null : freeCopyName(titleOf(page), taken, copyOf);
     await lists.copyPage(page.id, target?.id ?? page.boardId, title);
     if (target) addToast({ type: 'success', message: i18n.t('pages:copy.done', { name: target.name }) });
   }, 'copyFailed');
@@ -96,14 +99,18 @@ export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', pa
   await attempt(async () => {
     const title = i18n.t('pages:conflict.copyName', { name: page ? titleOf(page) : '' });
     const { activeBoardId, selectedPageId } = store.getState();
-    const createCopy = (content: PageContent) =>
-      lists.createPage(activeBoardId ?? '', title, content).catch(async (error) => {
+    const createCopy = async (content: PageContent) => {
+      const created = await lists.createPage(activeBoardId ?? '', title, content).catch(async (error) => {
         if (codeOf(error) !== 'page_edit_forbidden' || !selectedPageId) throw error;
         // For example, the project was deleted while the page was open.
         const boardId = await createProjectForCopy({ id: selectedPageId, title: page?.title ?? '' });
         const adapt = (written: PageContent) => copyImagesOfOthers(written, activeBoardId);
         return { ...(await lists.createPage(boardId, title, await adapt(content))), adapt };
       });
+      // The text is safe already, so a failure must not create a second copy.
+      if (page?.icon) await lists.changeIcon(created.id, page.icon).catch(() => {});
+      return created;
+    };
     const copy = await detail.resolveConflict(choice, createCopy);
     if (copy) openNext('pages', { id: copy.boardId, page: copy.id });
   });

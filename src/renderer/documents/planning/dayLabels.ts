@@ -1,4 +1,5 @@
 /** Formats the dates of a schedule. */
+import type { PlanningCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
 
 /** Formats a period: "5월 3–7일", "5/30–6/2", "May 3 – 7". */
 export function formatDayRange(first: string, last: string, language: string): string {
@@ -22,6 +23,16 @@ export function formatDayRange(first: string, last: string, language: string): s
 export function formatDay(day: string, language: string): string {
   const options = { month: 'long', day: 'numeric', weekday: 'short', timeZone: 'UTC' } as const;
   return new Intl.DateTimeFormat(language, options).format(new Date(day));
+}
+
+/** Returns a text such as "09:00–10:30", or an empty one for all-day events. */
+export function formatEventTimes({ allDay, start, end }: PlanningCalendarEvent, language: string): string {
+  if (allDay) return '';
+  const clock = new Intl.DateTimeFormat(language, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
+  return [start, end]
+    .filter(Boolean)
+    .map((moment) => clock.format(new Date(moment)))
+    .join('–');
 }
 
 function partsOf(day: string) {

@@ -3,7 +3,7 @@ import { normalizeBoardPlanning } from '../../../shared/pages/planning/boardPlan
 import { calendarEventForm, normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
 import { createQuickTask, type PlanningTask } from '../../../shared/pages/planning/planningTask.ts';
 import { saveEvent } from './calendar/eventEdits.ts';
-import { eventDays, milestoneCalendarEntries, weekSegments } from './calendar/monthEntries.ts';
+import { eventDays, eventsOnDay, milestoneCalendarEntries, weekSegments } from './calendar/monthEntries.ts';
 import { chartRange, chartRows, chartScale } from './chart/chartLayout.ts';
 import { buildGanttPdfSheet, formatGanttPeriod, renderGanttGrid } from './chart/ganttPdfExport.ts';
 import { formatDayRange } from './dayLabels.ts';
@@ -129,6 +129,18 @@ test('an event until midnight does not cover the next day, and overlapping event
     [1, 2, 1, true],
     [2, 5, 0, false],
   ]);
+});
+
+test('lists the events of a day in the order of their times', () => {
+  const event = (title: string, start: string) =>
+    normalizeCalendarEvent({ title, start: new Date(start).toISOString(), allDay: false });
+  const events = [
+    event('afternoon', '2026-03-03T14:00'),
+    event('morning', '2026-03-03T09:00'),
+    event('tomorrow', '2026-03-04T08:00'),
+    normalizeCalendarEvent({ title: 'whole day', start: '2026-03-03' }),
+  ];
+  expect(eventsOnDay(events, '2026-03-03').map(({ title }) => title)).toEqual(['whole day', 'morning', 'afternoon']);
 });
 
 test("every task has a row, even if two tasks are each other's parent", () => {

@@ -7,6 +7,7 @@ import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { newWorkbook } from '../../../shared/office/newWorkbook.ts';
 import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
+import { freeCopyName } from '../../../shared/records/texts.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
 import { typefaceStyles } from '../../board/frames/pageStyles.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
@@ -76,7 +77,9 @@ export async function copySheet(sheet: SheetListEntry, target?: CopyTarget): Pro
     // The server copies its own version, so send the latest changes first.
     const isSent = openId === sheet.id ? (await session.flush()).success : await session.sendDraft(sheet.id);
     if (!isSent) throw codedError('item_copy_unsent');
-    const title = target ? null : i18n.t('sheets:copyName', { name: titleOf(sheet) });
+    const taken = (lists.store.getState().rowsByBoard[sheet.boardId] ?? []).map(titleOf);
+    const copyOf = (name: string) => i18n.t('sheets:copyName', { name });
+    const title = target ? null : freeCopyName(titleOf(sheet), taken, copyOf);
     await lists.copy(sheet.id, target?.id ?? sheet.boardId, title);
     if (target) addToast({ type: 'success', message: i18n.t('sheets:copied', { name: target.name }) });
   });

@@ -54,7 +54,7 @@ export function CopyBoardDialog({ item, board, onClose }: CopyBoardDialogProps) 
             <i className={picture.picture}>
               <ProjectPicture seed={target.id} assetId={resolveBoardThumbnailAssetId(target)} boardId={target.id} />
             </i>
-            <span>{target.name}</span>
+            <span title={target.name}>{target.name}</span>
           </button>
         ))}
         {!found.length && <p>{t('boards.noProject')}</p>}

@@ -32,7 +32,12 @@ export function expiringPagesOf(pages: readonly VrPublishedPage[], now = Date.no
 /** The user's own pages and those of their teams. */
 export async function readExpiringPages(): Promise<ExpiringPage[]> {
   if (!isFlagOn('VR_PUBLISH_V2_DESKTOP_ENABLED')) return [];
-  const { organizations } = await createTeamMembership({ onChanged: () => {} }).read();
+  const { read } = createTeamMembership({ onChanged: () => {} });
+  // If the teams can't be read, the user's own pages are still listed.
+  const organizations = await read().then(
+    (membership) => membership.organizations,
+    () => [],
+  );
   const owners = [{}, ...organizations.map(({ organizationId }) => ({ organizationId }))];
   const answers = await Promise.all(owners.map((owner) => invokeMain('vr-builder:published-pages', owner)));
   return expiringPagesOf(answers.flatMap((answer) => (answer.success ? answer.pages : [])));

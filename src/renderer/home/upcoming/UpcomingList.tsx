@@ -32,7 +32,7 @@ export function UpcomingList({ items, nameOfProject }: UpcomingListProps) {
               <time dateTime={startKey}>
                 {isOneDay ? formatDay(startKey, i18n.language) : formatDayRange(startKey, lastKey, i18n.language)}
               </time>
-              <span>{title}</span>
+              <span title={title}>{title}</span>
               <small>{nameOfProject?.(boardId)}</small>
               <em>{dueLabel(item, state, today, textOf)}</em>
             </a>

@@ -8,10 +8,15 @@ vi.mock('../../ai/kit/page/openTool.ts', () => ({ readWholeEntry: async () => ({
 vi.mock('../../ai/tools/registry.ts', () => ({ aiToolOf: () => ({ restore: () => saved.settings }) }));
 vi.mock('../../ai/kit/source/sourceAssets.ts', () => ({ assetsOfBoard: () => ({}) }));
 vi.mock('../../ai/kit/mask/restoreMask.ts', () => ({
-  restoreMask: async (_: unknown, id: string) => ({ kind: 'picture', picture: { id, width: 40, height: 20 } }),
+  async restoreMask(_: unknown, id: string) {
+    if (id === 'lost') throw new Error('offline');
+    return { kind: 'picture', picture: { id, width: 40, height: 20 } };
+  },
 }));
+vi.mock('../editor/notices.ts', () => ({ notifyEditor: vi.fn() }));
 vi.mock('../selection/selections.ts', () => ({ selectPicture: async (_: unknown, { id }: { id: string }) => id }));
 
+import { notifyEditor } from '../editor/notices.ts';
 import { aiPanel, resetPanelFor } from './aiPanelState.ts';
 import { reopenRecipe } from './reopenRecipe.ts';
 import { isExtendingFrame } from './runFromPanel.ts';
@@ -36,6 +41,14 @@ test.each([
   const frame = setState.mock.lastCall?.[0].frame ?? null;
   const isExtending = frame !== null && isExtendingFrame(frame, document, aiPanel.getState());
   expect({ selection: select.mock.lastCall?.[0], frame, isExtending }).toEqual(expected);
+});
+
+test('tells the user to select an area again that could not be read', async () => {
+  saved.settings = { maskAssetId: 'lost' };
+  const editor = { doc: () => document, document: { select: vi.fn() } } as unknown as ImageEditor;
+  const layer = { id: 'result', type: 'raster', x: 0, y: 0, ...document } as RasterLayer;
+  await reopenRecipe(editor, { tool: 'erase', historyId: 'h', jobId: 'job' }, layer, null);
+  expect(notifyEditor).toHaveBeenCalledOnce();
 });
 
 test('does not extend the next picture because of a reopened layer', () => {

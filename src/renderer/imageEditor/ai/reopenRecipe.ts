@@ -1,6 +1,7 @@
 /** Loads the settings of a layer that the AI has created, so that the user can change them and run the tool again. */
 
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import type { ImageLayer, LayerOrigin, RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
@@ -12,6 +13,7 @@ import { aiToolOf } from '../../ai/tools/registry.ts';
 import { readStylizeSettings } from '../../ai/tools/stylize.ts';
 import type { Selection } from '../document/selection.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
+import { notifyEditor } from '../editor/notices.ts';
 import { roundedFrame } from '../focusExtend/frame.ts';
 import { selectPicture } from '../selection/selections.ts';
 import { AI_TOOL_IDS, type AiPanelState, type AiToolId, aiPanel, newRequest } from './aiPanelState.ts';
@@ -117,9 +119,16 @@ async function readArea(
   layer: RasterLayer,
   boardId: ProjectId | null,
 ): Promise<Selection | null> {
-  const mask = maskAssetId ? await restoreMask(assetsOfBoard(boardId), maskAssetId).catch(() => null) : null;
+  const mask = maskAssetId ? await restoreMask(assetsOfBoard(boardId), maskAssetId).catch(reportLostArea) : null;
   if (mask?.kind !== 'picture' || !fitsRecipe(layer, mask.picture)) return null;
   return selectPicture(editor.doc(), mask.picture, layer);
+}
+
+/** Otherwise, the next run would edit the whole picture instead of the area. */
+function reportLostArea(error: unknown): null {
+  console.warn('[image editor] the area of a result could not be read:', messageOf(error));
+  notifyEditor('aiTools:result.areaNotLoaded', { type: 'warning', replaceKey: 'image-editor-area' });
+  return null;
 }
 
 function panelStateOf(tool: AiToolId, settings: Parameters<typeof readImageEditSettings>[0]): Partial<AiPanelState> {

@@ -25,3 +25,22 @@ test('lets the user redo what was undone before an AI result arrived, except for
   receive('Lamp');
   expect(document.state.getState().canRedo).toBe(false);
 });
+
+test('undo cancels a photo that is still being read, also after a later edit was undone', () => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const photo = createRasterLayer('Photo');
+  const document = createEditorDocument({ ...doc, layers: [photo], activeLayerId: photo.id });
+  const rename = (name: string) =>
+    document.change((each) => changeLayer(each, photo.id, (layer) => ({ ...layer, name })));
+  let reading: AbortSignal | undefined;
+  rename('Wall');
+  void document.inserts.run(({ signal }) => {
+    reading = signal;
+    return new Promise(() => {});
+  });
+  rename('Sofa');
+  document.undo();
+  expect(reading?.aborted).toBe(false);
+  document.undo();
+  expect([reading?.aborted, document.state.getState().doc.layers[0]?.name]).toEqual([true, 'Wall']);
+});

@@ -99,7 +99,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     canRedo: false,
     revision: 0,
   }));
-  const inserts = createCancelableInserts(() => state.getState().revision);
+  const inserts = createCancelableInserts(history.latest);
   let painting: Painting | null = null;
   const waiting: (() => void)[] = [];
 

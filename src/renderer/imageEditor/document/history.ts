@@ -69,11 +69,15 @@ interface HistoryOptions {
 
 const MERGE_MS = 1000;
 
+interface Step extends HistoryEntry {
+  id: symbol;
+}
+
 type DocChange = (doc: ImageDocument) => ImageDocument;
 
 export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Date.now }: HistoryOptions = {}) {
-  let done: HistoryEntry[] = [];
-  let undone: HistoryEntry[] = [];
+  let done: Step[] = [];
+  let undone: Step[] = [];
   let last: { key: string; at: number } | null = null;
 
   function dropOldest(): void {
@@ -88,12 +92,15 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
   return {
     canUndo: () => done.length > 0,
     canRedo: () => undone.length > 0,
+    /** Identifies the latest change that was not undone. */
+    latest: () => done.at(-1)?.id,
     /**
      * Steps that were undone can't be redone any more, unless `changeUndone` makes the same change to them. Steps that
      * cropped, resized or rotated the document are always discarded, because the change would be at the wrong place.
      */
     add(entry: HistoryEntry, mergeKey?: string, changeUndone?: DocChange): void {
       const before = done.at(-1);
+      const id = Symbol('step');
       const isSame = mergeKey !== undefined && last?.key === mergeKey && now() - last.at < MERGE_MS;
       if (before && isSame && undone.length === 0) {
         const { docAfter, selectionAfter } = entry;
@@ -101,8 +108,8 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
           [...before.patches, ...entry.patches],
           [...before.swaps, ...entry.swaps],
         ];
-        done[done.length - 1] = { ...before, patches, swaps, docAfter, selectionAfter };
-      } else done.push(entry);
+        done[done.length - 1] = { ...before, id, patches, swaps, docAfter, selectionAfter };
+      } else done.push({ ...entry, id });
       const { matrix } = entry.docAfter;
       const canKeep = undone.every(({ docAfter }) => isSameValue(docAfter.matrix, matrix));
       undone = changeUndone && canKeep ? undone.map(changedBy(changeUndone)) : [];
@@ -143,7 +150,7 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
   };
 }
 
-function changedBy(change: DocChange): (entry: HistoryEntry) => HistoryEntry {
+function changedBy(change: DocChange): (step: Step) => Step {
   return (entry) => ({ ...entry, docBefore: change(entry.docBefore), docAfter: change(entry.docAfter) });
 }
 

@@ -199,7 +199,7 @@ function SaveControls({ session, isStoredPicture, isReadOnly, onSave }: SaveCont
 
 type NoticesProps = Pick<OpenedDocumentProps, 'session' | 'left' | 'place'>;
 
-const LOSSES = ['texts', 'adjustments', 'effects', 'groupMasks', 'blendModes'] as const;
+const LOSSES = ['texts', 'adjustments', 'effects', 'blendModes'] as const;
 
 function Notices({ session, left, place }: NoticesProps) {
   const { t } = useTranslation(['imageEditor', 'common']);

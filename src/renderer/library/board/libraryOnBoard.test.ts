@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createMemoryAssets } from '../../board/assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../../board/canvas/canvas.ts';
-import { cancelAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { cancelAddition, resumeAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { putMedia } from './libraryMedia.ts';
@@ -24,7 +24,7 @@ function Board({ canvas }: { canvas: BoardCanvasCore }) {
   return null;
 }
 
-test('undo cancels a video, too, while the photos that were added with it are being saved', async () => {
+test('undo cancels a video, too, while the photos that were added with it are being saved, and redo adds it', async () => {
   const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: {} }) });
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
   const root = createRoot(document.createElement('div'));
@@ -34,4 +34,6 @@ test('undo cancels a video, too, while the photos that were added with it are be
   const added = [new File(['photo'], 'sofa.png'), video].map((item) => shownBoard()?.putDown(item));
   expect(await Promise.all(added)).toEqual([null, null]);
   expect(putMedia).not.toHaveBeenCalled();
+  expect(resumeAddition(board)).toBe(true);
+  await vi.waitFor(() => expect(putMedia).toHaveBeenCalledOnce());
 });

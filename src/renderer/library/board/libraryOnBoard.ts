@@ -110,19 +110,30 @@ async function copyOnlineItems(canvas: BoardCanvasCore, ids: readonly string[], 
 }
 
 /** Undo cancels everything that arrives together. `merge` is the key of the pending addition that it belongs to. */
-function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Point, merge?: string): Promise<Refusal[]> {
-  const addition = startAddition(canvas.board, { merge });
-  return putParts(canvas, items, at, addition).finally(addition.finish);
+async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Point, merge?: string): Promise<Refusal[]> {
+  const left = new Set(items);
+  const putLeft = () => void (left.size > 0 && put(canvas, [...left], at));
+  const addition = startAddition(canvas.board, { merge, onRedo: putLeft });
+  try {
+    const refusals = await putParts(canvas, items, at, { addition, left });
+    // If redo continues the addition while one item is still arriving, others may have stopped already.
+    if (!addition.isCanceled()) putLeft();
+    return refusals;
+  } finally {
+    addition.finish();
+  }
 }
 
 async function putParts(
   canvas: BoardCanvasCore,
   items: readonly Arriving[],
   at: Point,
-  addition: PendingAddition,
+  { addition, left }: { addition: PendingAddition; left: Set<Arriving> },
 ): Promise<Refusal[]> {
   const read = await Promise.all(items.map(async (item) => (isMedia(item) ? null : readFile(item))));
   if (addition.isCanceled()) return items.map(() => null);
+  // Redo continues the import of files by itself.
+  for (const item of items) if (!isMedia(item)) left.delete(item);
   const files = new Map(read.filter((entry) => entry !== null));
   const isDocument = ({ name }: File) => documentKindOf(name) !== null;
   const isAccepted = ({ name }: File) => isDocumentForBoard(canvas.board.boardId, name);
@@ -136,7 +147,11 @@ async function putParts(
   const places = placesOfMedia(items.filter(isMedia).length, { at, files: files.size }).values();
   return Promise.all(
     items.map(async (item, index) => {
-      if (isMedia(item)) return putMedia(canvas, item, { at: places.next().value ?? at, addition });
+      if (isMedia(item)) {
+        const refusal = await putMedia(canvas, item, { at: places.next().value ?? at, addition });
+        if (!addition.isCanceled()) left.delete(item);
+        return refusal;
+      }
       const entry = read[index];
       if (!entry) return 'library_file_missing';
       if (!isAccepted(entry[0])) return 'team_document_import_type_invalid';

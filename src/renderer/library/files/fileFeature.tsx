@@ -2,6 +2,7 @@ import { Download, FolderArchive } from 'lucide-react';
 import type { ActionContext } from '../../board/actions/boardAction.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { togglePanel } from '../../board/screen/sidePanel.ts';
+import { hasAccessTo } from '../../project/access/hasAccessTo.ts';
 import { DroppedFiles } from './dropOnBoard.ts';
 import { FilePanel } from './FilePanel.tsx';
 import { fileCardView, libraryFileOf } from './fileCards.tsx';
@@ -24,6 +25,7 @@ export const fileFeature: BoardFeature = {
       icon: FolderArchive,
       group: 'library',
       readOnly: true,
+      isAllowed: ({ board }) => hasAccessTo(board),
       run: () => togglePanel('files'),
     },
   ],

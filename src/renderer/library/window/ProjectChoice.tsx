@@ -57,7 +57,9 @@ export function ProjectChoice({ title, search, onChosen }: ProjectChoiceProps) {
             <li key={row.id}>
               <button type="button" onClick={() => void open(row)}>
                 <FolderOpen size={16} strokeWidth={1.6} aria-hidden />
-                <span className={styles.name}>{row.name}</span>
+                <span className={styles.name} title={row.name}>
+                  {row.name}
+                </span>
                 <span className={styles.folder}>{row.folderName}</span>
                 <span className={styles.time}>{timeAgo(row.editedAt, i18n.language)}</span>
               </button>

@@ -85,8 +85,6 @@ const imageEditor: English<typeof korean> = {
     adjustments_other: '{{count}} adjustment layers missing',
     effects_one: '{{count}} layer without its effects',
     effects_other: '{{count}} layers without their effects',
-    groupMasks_one: '{{count}} group mask missing',
-    groupMasks_other: '{{count}} group masks missing',
     blendModes_one: '{{count}} layer with a similar blend mode',
     blendModes_other: '{{count}} layers with similar blend modes',
     texts_one: '{{count}} text converted to pixels',

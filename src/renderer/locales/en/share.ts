@@ -109,6 +109,7 @@ const share: English<typeof korean> = {
     changeAccount: 'Use another account',
     ended: {
       accepted: 'This invite was already accepted.',
+      left: 'You no longer have access. Ask {{owner}} for a new invite.',
       expired: 'This invite has expired. Ask {{owner}} for a new one.',
       revoked: 'This invite was revoked. Ask {{owner}} about it.',
     },

@@ -79,7 +79,6 @@ const imageEditor = {
     title: 'PSD와 달라진 점:',
     adjustments_other: '빠진 조정 레이어 {{count}}개',
     effects_other: '효과가 빠진 레이어 {{count}}개',
-    groupMasks_other: '빠진 그룹 마스크 {{count}}개',
     blendModes_other: '비슷한 혼합 모드로 바뀐 레이어 {{count}}개',
     texts_other: '픽셀로 바뀐 텍스트 {{count}}개',
     scale: '크기를 {{percent}}%로 줄였어요',

@@ -19,9 +19,9 @@ const share = {
   waitingUntil: '초대 수락 대기 중 · {{date}}까지',
   takeBack: '초대 취소',
   takeBackOf: '{{name}} 님 초대 취소',
-  remove: '내보내기',
-  removeOf: '{{name}} 님 내보내기',
-  removeQuestion: '{{name}} 님을 내보낼까요?',
+  remove: '제외하기',
+  removeOf: '{{name}} 님 제외하기',
+  removeQuestion: '{{name}} 님을 제외할까요?',
   removeDetail: '더 이상 이 프로젝트를 열 수 없어요. 함께 한 작업은 그대로 남아요.',
   removeFolderDetail:
     '이 폴더로 공유한 프로젝트를 더 이상 열 수 없어요. 따로 초대한 프로젝트는 계속 열 수 있고, 함께 한 작업은 그대로 남아요.',
@@ -105,6 +105,7 @@ const share = {
     changeAccount: '다른 계정으로 로그인',
     ended: {
       accepted: '이미 수락한 초대예요.',
+      left: '지금은 참여하고 있지 않아요. 다시 참여하려면 {{owner}} 님에게 초대해 달라고 요청해 주세요.',
       expired: '만료된 초대예요. {{owner}} 님에게 다시 초대해 달라고 요청해 주세요.',
       revoked: '취소된 초대예요. {{owner}} 님에게 문의해 주세요.',
     },

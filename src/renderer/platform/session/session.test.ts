@@ -78,9 +78,12 @@ test('reloads the window for the next account after all cleanups have finished',
   await Promise.resolve();
   expect(session.store.getState()).toEqual({ status: 'loading' });
   expect(reloadWindow).not.toHaveBeenCalled();
+  const nextAccount = session.signedIn({ user: { id: 'user-b' }, sessionIncarnation: 2 });
   clearing.resolve();
-  await cleaned;
+  await Promise.all([cleaned, nextAccount]);
   expect(reloadWindow).toHaveBeenCalledOnce();
+  // The stores of this page still contain data of the previous account.
+  expect(session.store.getState()).toEqual({ status: 'loading' });
   expect(warn).toHaveBeenCalledOnce();
   for (const release of releases) release();
   warn.mockRestore();

@@ -48,6 +48,8 @@ export function createSession({
   let cleaning: Promise<void> = Promise.resolve();
   /** True once an account has been signed in since the page was loaded. Stores may then contain data of it. */
   let hasHeldAccount = false;
+  /** The page keeps running for a moment after it was asked to reload. */
+  let isReloading = false;
 
   function adopt({ user, reauthRequired: reauth, sessionIncarnation }: SessionFacts): void {
     latestRequest += 1;
@@ -89,8 +91,9 @@ export function createSession({
         await cleaning;
         // The next account must not see any data of the previous one. Only a reload clears the stores of all features
         // reliably.
-        if (mustReload) reloadWindow();
-        else await refresh();
+        if (!mustReload) return refresh();
+        isReloading = true;
+        reloadWindow();
       }),
       listen(
         'auth:reauth-required',
@@ -110,7 +113,7 @@ export function createSession({
     latestRequest += 1;
     const request = latestRequest;
     await cleaning;
-    if (request === latestRequest) adopt({ user, reauthRequired: null, sessionIncarnation });
+    if (!isReloading && request === latestRequest) adopt({ user, reauthRequired: null, sessionIncarnation });
   }
 
   return { store, refresh, follow, signedIn };

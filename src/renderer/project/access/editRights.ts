@@ -1,10 +1,11 @@
+import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { projects } from '../index.ts';
 import type { ProjectItem } from '../projectItems.ts';
 import { findBoard, type PlacedBoard } from '../state/projectsState.ts';
-import { isHomeProject } from './homeProject.ts';
+import { findHomeProjectAmong, isHomeProject } from './homeProject.ts';
 
 /** The rights of the account for a whole project, in lists and menus. */
 export interface ProjectRights {
@@ -42,5 +43,11 @@ export function canEditProjectItems(place: PlacedBoard | null): boolean {
 
 export function useCanEditProjectItems(boardId: ProjectId): boolean {
   const canEdit = useStore(projects.store, (state) => canEditProjectItems(findBoard(state.projects, boardId)));
+  const isUnlisted = useStore(projects.store, () => projects.isDeleted(boardId));
+  const [, setChecked] = useState<ProjectId | null>(null);
+  useEffect(() => {
+    // A card on a board can open a document of the home project on a computer that doesn't know that project yet.
+    if (isUnlisted) void findHomeProjectAmong([boardId]).then(() => setChecked(boardId));
+  }, [isUnlisted, boardId]);
   return canEdit || isHomeProject(boardId);
 }

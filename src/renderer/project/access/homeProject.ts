@@ -3,7 +3,7 @@
  * its id is stored on this computer.
  */
 import type { ProjectId } from '../../../shared/ids.ts';
-import { currentExpectedUserId } from '../../bridge/index.ts';
+import { captureAccountScope, currentExpectedUserId, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 
 const keyOf = (userId: string) => `sorn.homeProject.${userId}`;
 
@@ -20,4 +20,19 @@ export function rememberHomeProject(boardId: ProjectId): void {
 export function isHomeProject(boardId: ProjectId): boolean {
   const userId = currentExpectedUserId();
   return boardId !== '' && userId !== null && localStorage.getItem(keyOf(userId)) === boardId;
+}
+
+/**
+ * Finds the home project among projects that are in no list. Without this, a computer would only know it after the list of
+ * all documents was opened there.
+ */
+export async function findHomeProjectAmong(boardIds: readonly ProjectId[]): Promise<void> {
+  const scope = captureAccountScope();
+  const { userId } = scope;
+  const unlisted = [...new Set(boardIds)].filter(Boolean);
+  if (!userId || unlisted.length === 0 || localStorage.getItem(keyOf(userId))) return;
+  const request = { expectedUserId: userId, boardIds: unlisted };
+  const answer = await invokeMain('project:list-deleted-board-ids', request).catch(() => null);
+  const [homeId] = answer?.success ? answer.hiddenBoardIds : [];
+  if (homeId && isAccountScopeCurrent(scope)) rememberHomeProject(homeId);
 }

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { projectActions } from '../index.ts';
-import { toggleStar, trashProject } from './projectCommands.ts';
+import { moveProjectToNewFolder, toggleStar, trashProject } from './projectCommands.ts';
 
 const { addToast, dismissToast } = vi.hoisted(() => ({ addToast: vi.fn(), dismissToast: vi.fn() }));
 vi.mock('../../ui/index.ts', () => ({ addToast, dismissToast }));
@@ -18,4 +18,16 @@ it('removes the notice of a failed deletion only after the project was deleted',
   expect(dismissToast).not.toHaveBeenCalled();
   await trashProject('lobby');
   expect(dismissToast).toHaveBeenCalledExactlyOnceWith(replaceKey);
+});
+
+it('moves a project to the folder of the first attempt if only the move has failed', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const create = vi.spyOn(projectActions, 'createFolder').mockResolvedValue('folder_1');
+  const move = vi.spyOn(projectActions, 'moveProject').mockRejectedValueOnce(new Error('fetch failed'));
+  move.mockResolvedValue(undefined as never);
+  await moveProjectToNewFolder('lobby', 'Plans');
+  addToast.mock.lastCall?.[0].actions[0].onClick();
+  await vi.waitFor(() => expect(move).toHaveBeenCalledTimes(2));
+  expect(move).toHaveBeenLastCalledWith('lobby', 'folder_1');
+  expect(create).toHaveBeenCalledOnce();
 });

@@ -88,9 +88,12 @@ export async function moveProjectToNewFolder(boardId: ProjectId, name: string): 
   const beside = findBoard(projects.store.getState().projects, boardId)?.project;
   const newId = createFolderId();
   const folder = { id: null, name: name.trim() };
+  let folderId: FolderId | null = null;
   await change(async () => {
-    if (!(await confirmAccessChange(boardId, folder))) return;
-    await move(boardId, { ...folder, id: await projectActions.createFolder(name, { beside, id: newId }) });
+    if (!(await confirmAccessChange(boardId, { ...folder, id: folderId }))) return;
+    // If only the move has failed, the next attempt uses the same folder.
+    folderId ??= await projectActions.createFolder(name, { beside, id: newId });
+    await move(boardId, { ...folder, id: folderId });
   });
 }
 

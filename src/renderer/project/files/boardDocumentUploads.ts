@@ -160,7 +160,8 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     const { nodes } = board.store.getState().content;
     if (nodes.some(({ id }) => id === stored.sourceFileNodeId)) return true;
     const node = inItsFrame(buildDocumentFileNode(stored, { x, y }), nodes);
-    const add = () => board.edit([{ type: 'nodes.add', nodes: [node] }], { keepsRedo: true }).ok;
+    // The merge key tells undo that this step belongs to an addition that the user has started earlier.
+    const add = () => board.edit([{ type: 'nodes.add', nodes: [node] }], { merge: node.id, keepsRedo: true }).ok;
     // A closing window waits for the document, so the frozen board must accept it. At other times, a board is frozen because
     // its content is about to be replaced, and the document would be lost.
     return windowClose.store.getState().closing ? board.evenIfFrozen(add) : add();

@@ -12,7 +12,7 @@ import { confirmed } from '../actions/actionParts.ts';
 import { accountOfCommand, createRequestIds } from './teamCommands.ts';
 
 export function guestsOf(boardId: ProjectId, invoke: InvokeMain): ShareTarget {
-  const send = createRequestIds();
+  let send = createRequestIds();
   return {
     kind: 'project',
     id: boardId,
@@ -33,7 +33,11 @@ export function guestsOf(boardId: ProjectId, invoke: InvokeMain): ShareTarget {
         throw (codeOf(error) ?? messageOf(error)) === 'team_member_exists' ? codedError('already_member') : error;
       }
     },
-    remove: ({ inviteId }) => endGuestAccess(inviteId ?? '', invoke),
+    async remove({ inviteId }) {
+      await endGuestAccess(inviteId ?? '', invoke);
+      // The server would take a new invitation for the repetition of an earlier one whose answer was lost.
+      send = createRequestIds();
+    },
   };
 }
 

@@ -33,17 +33,18 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
     /** Creates the folder in the same team as the given one. */
     async createFolder(beside: TeamFolder, name: string): Promise<string> {
       const space = spaceOf(beside);
-      const answer = await changing(() =>
-        send(['folder', space, name], (requestId) =>
-          invoke('team-organization:create-folder', { ...accountOfCommand(), ...space, requestId, name }),
-        ),
-      );
-      const { receipt } = confirmed(answer);
-      await sync();
-      if (!store.getState().projects.some(({ id }) => id === receipt.folderId)) {
-        throw codedError('team_organization_folder_refresh_failed');
-      }
-      return receipt.folderId;
+      const answer = await send(['folder', space, name], async (requestId) => {
+        const wish = { ...accountOfCommand(), ...space, requestId, name };
+        const created = await changing(() => invoke('team-organization:create-folder', wish));
+        if (!created.success) return created;
+        await sync();
+        // Thrown here, so that the next attempt returns this folder instead of creating a second one.
+        if (!store.getState().projects.some(({ id }) => id === created.receipt.folderId)) {
+          throw codedError('team_organization_folder_refresh_failed');
+        }
+        return created;
+      });
+      return confirmed(answer).receipt.folderId;
     },
 
     async renameFolder(folder: ProjectRecord, name: string): Promise<void> {

@@ -109,3 +109,17 @@ it.each([
   const step = expect.objectContaining({ boardId: 'b', expectedLifecycleVersion: 4 });
   expect(invoke).toHaveBeenCalledWith('team-board-trash:trash', step);
 });
+
+it('creates only one folder if the list could not be read after the first attempt', async () => {
+  const { projects, answers, invoke } = createTestWindow();
+  answers['team-organization:create-folder'] = () => ({ success: true, receipt: { folderId: 'teamfolder_1' } });
+  const sync = vi.fn().mockResolvedValueOnce(undefined);
+  sync.mockImplementation(async () => projects.commitProjects([{ id: 'teamfolder_1', name: 'Plans', boards: [] }]));
+  const parts = { projects, invoke, sync, changing: (task: () => unknown) => task() };
+  const { createFolder } = createTeamProjects(parts as never);
+  const beside = { organizationId: 'org_1', realProjectId: 'teamproj_1' };
+  await expect(createFolder(beside, 'Plans')).rejects.toThrow('team_organization_folder_refresh_failed');
+  expect(await createFolder(beside, 'Plans')).toBe('teamfolder_1');
+  const [first, second] = invoke.mock.calls.map(([, wish]) => (wish as { requestId: string }).requestId);
+  expect(second).toBe(first);
+});

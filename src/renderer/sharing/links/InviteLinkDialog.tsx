@@ -37,7 +37,7 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
   const [isBusy, setBusy] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   // The link may have started the program, which then still loads the projects.
-  const folders = useStore(projects.store, (state) => state.projects);
+  const { projects: folders, isComplete, isOffline } = useStore(projects.store);
   const close = () => void closeOpenedLink(token);
 
   const inspect = useCallback(async () => {
@@ -67,6 +67,7 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
   const invite = reading && 'invite' in reading ? reading.invite : null;
   const isOpen = invite?.status === 'pending' && invite.isForThisAccount;
   const isJoined = invite?.status === 'accepted' && invite.isForThisAccount && hasAccess(folders, invite.target);
+  const hasLeft = invite?.status === 'accepted' && invite.isForThisAccount && !isJoined && isComplete && !isOffline;
   const canRetry = reading && 'error' in reading && reading.error !== 'link_invite_not_found';
   return (
     <Dialog
@@ -101,7 +102,7 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
     >
       {/* Keep the initial focus off the close button, because its tooltip would cover the text. */}
       <span tabIndex={-1} data-autofocus />
-      {reading ? <Explanation reading={reading} user={user} /> : <SkeletonRows count={1} />}
+      {reading ? <Explanation reading={reading} user={user} hasLeft={hasLeft} /> : <SkeletonRows count={1} />}
       {/* Otherwise, the text above already contains the reason. */}
       {refusal && isOpen && (
         <p role="alert">
@@ -129,14 +130,20 @@ function refusalTextOf(code: string) {
   return code === 'link_invite_sharing_disabled' ? 'link.sharingDisabled' : 'link.acceptFailed';
 }
 
-function Explanation({ reading, user }: { reading: NonNullable<Reading>; user: SessionUser }) {
+interface ExplanationProps {
+  reading: NonNullable<Reading>;
+  user: SessionUser;
+  hasLeft: boolean;
+}
+
+function Explanation({ reading, user, hasLeft }: ExplanationProps) {
   const { t, i18n } = useTranslation('share');
   if ('error' in reading) {
     return <p role="alert">{t(reading.error === 'link_invite_not_found' ? 'link.unknown' : 'link.readFailed')}</p>;
   }
   const { invite } = reading;
   const { status, invitedBy, target, expiresAt, email, isForThisAccount } = invite;
-  if (status !== 'pending') return <p>{t(`link.ended.${status}`, { owner: invitedBy })}</p>;
+  if (status !== 'pending') return <p>{t(`link.ended.${hasLeft ? 'left' : status}`, { owner: invitedBy })}</p>;
   if (!isForThisAccount) return <p>{t('link.otherAccount', { email, current: user.email ?? '' })}</p>;
   const date = dayOf(expiresAt, i18n.language);
   return <p>{t(target.targetKind === 'team' ? 'link.toTeam' : 'link.toProject', { owner: invitedBy, date })}</p>;

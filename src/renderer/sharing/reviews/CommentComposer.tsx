@@ -19,8 +19,11 @@ export interface CommentComposerProps {
   label: string;
   autoFocus?: boolean;
   field?: RefObject<HTMLTextAreaElement | null>;
-  /** Returns false if sending failed. The text then stays in the field. */
-  onSend: (comment: NewReviewComment) => Promise<boolean>;
+  /**
+   * Returns false if sending failed. The text then stays in the field. To keep it apart from what the user writes there
+   * now, return the name of another draft.
+   */
+  onSend: (comment: NewReviewComment) => Promise<boolean | string>;
 }
 
 interface ChosenPhoto {
@@ -60,16 +63,20 @@ function join(first: WrittenComment, second: WrittenComment): WrittenComment {
   return { words, photos: [...first.photos, ...second.photos].slice(0, MOST_PHOTOS), ids: newIds() };
 }
 
-/** Adds an unsent draft to the one with another name. Returns false if there is nothing to move. */
-export function moveDraft(userId: string, from: string, to: string): boolean {
+/**
+ * Adds an unsent draft to the one with another name. Returns false if there is nothing to move. With `isLost`, comments
+ * that are still being sent can't arrive any more, so they are moved, too.
+ */
+export function moveDraft(userId: string, from: string, to: string, { isLost = false } = {}): boolean {
   const { [draftKey(userId, from)]: moved = NO_DRAFT, [draftKey(userId, to)]: kept = NO_DRAFT } = drafts.getState();
-  const written = [...moved.sending, moved].reduce(join);
+  const sending = isLost ? [] : moved.sending;
+  const written = isLost ? [...moved.sending, moved].reduce(join) : moved;
   if (isEmpty(written)) return false;
   // Photos that are still uploading would never be complete under the new name.
   const arrived = written.photos.filter(({ assetId }) => assetId);
   const { words, photos } = join(kept, { ...written, photos: arrived });
   drafts.setState({
-    [draftKey(userId, from)]: NO_DRAFT,
+    [draftKey(userId, from)]: { ...NO_DRAFT, sending },
     [draftKey(userId, to)]: { words, photos, ids: newIds(), sending: kept.sending },
   });
   return true;
@@ -135,13 +142,14 @@ export function CommentComposer({
     const sent: WrittenComment = { words, photos, ids };
     change((draft) => ({ ...NOTHING, sending: [...draft.sending, sent] }));
     const mediaAssetIds = photos.flatMap(({ assetId }) => assetId ?? []);
-    const isSent = await onSend({ ids, body, mediaAssetIds });
-    if (isSent) for (const { address } of photos) URL.revokeObjectURL(address);
-    change((draft) => {
-      // If the thread was deleted, `moveDraft` has already put the text elsewhere.
-      if (!draft.sending.includes(sent)) return {};
-      return { ...(!isSent && join(sent, draft)), sending: draft.sending.filter((other) => other !== sent) };
-    });
+    const outcome = await onSend({ ids, body, mediaAssetIds });
+    if (outcome === true) for (const { address } of photos) URL.revokeObjectURL(address);
+    // If the thread was deleted, `moveDraft` has already put the text elsewhere.
+    if (!drafts.getState()[key]?.sending.includes(sent)) return;
+    change((draft) => ({ sending: draft.sending.filter((other) => other !== sent) }));
+    if (outcome === true) return;
+    const keptKey = outcome === false ? key : draftKey(userId, outcome);
+    drafts.setState(({ [keptKey]: kept = NO_DRAFT }) => ({ [keptKey]: { ...kept, ...join(sent, kept) } }));
   }
 
   return (

@@ -20,15 +20,28 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
   const { t } = useTranslation('tools');
   const canvas = useCanvas();
   const { canvasId } = useBoardSession();
+  const { userId, boardId } = review;
   const { status, canWrite, threads, unread } = useStore(review.store);
-  const { threadId, draft, sending } = useStore(reviewUi);
+  const { threadId, draft, draftName, sending, unsent } = useStore(reviewUi);
   const scene = useCanvasState((state) => state.scene);
   const { x, y, zoom } = useViewport();
   const isReadOnly = status === 'ready' && !canWrite;
   useEffect(() => {
     reviewUi.setState({ isReadOnly });
-    return resetReviewUi;
-  }, [isReadOnly]);
+    return () => {
+      const { unsent } = reviewUi.getState();
+      resetReviewUi();
+      for (const { draftName } of unsent) moveDraft(userId, draftName, boardId);
+    };
+  }, [isReadOnly, userId, boardId]);
+  useEffect(() => {
+    if (!draftName) return;
+    return () => {
+      const isKept = reviewUi.getState().unsent.some((thread) => thread.draftName === draftName);
+      // After the text field was closed, the text is offered in the next new comment.
+      if (!isKept) moveDraft(userId, draftName, boardId);
+    };
+  }, [draftName, userId, boardId]);
   useEffect(() => openRequestedThread(canvas, threads), [canvas, threads]);
   useEffect(() => keepDraftPlace(canvas), [canvas]);
   useEscape(draft !== null, () => openThread(null));
@@ -37,7 +50,8 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
   const opened = threads.find(({ id }) => id === threadId);
   const placeOf = (anchor: BoardReviewAnchor) => spotOf({ anchor, canvasId }, { scene, canvasId });
   const draftSpot = draft && placeOf(draft);
-  const newSpots = [draftSpot, ...sending.map(placeOf)].filter((spot) => spot !== null);
+  const waiting = [...sending, ...unsent.map((thread) => thread.draft)];
+  const newSpots = [draftSpot, ...waiting.map(placeOf)].filter((spot) => spot !== null);
   const openedPin = pins.find(({ thread }) => thread.id === threadId);
   const lastOpened = useRef<{ thread: BoardReviewThread; isHere: boolean }>(null);
   useEffect(() => {
@@ -78,13 +92,16 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
         <Beside spot={draftSpot}>
           <div className={styles.new}>
             <CommentComposer
-              name={review.boardId}
-              userId={review.userId}
+              key={draftName}
+              name={draftName ?? boardId}
+              userId={userId}
               assets={canvas.assets}
               label={t('project.review.writeComment')}
               autoFocus
               onSend={(comment) =>
-                sendNewThread(draft, () => checkReviewChange(review.begin(draft, canvasId, comment)))
+                sendNewThread(draft, comment.ids.threadId, () =>
+                  checkReviewChange(review.begin(draft, canvasId, comment)),
+                )
               }
             />
           </div>
@@ -99,9 +116,9 @@ function keepReply(
   { userId, boardId }: BoardReview,
   { thread, isHere }: { thread: BoardReviewThread; isHere: boolean },
 ): void {
-  if (!moveDraft(userId, thread.id, boardId)) return;
+  if (!moveDraft(userId, thread.id, boardId, { isLost: true })) return;
   showReviewFailure('gone');
-  reviewUi.setState({ threadId: null, draft: isHere ? thread.anchor : null });
+  reviewUi.setState({ threadId: null, draft: isHere ? thread.anchor : null, draftName: null });
 }
 
 /** The vertical distance between pins at the same node, in window pixels. */

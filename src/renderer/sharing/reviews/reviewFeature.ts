@@ -1,5 +1,6 @@
 import { MessageCirclePlus } from 'lucide-react';
 import type { BoardFeature } from '../../board/features.ts';
+import { hasAccessTo } from '../../project/access/hasAccessTo.ts';
 import { beginComment, COMMENT_TOOL, commentOn } from './reviewUi.ts';
 
 /** Adds a tool that pins comments to the board, and an action that comments on the selected node. */
@@ -14,6 +15,7 @@ export const reviewFeature: BoardFeature = {
       cursor: 'crosshair',
       gesture: beginComment,
       readOnly: true,
+      isAllowed: ({ board }) => hasAccessTo(board),
     },
   ],
   actions: [
@@ -23,7 +25,7 @@ export const reviewFeature: BoardFeature = {
       icon: MessageCirclePlus,
       label: 'canvas:actions.comment',
       shortcut: 'Mod+Alt+M',
-      visible: ({ items }) => items.length === 1,
+      visible: ({ canvas, items }) => items.length === 1 && hasAccessTo(canvas.board),
       run: ({ items: [item] }) => item && commentOn(item.id),
     },
   ],

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
-import { commentOn, keepDraftPlace, reviewUi } from './reviewUi.ts';
+import { commentOn, keepDraftPlace, openThread, reviewUi, sendNewThread } from './reviewUi.ts';
 
 vi.mock('../../board/canvas/notices.ts', () => ({ showBoardNotice: vi.fn() }));
 
@@ -27,4 +27,21 @@ it.each([
   state.setState({ scene: { byId: new Map() } });
   expect(reviewUi.getState().draft).toEqual(draft);
   release();
+});
+
+it('opens a comment that could not be sent again, but not while the user writes the next one', async () => {
+  const sofa = { kind: 'node', nodeId: 'sofa', x: null, y: null } as const;
+  const answer = Promise.withResolvers<boolean>();
+  const outcome = sendNewThread(sofa, 'thread_1', () => answer.promise);
+  commentOn('lamp');
+  answer.resolve(false);
+  const draftName = await outcome;
+  expect(reviewUi.getState()).toMatchObject({ draft: { nodeId: 'lamp' }, draftName: null });
+  openThread(null);
+  expect(reviewUi.getState()).toMatchObject({ draft: sofa, draftName, unsent: [] });
+  openThread('thread_2');
+  openThread(null);
+  expect(reviewUi.getState()).toMatchObject({ draft: sofa, draftName, unsent: [] });
+  openThread(null);
+  expect(reviewUi.getState().draft).toBeNull();
 });

@@ -8,36 +8,71 @@ import type { BeginGesture } from '../../board/gestures/gesture.ts';
 import { nodeAt } from '../../board/gestures/hitTest.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 
+interface UnsentThread {
+  draft: BoardReviewAnchor;
+  draftName: string;
+}
+
 export interface ReviewUiState {
   threadId: string | null;
   /** The position of the new thread. */
   draft: BoardReviewAnchor | null;
+  /** The name of its text if sending it has failed before. All other new threads of a board share one text. */
+  draftName: string | null;
   /** The positions of new threads that the server doesn't have yet. */
   sending: readonly BoardReviewAnchor[];
+  /** New threads that could not be sent. Each is opened again as soon as no other text field is open. */
+  unsent: readonly UnsentThread[];
   /** True if the account may read the review but not write. */
   isReadOnly: boolean;
 }
 
 export const COMMENT_TOOL = 'comment';
-const EMPTY: ReviewUiState = { threadId: null, draft: null, sending: [], isReadOnly: false };
+const CLOSED = { threadId: null, draft: null, draftName: null };
+const EMPTY: ReviewUiState = {
+  ...CLOSED,
+  sending: [],
+  unsent: [],
+  isReadOnly: false,
+};
 
 export const reviewUi = createStore<ReviewUiState>(() => EMPTY);
+reviewUi.subscribe(({ threadId, draft, unsent: [next, ...unsent] }) => {
+  if (next && threadId === null && draft === null) reviewUi.setState({ ...next, unsent });
+});
 
-export const openThread = (threadId: string | null) => reviewUi.setState({ threadId, draft: null });
+/** Opens a thread, or closes the text field. */
+export function openThread(threadId: string | null): void {
+  reviewUi.setState((state) => ({ ...CLOSED, threadId, ...(threadId && { unsent: withOpenDraft(state) }) }));
+}
+
+/** A comment that could not be sent stays at its place if the user goes to another one instead of closing it. */
+function withOpenDraft({ draft, draftName, unsent }: ReviewUiState): readonly UnsentThread[] {
+  return draft && draftName ? [{ draft, draftName }, ...unsent] : unsent;
+}
+
 export const resetReviewUi = () => reviewUi.setState(EMPTY, true);
 
 /**
- * Closes the text field at once, so that the user can comment on the next item. If sending fails, it opens again, unless
- * the user is reading or writing something else.
+ * Closes the text field at once, so that the user can comment on the next item. If sending fails, it opens again, as soon
+ * as the user is not reading or writing something else. Returns the name under which its text is kept until then.
  */
-export async function sendNewThread(draft: BoardReviewAnchor, send: () => Promise<boolean>): Promise<boolean> {
-  reviewUi.setState(({ sending }) => ({ threadId: null, draft: null, sending: [...sending, draft] }));
+export async function sendNewThread(
+  draft: BoardReviewAnchor,
+  threadId: string,
+  send: () => Promise<boolean>,
+): Promise<boolean | string> {
+  reviewUi.setState(({ sending }) => ({ ...CLOSED, sending: [...sending, draft] }));
   const isSent = await send();
-  const { threadId, draft: next, sending } = reviewUi.getState();
+  const { sending, unsent } = reviewUi.getState();
   // After the user has left the board, the position means nothing.
-  const isToReopen = !isSent && sending.includes(draft) && threadId === null && next === null;
-  reviewUi.setState({ sending: sending.filter((other) => other !== draft), ...(isToReopen && { draft }) });
-  return isSent;
+  if (!sending.includes(draft)) return isSent;
+  const draftName = `unsent ${threadId}`;
+  reviewUi.setState({
+    sending: sending.filter((other) => other !== draft),
+    ...(!isSent && { unsent: [...unsent, { draft, draftName }] }),
+  });
+  return isSent || draftName;
 }
 
 /** The thread to open as soon as its board is shown. */
@@ -101,5 +136,5 @@ function commentAt(canvas: BoardCanvasCore, point: Point): void {
 
 function beginThread(draft: BoardReviewAnchor): void {
   if (reviewUi.getState().isReadOnly) showBoardNotice('tools:project.review.failure.readOnly');
-  else reviewUi.setState({ threadId: null, draft });
+  else reviewUi.setState((state) => ({ ...CLOSED, draft, unsent: withOpenDraft(state) }));
 }

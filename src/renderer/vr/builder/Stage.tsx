@@ -1,5 +1,5 @@
 import { ArrowLeftRight, ArrowUp, Eye, Info } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { type CSSProperties, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VrHotspotDesignKind, VrProject } from '../../../shared/vr/model.ts';
 import { memberOf } from '../../../shared/vr/values.ts';
@@ -120,7 +120,7 @@ export function Stage({ onPanorama }: { onPanorama: (panorama: PanoramaControlle
           editing={editing}
         />
         {hint && (
-          <p className={styles.hint} role="status" style={{ background: hint.tone }}>
+          <p className={styles.hint} role="status" style={{ '--tone': hint.tone } as CSSProperties}>
             {hint.text}
           </p>
         )}

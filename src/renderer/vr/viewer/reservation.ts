@@ -17,12 +17,15 @@ export function resolveVrReservationAt(
   if (enabled !== true) return '';
   const asksDate = dateEnabled !== false;
   const asksTime = timeEnabled !== false;
+  if (!asksDate && !asksTime) return '';
   const today = localDateOf(now);
   const date = asksDate ? (reservationDate ?? '').trim() : today;
   const time = asksTime ? (reservationTime ?? '').trim() : '';
-  if ((asksDate && !date) || (asksTime && !time) || (!date && !time)) return '';
-  const instant = new Date(`${date || today}T${time || '00:00'}`);
-  return instant.getTime() > now.getTime() ? instant.toISOString() : null;
+  if ((asksDate && !date) || (asksTime && !time)) return '';
+  const instant = new Date(`${date}T${time || '00:00'}`);
+  if (Number.isNaN(instant.getTime())) return null;
+  // Without a time, the visitor means the whole day, so today is not over yet.
+  return (time ? instant > now : date >= today) ? instant.toISOString() : null;
 }
 
 function localDateOf(date: Date): string {

@@ -510,6 +510,17 @@ test('writes nothing when the account has changed before the answer arrives', as
   expect(second.statuses).toEqual([]);
 });
 
+test('shows nothing of a retry after another account has signed in', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await first.write(id, 'unsent');
+  first.signedIn.userId = 'next@example.com';
+  const { length } = first.statuses;
+  await vi.advanceTimersByTimeAsync(2_000);
+  await first.sync.flush();
+  expect(first.statuses.slice(length)).toEqual([]);
+});
+
 test('opens a document and keeps its link while the sync state is unreadable for a moment', async () => {
   let isLocked = false;
   const readFile = async (path: string) => {

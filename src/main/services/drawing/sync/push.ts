@@ -121,10 +121,11 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       return { ok: true, unchanged: true };
     }
 
+    // Throws for the retry of an account that has signed out. The document may be open for the next account.
+    const context = await calls.contextFor(scoped);
     // In all other states, windows allow edits. Don't change these two states yet, because this attempt may be refused
     // as well.
     if (!statuses.isShown(documentId, 'locked', 'readonly')) statuses.set(documentId, { state: 'syncing' });
-    const context = await calls.contextFor(scoped);
     if (state.serverRevision === null) return create(context, documentId, state, { changes, plan, known });
 
     const held = await lease.leaseToken(context, documentId);

@@ -2,7 +2,8 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
-import { Progress } from '../../../ui/index.ts';
+import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
+import { addToast, Progress } from '../../../ui/index.ts';
 import { PictureViewer } from '../viewer/PictureViewer.tsx';
 import type { PictureView } from '../viewer/pictureView.ts';
 import { readLargePicture } from './largePicture.ts';
@@ -35,6 +36,7 @@ const SNAPPED_SIDE = 2048;
 
 /** Lets the user select parts of a picture. It fills its parent element. */
 export function MaskEditor({ picture, label, mask, tools, stored, color, view, below, above }: MaskEditorProps) {
+  const { t } = useTranslation('aiTools');
   const size = { width: picture.naturalWidth, height: picture.naturalHeight };
   const assets = stored?.assets ?? NO_ASSETS;
   const objects = useObjectPicker(assets, stored?.assetId ?? null, mask.tool === 'object' && stored !== undefined);
@@ -53,6 +55,7 @@ export function MaskEditor({ picture, label, mask, tools, stored, color, view, b
       mask.draw({ ...(await shapeOfAlpha(refined.mask)), isWhole: true });
     } catch (error) {
       console.warn('[ai] the edge of a selection could not be refined:', messageOf(error));
+      addToast({ type: 'error', message: commonFailureTextOr(error, t('mask.snapFailed')) });
     }
     setSnapping(false);
   }

@@ -52,10 +52,12 @@ export interface StoredResult {
   /** The board for the result, or null to add it to the history only. */
   board: OpenBoard | null;
   place?: WindowResult['place'];
+  merge?: WindowResult['merge'];
 }
 
 /** Adds the result to the board and to the history. Returns the id of the picture. */
-export async function storeResult({ tool: id, source, settings, make, board, place }: StoredResult): Promise<string> {
+export async function storeResult(result: StoredResult): Promise<string> {
+  const { tool: id, source, settings, make, board, place, merge } = result;
   const tool = aiToolOf(id);
   const [type] = tool?.historyTypes ?? [];
   if (!tool || !type) throw codedError('ai_tool_unknown');
@@ -80,6 +82,7 @@ export async function storeResult({ tool: id, source, settings, make, board, pla
         saved: { assetId, mimeType },
         natural,
         place,
+        merge,
         fileName: `${titleOf(source) || textOf(tool.label)}.${mimeToExt(mimeType)}`,
         ...(historyId && { historyId }),
       });

@@ -7,7 +7,7 @@ import type { ToolSession } from './useTool.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-const { saved } = vi.hoisted(() => ({ saved: new Map<string, unknown>() }));
+const { saved, server } = vi.hoisted(() => ({ saved: new Map<string, unknown>(), server: { isOnline: true } }));
 vi.mock('../../../platform/drafts/drafts.ts', () => ({
   createDrafts: () => ({
     of: (key: string) => ({
@@ -27,7 +27,10 @@ vi.mock('../mask/maskShapes.ts', async (original) => ({
 }));
 vi.mock('../mask/restoreMask.ts', () => ({
   shapeOfMaskFile: async ({ content }: { content: Uint8Array[] }) => stroke(Number(content[0])),
-  restoreMask: async (_: unknown, id: string) => stroke(Number(id)),
+  async restoreMask(_: unknown, id: string) {
+    if (!server.isOnline) throw new Error('offline');
+    return stroke(Number(id));
+  },
 }));
 vi.mock('../source/sourceAssets.ts', () => ({ assetsOfBoard: () => ({}) }));
 vi.stubGlobal(
@@ -177,5 +180,17 @@ it('remembers after a restart that the areas were sent, until they change', asyn
   expect(jobId).toBe('job');
   await page.draw(2);
   expect(jobId).toBe(null);
+  await page.close();
+});
+
+it.each(['detailEdit', 'erase'])('reads the selection of a result again after a failure with %s', async (toolId) => {
+  const page = await openWindow(toolId);
+  server.isOnline = false;
+  await page.reopen('b', 3);
+  expect(page.shown()).toBe('');
+  server.isOnline = true;
+  await page.open('a');
+  await page.open('b');
+  expect(page.shown()).toBe('3');
   await page.close();
 });

@@ -4,8 +4,10 @@
  */
 import { useEffect } from 'react';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { textOf } from '../../../locales/index.ts';
 import type { Drafts } from '../../../platform/drafts/drafts.ts';
 import { useDebouncedSave } from '../../../platform/drafts/useDebouncedSave.ts';
+import { addToast } from '../../../ui/index.ts';
 
 export interface PictureDraft<Marks> {
   drafts: Drafts;
@@ -73,7 +75,14 @@ export function usePictureDraft<Marks>(options: PictureDraft<Marks>): () => void
         openedResults.add(version);
         // The marks of the result will replace the draft.
         await loadDraft(key);
-        store.add(id, await readResult());
+        try {
+          store.add(id, await readResult());
+        } catch (error) {
+          // They are read again when the user returns to the result.
+          openedResults.delete(version);
+          addToast({ type: 'error', message: textOf('aiTools:result.settingsNotLoaded') });
+          throw error;
+        }
       } else await loadDraft(id);
       loaded.add(id);
     };

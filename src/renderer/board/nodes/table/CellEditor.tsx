@@ -4,10 +4,12 @@ import type { TableCommand, TableDirection } from '../../../../shared/board/tabl
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { changesOf } from '../../../../shared/board/text/mergeTexts.ts';
+import { useCanvas } from '../../canvas/CanvasContext.ts';
 import { isLetter, WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
 import { caretAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
-import { undoKeepingFocus } from '../../text/richTextEditing.ts';
+import { undoInText } from '../../text/richTextEditing.ts';
 import { createTextSync, type TextSync } from '../../text/textSync.ts';
+import { isStepOfCell } from './boardTables.ts';
 import styles from './TableNode.module.css';
 
 interface CellEditorProps {
@@ -35,6 +37,7 @@ export type Caret = readonly [start: number, end: number];
  */
 export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, caret, onChange }: CellEditorProps) {
   const { t } = useTranslation('canvas');
+  const canvas = useCanvas();
   const field = useRef<HTMLTextAreaElement>(null);
   const isTyped = useRef(false);
   /**
@@ -117,7 +120,9 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
           if (isWaiting && !isLetter(event.nativeEvent)) return;
           event.stopPropagation();
           if (isWaiting) return;
-          if (!event.nativeEvent.isComposing && undoKeepingFocus(event.currentTarget, event.nativeEvent)) {
+          const isItsStep = (mergeKey: string) => isStepOfCell(canvas, mergeKey);
+          const cell = { element: event.currentTarget, board: canvas.board, isItsStep };
+          if (!event.nativeEvent.isComposing && undoInText(cell, event.nativeEvent)) {
             event.preventDefault();
             return;
           }

@@ -35,7 +35,8 @@ export function projectsOfCard({ data }: BoardNode, boardId: ProjectId): readonl
 export function isCardOfHiddenProject(node: BoardNode, boardId: ProjectId): boolean {
   const [, ...others] = projectsOfCard(node, boardId);
   const { projects: folders } = projects.store.getState();
-  return others.some((id) => !findBoard(folders, id));
+  // The board itself stays visible after the account has lost access to it.
+  return projects.isDeleted(boardId) || others.some((id) => !findBoard(folders, id));
 }
 
 export function createDocumentCards(kind: { type: 'noteNode' | 'sheetNode'; idField: string; idPrefix: string }) {

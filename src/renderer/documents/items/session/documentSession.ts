@@ -319,7 +319,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     },
 
     /**
-     * Takes the lease without an edit, after the user has finished editing before. Returns whether this window has it.
+     * Takes the lease without an edit, after the user has finished editing before. Returns false if somebody else has it.
+     * Without a connection, the user can go on.
      */
     async edit(): Promise<boolean> {
       const doc = open;
@@ -327,9 +328,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       if (doc) doc.changedAt = Date.now();
       // With the lease, this window has the newest version. Sheets call this for every cell that the user edits.
       if (!doc || doc.holdsLease) return doc !== null;
-      const isTaken = (await lease.take(doc)) === null;
-      if (isTaken && !hasUnsentChanges(doc)) await load(doc);
-      return isTaken;
+      const error = await lease.take(doc);
+      if (error === null && !hasUnsentChanges(doc)) await load(doc);
+      return error !== kind.errors.locked;
     },
 
     /** Returns the server's answer to the release of the lease, or undefined if this window does not have it. */

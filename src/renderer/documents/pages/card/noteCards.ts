@@ -80,13 +80,16 @@ export function storeNote(canvas: BoardCanvasCore, nodeId: string): Promise<stri
     const node = read();
     let pageId = node ? pageIdOf(node) : null;
     if (!node || pageId) return pageId;
-    await attempt(async () => {
-      const { boardId } = canvas.board;
-      const page = await pages.lists.createPage(boardId, noteOf(node).title);
-      pageId = page.id;
-      const patch = { id: nodeId, set: { data: { pageId, boardId } satisfies Partial<NoteData> } };
-      if (read()) canvas.edit([{ type: 'nodes.patch', patches: [patch] }], 'with-addition');
-    });
+    const create = () =>
+      attempt(async () => {
+        const { boardId } = canvas.board;
+        const page = await pages.lists.createPage(boardId, noteOf(node).title);
+        pageId = page.id;
+        const patch = { id: nodeId, set: { data: { pageId, boardId } satisfies Partial<NoteData> } };
+        if (read()) canvas.edit([{ type: 'nodes.patch', patches: [patch] }], 'with-addition');
+      });
+    // Keeps the board open until the card has its page. Otherwise, opening the card later would create a second one.
+    await (canvas.assets.bringIn?.(create) ?? create());
     return pageId;
   });
 }

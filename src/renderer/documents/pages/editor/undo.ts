@@ -5,7 +5,12 @@ import type { PageEditorCore } from './pageSchema.tsx';
 const inserts = new WeakMap<PageEditorCore, CancelableInserts>();
 
 export function insertsOf(editor: PageEditorCore): CancelableInserts {
-  const known = inserts.get(editor) ?? createCancelableInserts(() => editor.prosemirrorState.doc);
+  const create = () =>
+    createCancelableInserts(
+      () => editor.prosemirrorState.doc,
+      (one, other) => one.eq(other),
+    );
+  const known = inserts.get(editor) ?? create();
   inserts.set(editor, known);
   return known;
 }

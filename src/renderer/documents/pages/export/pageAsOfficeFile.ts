@@ -2,10 +2,11 @@
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { freeName } from '../../../../shared/records/texts.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
 import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
-import { loadOfficeRows } from '../../office/officeRows.ts';
+import { loadOfficeRows, titlesOfOfficeFiles } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
 import { createPagePictures, MISSING_IMAGE } from '../editor/pictures/pagePictures.ts';
 import { withEstimatesAsTables } from './estimateBlocks.ts';
@@ -29,16 +30,18 @@ export async function savePageAsOfficeFile(kind: 'docx' | 'hwpx', { boardId, tit
     const heading = { type: 'heading', props: { level: 1 }, content: [{ type: 'text', text: title, styles: {} }] };
     const written = withImagesBelowText([heading, ...withEstimatesAsTables(blocks)]);
     const pictures = await imagesOf(written, boardId);
+    await loadOfficeRows(boardId).catch(() => {}); // Without the list, the file may get the name of an earlier one.
+    const fileTitle = freeName(title, titlesOfOfficeFiles(boardId, kind));
     const { file, skipped } = await callOffice(`office-files:create-${kind}`, {
       boardId,
-      title,
+      title: fileTitle,
       blocks: written,
       pictures,
     });
     addToast({
       type: skipped ? 'warning' : 'success',
       title: i18n.t(kind === 'docx' ? 'pages:office.savedWord' : 'pages:office.savedHangul'),
-      message: skipped ? i18n.t('pages:office.skipped', { count: skipped }) : title,
+      message: skipped ? i18n.t('pages:office.skipped', { count: skipped }) : fileTitle,
       duration: SAVED_NOTICE_MS,
       actions: [
         { label: i18n.t('officeFiles:open'), onClick: () => void openOfficeFile(file) },

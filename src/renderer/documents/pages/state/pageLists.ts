@@ -150,7 +150,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     },
 
     async trashPage({ id, boardId }: PageRecord): Promise<void> {
-      accepted(await leases.withPageEditLease(id, () => invoke('pages:soft-delete', { pageId: id })));
+      await leases.deleteWithLease(id, () => invoke('pages:soft-delete', { pageId: id }));
       noteChange(boardId);
       keep(
         boardId,

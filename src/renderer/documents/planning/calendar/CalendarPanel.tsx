@@ -14,6 +14,7 @@ import { buildMonthGrid } from '../../../../shared/pages/planning/planningRanges
 import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
 import { Button, IconButton } from '../../../ui/index.ts';
 import { showDeleted } from '../deletedToast.ts';
+import { useToday } from '../useToday.ts';
 import type { CalendarPageProps } from './CalendarPage.tsx';
 import styles from './CalendarPanel.module.css';
 import { DayPanel } from './DayPanel.tsx';
@@ -45,7 +46,7 @@ export function CalendarPanel({
   dayPanel = false,
 }: CalendarPanelProps) {
   const { t } = useTranslation('canvas');
-  const todayKey = dateKeyOf(new Date());
+  const todayKey = useToday();
   const [month, setMonth] = useState(todayKey.slice(0, 7));
   const [day, setDay] = useState(todayKey);
   const [opened, setOpened] = useState<string | null>(null);

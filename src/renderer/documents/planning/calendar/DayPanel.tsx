@@ -4,10 +4,10 @@ import type { PlanningCalendarEvent } from '../../../../shared/pages/planning/ca
 import { holidayOf } from '../../../../shared/pages/planning/holidays.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { groupIdsOf, lastDayOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
-import { formatDay, formatDayRange } from '../dayLabels.ts';
+import { formatDay, formatDayRange, formatEventTimes } from '../dayLabels.ts';
 import { EventDetailActions } from '../EntryActions.tsx';
 import styles from './DayPanel.module.css';
-import { eventDays } from './monthEntries.ts';
+import { eventDays, eventsOnDay } from './monthEntries.ts';
 
 interface DayPanelProps {
   day: string;
@@ -27,10 +27,7 @@ export function DayPanel({ day, events, tasks, opened, canEdit, language, ...act
   const { t } = useTranslation('canvas');
   const holiday = holidayOf(day);
   const groups = groupIdsOf(tasks);
-  const onDay = events.filter((event) => {
-    const { first, last } = eventDays(event);
-    return first <= day && day <= last;
-  });
+  const onDay = eventsOnDay(events, day);
   const running = tasks.filter((task) => !groups.has(task.id) && taskDays(task).start <= day && day <= lastDayOf(task));
   return (
     <aside className={styles.panel} aria-label={formatDay(day, language)}>
@@ -45,7 +42,7 @@ export function DayPanel({ day, events, tasks, opened, canEdit, language, ...act
             <button type="button" aria-expanded={opened === event.id} onClick={() => actions.onToggle(event.id)}>
               <i />
               <span>{event.title}</span>
-              <small>{whenOf(event, language) || t('planning.allDay')}</small>
+              <small>{formatEventTimes(event, language) || t('planning.allDay')}</small>
             </button>
             {opened === event.id && (
               <div className={styles.detail}>
@@ -81,14 +78,4 @@ export function DayPanel({ day, events, tasks, opened, canEdit, language, ...act
 function rangeOf(event: PlanningCalendarEvent, language: string): string {
   const { first, last } = eventDays(event);
   return formatDayRange(first, last, language);
-}
-
-/** Returns a text such as "09:00 – 10:30", or an empty one for all-day events. */
-function whenOf({ allDay, start, end }: PlanningCalendarEvent, language: string): string {
-  if (allDay) return '';
-  const clock = new Intl.DateTimeFormat(language, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
-  return [start, end]
-    .filter(Boolean)
-    .map((moment) => clock.format(new Date(moment)))
-    .join('–');
 }

@@ -58,6 +58,21 @@ export function eventDays({ start, end, allDay }: PlanningCalendarEvent): { firs
   return { first, last: lastMoment && lastMoment > first ? lastMoment : first };
 }
 
+/** Returns the events of a day in the order of their times, after those that last all day. */
+export function eventsOnDay(events: readonly PlanningCalendarEvent[], day: string): PlanningCalendarEvent[] {
+  return events
+    .filter((event) => {
+      const { first, last } = eventDays(event);
+      return first <= day && day <= last;
+    })
+    .toSorted(compareTimes);
+}
+
+/** Sorts the events of a day. */
+export function compareTimes(a: PlanningCalendarEvent, b: PlanningCalendarEvent): number {
+  return Number(b.allDay) - Number(a.allDay) || compare(a.start, b.start);
+}
+
 export function calendarEntries(
   events: readonly PlanningCalendarEvent[],
   tasks: readonly PlanningTask[],

@@ -18,6 +18,7 @@ import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { type MenuAnchor, PointMenu } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
+import { useToday } from '../useToday.ts';
 import { barOf, type ChartRow, chartRange, chartRows, chartScale, isLinkLate, todayX } from './chartLayout.ts';
 import { GanttAssigneeCell, GanttDurationCell, GanttStartDateCell } from './GanttCells.tsx';
 import styles from './GanttChart.module.css';
@@ -66,7 +67,7 @@ export function GanttChart(props: GanttChartProps) {
   const range = drag ? { ...planned, start: firstDay.current } : planned;
   const scale = chartScale(range, dayWidth, i18n.language);
   const rows = chartRows(shownTasks);
-  const today = todayX(range, dayWidth);
+  const today = todayX(range, dayWidth, useToday());
   const bars = new Map(
     rows.map(({ task }, index) => [task.id, { ...barOf(task, range, dayWidth), y: (index + 0.5) * ROW_HEIGHT }]),
   );

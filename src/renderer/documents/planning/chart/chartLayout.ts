@@ -144,9 +144,8 @@ export function chartScale({ start, end }: ChartRange, dayWidth: number, languag
 }
 
 /** Returns the position of today, or null if it is outside the chart. */
-export function todayX({ start, end }: ChartRange, dayWidth: number, today = new Date()): number | null {
-  const day = dayOf(today);
-  return day >= start && day < end ? daysBetween(start, day) * dayWidth : null;
+export function todayX({ start, end }: ChartRange, dayWidth: number, today: string): number | null {
+  return today >= start && today < end ? daysBetween(start, today) * dayWidth : null;
 }
 
 function daysOffRanges(days: readonly string[], dayWidth: number): ChartScale['shading'] {

@@ -8,20 +8,20 @@ import {
 import { createQuickTask, type PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
 import { groupIdsOf, lastDayOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
-import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, dismissToast } from '../../../ui/index.ts';
 import { EventDialog } from '../calendar/EventDialog.tsx';
 import { deleteEvent, saveEvent } from '../calendar/eventEdits.ts';
-import { eventDays } from '../calendar/monthEntries.ts';
+import { compareTimes, eventDays } from '../calendar/monthEntries.ts';
 import { dueLabel } from '../DueLabel.tsx';
-import { formatDayRange } from '../dayLabels.ts';
+import { formatDayRange, formatEventTimes } from '../dayLabels.ts';
 import { DELETED_TOAST, showDeleted } from '../deletedToast.ts';
 import { EventDetailActions, TaskDetailActions } from '../EntryActions.tsx';
 import { type ItemState, type ItemSummary, summaryOfItem } from '../planningItems.ts';
 import { SegmentedChoice } from '../SegmentedChoice.tsx';
 import { TaskDialog } from '../TaskDialog.tsx';
 import type { PlanningEditor } from '../usePlanning.ts';
+import { useToday } from '../useToday.ts';
 import styles from './MobilePlanningView.module.css';
 
 interface Item extends ItemSummary {
@@ -29,6 +29,8 @@ interface Item extends ItemSummary {
   title: string;
   color: string;
   detail: string;
+  /** Empty for tasks and all-day events. */
+  times: string;
   state: ItemState;
   edit: () => void;
   remove: () => void;
@@ -55,7 +57,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
     list.current?.querySelector('[aria-expanded="true"]')?.scrollIntoView({ block: 'center' });
   }, []);
   useEffect(() => () => dismissToast(DELETED_TOAST), []);
-  const today = dateKeyOf(new Date());
+  const today = useToday();
   const { ganttTasks, calendarEvents } = planning;
   const groups = groupIdsOf(ganttTasks);
   const tasks = ganttTasks
@@ -68,18 +70,20 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
         title: text,
         color,
         detail: [assignee, description].filter(Boolean).join('\n'),
+        times: '',
         ...summaryOfItem(taskDays(task).start, lastDayOf(task), { kind: 'task', isDone, today }),
         edit: () => setEditing({ kind: 'task', task, isNew: false }),
         remove: () => removeTask(task),
       };
     });
-  const events = calendarEvents.map((event): Item => {
+  const events = calendarEvents.toSorted(compareTimes).map((event): Item => {
     const { first, last } = eventDays(event);
     return {
       id: event.id,
       title: event.title,
       color: event.color,
       detail: event.description,
+      times: formatEventTimes(event, i18n.language),
       ...summaryOfItem(first, last, { kind: 'event', isDone: event.status === 'done', today }),
       edit: () => setEditing({ kind: 'event', form: calendarEventForm(event), isNew: false }),
       remove: () => removeEvent(event),
@@ -133,7 +137,9 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
               <i style={{ background: item.color }} />
               <span>
                 {item.title || t('planning.untitled')}
-                <small>{formatDayRange(item.startKey, item.lastKey, i18n.language)}</small>
+                <small>
+                  {formatDayRange(item.startKey, item.lastKey, i18n.language)} {item.times}
+                </small>
               </span>
               <em>{dueLabel(item, item.state, today, textOf)}</em>
             </button>

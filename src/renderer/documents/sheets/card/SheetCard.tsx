@@ -1,6 +1,6 @@
 /** The look of a sheet on a board. It doesn't load the sheet, because guests get its cells in another way. */
 import { Table2 } from 'lucide-react';
-import type { ComponentProps } from 'react';
+import type { ComponentProps, CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ExcerptCell } from '../../../../shared/office/sheetExcerpt.ts';
 import styles from './SheetCard.module.css';
@@ -35,7 +35,7 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
                 data-number={isNumber || undefined}
                 data-bold={isBold || undefined}
                 data-filled={background ? true : undefined}
-                style={{ background }}
+                style={{ '--fill': background } as CSSProperties}
               >
                 {text}
               </td>

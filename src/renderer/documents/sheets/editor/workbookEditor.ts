@@ -18,7 +18,6 @@ import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
-import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
@@ -30,6 +29,7 @@ import { asText, hasLeadingZeros, keepLeadingZeros } from './leadingZeros.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
+import { withStoredResources } from './storedResources.ts';
 import { forgetOldTabStarts } from './tabStart.ts';
 import { typedValue } from './typedValue.ts';
 
@@ -54,8 +54,6 @@ export type WorkbookEditor = Awaited<ReturnType<typeof createWorkbookEditor>>;
 
 const UNIT = 'workbook';
 const MUTATION = 2;
-/** State of the editor itself, which would make every opened workbook look changed. */
-const OWN_STATE = 'SHEET_AuthzIoMockService_PLUGIN';
 
 const SET_NUMBER_FORMAT = 'sheet.command.numfmt.set.numfmt';
 interface NumberFormats {
@@ -120,6 +118,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const columns = widenForNumbers(api);
   let hasChanged = false;
   let hasWorkbook = false;
+  let opened: WorkbookSnapshot | null = null;
   let isEditable = true;
   /** Whether the text of the open cell was typed while nobody else could edit. */
   let mayKeepTyping = false;
@@ -133,12 +132,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   });
 
   function snapshot(): WorkbookSnapshot {
-    const saved = api.getActiveWorkbook()?.save() as unknown as WorkbookSnapshot;
-    const resources = listOf(saved.resources).filter((resource) => {
-      const { name, data } = recordOf(resource);
-      return name !== OWN_STATE && data !== '' && data !== '{}';
-    });
-    return { ...saved, resources };
+    return withStoredResources(api.getActiveWorkbook()?.save() as unknown as WorkbookSnapshot, opened);
   }
 
   api.addEvent(api.Event.CommandExecuted, ({ id, type, params, options: origin }) => {
@@ -186,6 +180,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       units.focusUnit(null);
       api.disposeUnit(UNIT);
       hasChanged = false;
+      opened = workbook;
       // The editor changes the object that it receives, so pass a copy.
       const shown = structuredClone(withinSheetLimits(workbook));
       // The locale decides how dates are typed and shown. Without one, the names of weekdays would be Chinese.

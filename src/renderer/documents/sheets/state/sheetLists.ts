@@ -134,7 +134,7 @@ export function createSheetLists({
     },
 
     async remove({ id: sheetId, boardId }: SheetListEntry): Promise<void> {
-      accepted(await leases.withPageEditLease(sheetId, () => invoke('sheets:delete', { sheetId })));
+      await leases.deleteWithLease(sheetId, () => invoke('sheets:delete', { sheetId }));
       noteChange(boardId);
       keep(
         boardId,

@@ -27,9 +27,12 @@ interface SlideRows {
 export const slideRows = createStore<SlideRows>(() => ({ rowsByBoard: {} }));
 
 const readAt = new Map<string, number>();
+/** Projects whose last list has all slides. The others may lack some, because the server didn't answer. */
+const complete = new Set<string>();
 
 onAccountCleanup(() => {
   readAt.clear();
+  complete.clear();
   slideRows.setState({ rowsByBoard: {} });
 });
 
@@ -45,7 +48,9 @@ export function refreshSlideRows(boardId: ProjectId): void {
 export async function loadSlideRows(boardId: ProjectId): Promise<void> {
   await waitForClosingSlides();
   const request = { documentSpace: drawingSpaceOf(boardId), boardId };
-  const { documents } = await callDrawings('drawing-document:list-summaries', request);
+  const { documents, isComplete } = await callDrawings('drawing-document:list-summaries', request);
+  if (isComplete) complete.add(boardId);
+  else complete.delete(boardId);
   // Otherwise, every card would be rendered again.
   if (JSON.stringify(documents) === JSON.stringify(slideRows.getState().rowsByBoard[boardId])) return;
   slideRows.setState(({ rowsByBoard }) => ({ rowsByBoard: { ...rowsByBoard, [boardId]: documents } }));
@@ -70,5 +75,5 @@ export async function areSlidesDeleted(
     for (const id of boardIds) refreshSlideRows(id);
     if (isListed()) return false;
   }
-  return !isListed();
+  return !isListed() && boardIds.every((id) => complete.has(id));
 }

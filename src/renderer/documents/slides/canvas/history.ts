@@ -20,6 +20,7 @@ export function createHistory(start: PageState) {
   const current = () => steps[position] ?? start;
 
   return {
+    /** Returns the same object again after later steps were undone. */
     current,
     canUndo: () => position > 0,
     canRedo: () => position < steps.length - 1,
@@ -28,7 +29,7 @@ export function createHistory(start: PageState) {
      * changed them.
      */
     rewrite(texts: ReadonlyMap<string, string>): void {
-      steps = steps.map(({ objects, page }) => ({ objects: objects.map((json) => texts.get(json) ?? json), page }));
+      for (const step of steps) step.objects = step.objects.map((json) => texts.get(json) ?? json);
     },
     /**
      * Returns false if nothing has changed. Changes with the same key that quickly follow each other become one step.

@@ -344,8 +344,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     storedObjects,
     page: () => page,
     markScale: () => (page ? markScaleOf(page) : 1),
-    /** Increases with every change, undo and new page. */
-    changeCount: () => changeCount,
+    /** Identifies the latest change that was not undone. */
+    latestStep: (): object => history.current(),
     selected: (): FabricObject[] => canvas.getActiveObjects(),
     undo: () => step('undo'),
     redo: () => step('redo'),

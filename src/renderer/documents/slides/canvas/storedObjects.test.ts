@@ -2,7 +2,7 @@
 import { Rect } from 'fabric';
 import { expect, test } from 'vitest';
 import { clipPathOf } from './imageMask.ts';
-import { storedObject } from './storedObjects.ts';
+import { createStoredObjects, storedObject } from './storedObjects.ts';
 
 const size = { width: 400, height: 200 };
 
@@ -19,4 +19,15 @@ test('stores the outline of an image only once', () => {
   const clipPath = clipPathOf({ ...size, ...record })?.toObject();
   expect(storedObject({ ...record, clipPath })).toEqual({ ...record, type: 'sorn-drawing-image' });
   expect(storedObject(new Rect({ clipPath: new Rect() }).toObject())).toHaveProperty('clipPath');
+});
+
+test.each([
+  ['an object', { type: 'rect' }],
+  ['a grouped object', { type: 'group', objects: [{ type: 'rect', sornNews: 'b' }] }],
+  ['a table', { type: 'table', sornTable: { rows: 1, columns: 1 } }],
+])('keeps the fields of a newer version of the program in %s', async (_case, record) => {
+  const [object] = await createStoredObjects([{ ...record, sornNews: 'a' }], async () => null);
+  expect(object?.sornKept).toBeUndefined();
+  const members = 'objects' in record && { objects: [{ sornNews: 'b' }] };
+  expect(storedObject(object?.toObject())).toMatchObject({ sornNews: 'a', ...members });
 });

@@ -79,7 +79,11 @@ async function withPictures(record: LooseRecord, mediaAddress: MediaAddress): Pr
     return src ? { ...withOrigin(record), type: 'image', src, clipPath: clipPathOf(record)?.toObject() } : null;
   }
   if (!Array.isArray(objects)) return withOrigin(record);
-  const members = await Promise.all(objects.filter(isRecord).map((member) => withPictures(member, mediaAddress)));
+  const members = await Promise.all(
+    objects
+      .filter(isRecord)
+      .map((member) => withPictures({ ...member, sornExtra: unusedFieldsOf(member) }, mediaAddress)),
+  );
   return members.includes(null) ? null : { ...withOrigin(record), objects: members };
 }
 
@@ -115,7 +119,7 @@ export function storedObject(written: unknown): LooseRecord | null {
   if (isRecord(record.sornKept)) return { ...record.sornKept, ...pick(record, PLACE_KEYS) };
   if (isRecord(record.sornTable)) {
     const [width, height] = [Number(record.width) - TABLE_BORDER, Number(record.height) - TABLE_BORDER];
-    return { ...pick(record, TABLE_KEYS), type: 'table', width, height };
+    return { ...pick(record, TABLE_KEYS), ...recordOf(record.sornExtra), type: 'table', width, height };
   }
   const { type, src: _src, crossOrigin: _origin, filters: _filters, version: _version, ...kept } = record;
   const { sornExtra, clipPath, ...fields } = kept;

@@ -73,7 +73,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     inserts.add(ended);
     return insert;
   }
-  const cancelable = createCancelableInserts(surface.changeCount);
+  const cancelable = createCancelableInserts(surface.latestStep);
 
   const editor = createEditor(surface, {
     ...ports,

@@ -205,7 +205,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
   }
 
   function changeTable(object: Group, command: TableCommand, cells = store.getState().cells): Group | null {
-    const { sornTable: before, sornLinks, scaleX, scaleY, angle } = object;
+    const { sornTable: before, sornLinks, sornExtra, scaleX, scaleY, angle } = object;
     if (!before) return null;
     const fontSize = before.cells.find((cell) => cell !== null)?.fontSize ?? EMPTY_CELL.fontSize;
     const room = command.action === 'paste-cells' ? withRoomFor(before, command.payload, cells) : before;
@@ -217,7 +217,8 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       height: ((object.height - TABLE_BORDER) / before.rows) * state.model.rows,
     });
     const { x: left, y: top } = object.getPositionByOrigin('left', 'top');
-    next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle, ...(sornLinks && { sornLinks }) });
+    next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle });
+    next.set({ ...(sornLinks && { sornLinks }), ...(sornExtra && { sornExtra }) });
     surface.replace(object, next);
     if (surface.selected().includes(next)) store.setState({ cells: cells && state.selection });
     surface.commit();

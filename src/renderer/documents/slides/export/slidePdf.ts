@@ -3,7 +3,7 @@
 import { StaticCanvas } from 'fabric';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
-import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
+import { type DrawingPageSetup, paperMmPerPx } from '../../../../shared/drawing/pageSetup.ts';
 import {
   type DrawingReviewItem,
   isReviewComment,
@@ -53,11 +53,11 @@ export interface PdfRun {
   onProgress: (done: number, total: number) => void;
 }
 
-/** Millimeters per pixel. The long side of an A4 page has 1684 pixels. */
-const PAPER_MM = 297 / 1684;
+/** Millimeters per pixel for pages without a paper size. The long side of an A4 page usually has 1684 pixels. */
+const USUAL_MM = 297 / 1684;
 /** Images get this many pixels per inch of paper, or fewer if their files have fewer. */
 const PRINTED_DPI = 300;
-const DPI_OF_PAGE = 25.4 / PAPER_MM;
+const DPI_OF_PAGE = 25.4 / USUAL_MM;
 /** The number of pages that are read, and of images that are converted, at the same time. */
 const PARALLEL = 4;
 
@@ -267,14 +267,16 @@ async function documentOf(
   notes: readonly string[],
   { pageSetup, title, words }: { pageSetup: DrawingPageSetup; title: string; words: PdfTexts },
 ): Promise<Blob> {
-  const [width, height] = [pageSetup.width, pageSetup.height].map((side) => (side * PAPER_MM).toFixed(2));
+  // Otherwise, a plan in the scale 1:50 would be printed in another one.
+  const mmPerPx = paperMmPerPx(pageSetup) ?? USUAL_MM;
+  const [width, height] = [pageSetup.width, pageSetup.height].map((side) => (side * mmPerPx).toFixed(2));
   const styles = `
     @page { size: ${width}mm ${height}mm; margin: 0; }
     html, body { height: auto !important; margin: 0; overflow: visible !important; background: #fff !important; }
     section { position: relative; width: ${width}mm; height: ${height}mm; overflow: hidden; break-after: page; }
     section:last-child { break-after: auto; }
     /* Scaled from outside: strokes of one width for all sizes would not become smaller with the drawing. */
-    section > svg, .links { transform: scale(${(PAPER_MM * 96) / 25.4}); transform-origin: 0 0; }
+    section > svg, .links { transform: scale(${(mmPerPx * 96) / 25.4}); transform-origin: 0 0; }
     section > svg { display: block; }
     .links, .links span, .links a { position: absolute; top: 0; left: 0; }
     .links span { transform-origin: 0 0; }

@@ -92,7 +92,7 @@ function Entries({ source, boardId, onChoose, onClose }: DocumentPickerProps & {
         {rows.map((entry) => (
           <button key={entry.id} type="button" disabled={reading !== null} onClick={() => void choose(entry)}>
             <FileText size={16} strokeWidth={1.6} aria-hidden />
-            <span>{entry.name}</span>
+            <span title={entry.name}>{entry.name}</span>
             {entry.sizeBytes > 0 && <small>{sizeText(entry.sizeBytes)}</small>}
           </button>
         ))}

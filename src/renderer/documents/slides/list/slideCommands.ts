@@ -5,6 +5,7 @@ import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { DrawingDocumentSummaryRow, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { freeCopyName } from '../../../../shared/records/texts.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { keepInputWhile } from '../../../platform/pages/earlyInput.ts';
@@ -52,10 +53,19 @@ export async function saveSlidesAs(session: SlideSession, boardId: ProjectId): P
     documentSpace: session.documentSpace,
     boardId,
     cloneDocumentFromId: session.id,
-    title: i18n.t('markup:documents.copyOf', { name: document.title }),
+    title: await freeTitleOfCopy(boardId, document.title),
     activePageId: document.activePageId,
   });
   openNext('slides', { id: boardId, document: copy.document.id });
+}
+
+async function freeTitleOfCopy(boardId: ProjectId, title: string): Promise<string> {
+  const request = { documentSpace: drawingSpaceOf(boardId), boardId };
+  const taken = await callDrawings('drawing-document:list-summaries', request).then(
+    ({ documents }) => documents.map((other) => other.title),
+    () => [],
+  );
+  return freeCopyName(title, taken, (name) => i18n.t('markup:documents.copyOf', { name }));
 }
 
 /** Returns whether the slides were deleted. */
@@ -131,7 +141,7 @@ export async function copySlides(
     itemId,
     sourceBoardId: boardId,
     targetBoardId: target?.id ?? boardId,
-    title: target ? null : i18n.t('markup:documents.copyOf', { name: title }),
+    title: target ? null : await freeTitleOfCopy(boardId, title),
     isTeam: drawingSpaceOf(boardId).kind === 'team',
     accountUserId: currentExpectedUserId() ?? null,
   });

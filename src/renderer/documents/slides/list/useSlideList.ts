@@ -1,4 +1,5 @@
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { useFreshList } from '../../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
@@ -13,12 +14,12 @@ export function useSlideList(boardId: ProjectId, view: 'current' | 'all') {
   const list = useLoaded(async () => {
     await waitForClosingSlides();
     const documentSpace = drawingSpaceOf(boardId);
-    const { documents } = await callDrawings('drawing-document:list-summaries', { documentSpace, boardId });
-    return documentListRows(
-      documents,
-      documentSpace.kind === 'personal' && view === 'current' ? boardId : null,
-      recentItems(),
-    );
+    const answer = await callDrawings('drawing-document:list-summaries', { documentSpace, boardId });
+    const onlyBoardId = documentSpace.kind === 'personal' && view === 'current' ? boardId : null;
+    const rows = documentListRows(answer.documents, onlyBoardId, recentItems());
+    // Otherwise, a project would seem to have no slides if they are not on this computer.
+    if (rows.length === 0 && !answer.isComplete) throw codedError('markup_server_unavailable');
+    return rows;
   });
   useFreshList(...list, `${boardId} ${view}`);
   return list;

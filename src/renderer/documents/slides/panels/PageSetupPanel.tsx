@@ -2,10 +2,10 @@ import { useTranslation } from 'react-i18next';
 import type { MasterBinding } from '../../../../shared/drawing/defaultMasterPage.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import {
-  type DrawingPageSetup,
   type NamedPagePreset,
   PAGE_PRESETS,
   type PagePreset,
+  paperMmPerPx,
 } from '../../../../shared/drawing/pageSetup.ts';
 import { customSizeOf } from '../../../../shared/drawing/pageSetupTransform.ts';
 import { addToast, Button, Select, Switch } from '../../../ui/index.ts';
@@ -43,7 +43,9 @@ export function PageSetupPanel() {
   const presets = Object.keys(PAGE_PRESETS) as NamedPagePreset[];
   const isCustom = pageSetup.preset === 'legacy' || customSizeOf(document.masterPage.overlayJson, pageSetup) !== null;
   const sizes = isCustom ? [...presets, 'legacy' as const] : presets;
-  const ratio = measure.mmPerPx !== null && paperRatio(pageSetup, measure.mmPerPx);
+  const onPaper = paperMmPerPx(pageSetup);
+  /** The x of the scale 1:x. */
+  const ratio = measure.mmPerPx !== null && onPaper && Math.max(1, Math.round(measure.mmPerPx / onPaper));
   const scaleText =
     measure.mmPerPx === null
       ? t('scale.none')
@@ -139,10 +141,4 @@ export function PageSetupPanel() {
       </fieldset>
     </section>
   );
-}
-
-/** Returns the x of the scale 1:x on paper, or null if the page has no paper size. */
-function paperRatio({ preset, width, height }: DrawingPageSetup, mmPerPx: number): number | null {
-  const longSide = { a3: 420, a4: 297 }[preset.slice(0, 2)];
-  return longSide ? Math.max(1, Math.round((mmPerPx * Math.max(width, height)) / longSide)) : null;
 }

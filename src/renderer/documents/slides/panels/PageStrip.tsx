@@ -13,6 +13,7 @@ import {
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
+import { freeCopyName } from '../../../../shared/records/texts.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import {
   ActionMenu,
@@ -92,7 +93,8 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   function groupsFor(page: PublicDrawingPageSummary): MenuGroup[] {
     const index = pages.findIndex(({ id }) => id === page.id);
     const name = givenPageTitle(page.title);
-    const title = name ? t('documents.copyOf', { name }) : UNNAMED_PAGE;
+    const titles = pages.map((other) => other.title);
+    const title = name ? freeCopyName(name, titles, (copied) => t('documents.copyOf', { name: copied })) : UNNAMED_PAGE;
     const copy = { operation: 'duplicate-page', pageId: page.id, title } as const;
     const duplicate = () => void attempt(addPageAfter(session, page.id, copy));
     return [

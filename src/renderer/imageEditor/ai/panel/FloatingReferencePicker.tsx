@@ -94,7 +94,8 @@ function LayerItems({
   const [search, setSearch] = useState('');
   const [order, setOrder] = useState<SortOrder>('order');
   const found = items.filter(({ label }) => matchesQuery(label, search.trim()));
-  const shown = order === 'name' ? found.toSorted((a, b) => a.label.localeCompare(b.label)) : found;
+  const shown =
+    order === 'name' ? found.toSorted((a, b) => a.label.localeCompare(b.label, undefined, { numeric: true })) : found;
 
   return (
     <>

@@ -64,6 +64,11 @@ it.each<[string, Layer, object]>([
     { ...pixels, mask: { disabled: true, defaultColor: 255 } },
     { mask: { fill: 255, enabled: false } },
   ],
+  [
+    'with others inside keeps its mask',
+    { name: 'Room', children: [pixels], mask: { ...box, defaultColor: 0, imageData: imageData(200, 100) } },
+    { type: 'group', mask: { fill: 0, enabled: true, x: 100, width: 200 }, children: [{}] },
+  ],
 ])('a layer %s', (_case, layer, expected) => {
   expect(open({ children: [layer] }).doc.layers).toMatchObject([expected]);
 });
@@ -71,13 +76,13 @@ it.each<[string, Layer, object]>([
 it('counts features that could not be imported', () => {
   const { doc, left } = open({
     children: [
-      { name: 'Group', mask: { defaultColor: 0 }, children: [{ ...pixels, effects: { dropShadow: [{}] } }] },
+      { name: 'Group', children: [{ ...pixels, effects: { dropShadow: [{}] } }] },
       { name: 'Curves', adjustment: { type: 'curves' } },
       { name: 'Levels', adjustment: { type: 'levels', channels: [] } },
       { ...pixels, blendMode: 'vivid light', text: { text: 'Hello' } },
     ],
   });
-  expect(left).toEqual({ adjustments: 1, effects: 1, groupMasks: 1, blendModes: 1, texts: 1 });
+  expect(left).toEqual({ adjustments: 1, effects: 1, blendModes: 1, texts: 1 });
   expect(doc.layers.map(({ name }) => name)).toEqual(['Group', 'Levels', 'Sofa']);
 });
 

@@ -17,8 +17,6 @@ import { blendFromPsd, hasOtherChannels, psdAdjustmentToLayer } from './psdRules
 export interface PsdLosses {
   adjustments: number;
   effects: number;
-  /** Masks of groups. */
-  groupMasks: number;
   /** Blend modes that were replaced by a similar one. */
   blendModes: number;
   /** Texts that were converted to pixels. */
@@ -90,7 +88,7 @@ export function convertPsd(
   const scale = Math.min(1, maxSide / Math.max(psd.width, psd.height));
   const scaled = (value = 0) => Math.round(value * scale);
   const surfaces: PsdSurface[] = [];
-  const left: PsdLosses = { adjustments: 0, effects: 0, groupMasks: 0, blendModes: 0, texts: 0 };
+  const left: PsdLosses = { adjustments: 0, effects: 0, blendModes: 0, texts: 0 };
   const width = Math.max(1, scaled(psd.width));
   const height = Math.max(1, scaled(psd.height));
 
@@ -130,8 +128,8 @@ export function convertPsd(
       ...(source.clipping && { clipped: true as const }),
     };
     if (source.children) {
-      if (source.mask) left.groupMasks += 1;
-      return [{ ...shared, type: 'group', children: source.children.flatMap(convert), collapsed: !source.opened }];
+      const children = source.children.flatMap(convert);
+      return [{ ...shared, type: 'group', children, collapsed: !source.opened, ...maskOf(id, source) }];
     }
     if (source.adjustment) {
       const adjustment = psdAdjustmentToLayer(source.adjustment);

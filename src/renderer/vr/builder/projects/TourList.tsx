@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { VrProjectListEntry, VrTeamProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { freeCopyName } from '../../../../shared/records/texts.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import card from '../../../ui/card.module.css';
@@ -90,6 +91,8 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
       await work();
     } catch (error) {
       addToast({ type: 'error', title: failed, message: failureText(messageOf(error)) });
+      // A tour that could not be sent completely is in the list, too. Without it, the user would create another one.
+      void reload();
     } finally {
       setBusy(false);
     }
@@ -98,7 +101,9 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
     run(() => keepPhotosWhile(() => createTour(t('untitled'), language, organizationId)), t('list.createFailed'));
   const duplicate = (entry: Entry) =>
     run(async () => {
-      const sent = { ...targetOf(entry), organizationId, title: t('list.copyName', { name: entry.title }) };
+      const titles = entries.map((other) => other.title);
+      const title = freeCopyName(entry.title, titles, (name) => t('list.copyName', { name }));
+      const sent = { ...targetOf(entry), organizationId, title };
       const { project } = answerOf(await invokeMain('vr-builder:duplicate-project', sent));
       // The main process has opened the copy, so colleagues could not edit it.
       if (hasCloudCopy(project)) await releaseTour(project.id);
@@ -161,7 +166,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
             {t('vrPublishing:manage')}
           </Button>
           <RefreshButton refresh={refresh} />
-          {entries.length > 0 && createButton}
+          {(entries.length > 0 || hasFailed) && createButton}
         </VrTopBar>
         <main className={styles.content}>
           <ListState

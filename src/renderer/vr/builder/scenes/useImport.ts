@@ -1,6 +1,8 @@
 import { useStore } from 'zustand';
+import { memberOf } from '../../../../shared/vr/values.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { importProgress, importScenes, PICTURES } from '../tour/importFiles.ts';
+import { tourSession } from '../tour/tourSession.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 
 const TEXT_FIELDS = 'input:not([type="checkbox"], [type="range"], [readonly]), textarea, [contenteditable="true"]';
@@ -13,7 +15,9 @@ export function useImport() {
     const firstId = await importScenes(files, typeId);
     // An import can take minutes. The rest of a name that the user is typing would go to the new scene.
     const isTyping = document.activeElement?.matches(TEXT_FIELDS);
-    if (firstId && !isTyping) showScene(firstId);
+    // The import may have been undone, or another tour opened.
+    const { project } = tourSession.store.getState();
+    if (firstId && !isTyping && project && memberOf(project.scenes, firstId)) showScene(firstId);
   };
   return { add, choose: async () => add(await chooseFiles(PICTURES)), progress, isBusy: progress !== null };
 }

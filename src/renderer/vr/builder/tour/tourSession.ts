@@ -298,7 +298,8 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     async saveAsCopy(title: string): Promise<string> {
       let { project } = store.getState();
       if (!project) throw codedError('vr_project_not_found');
-      const created = answerOf(await invoke('vr-builder:create-project', { title, persist: true }));
+      // Not stored yet: if the content can't be saved, every attempt would leave an empty tour.
+      const created = answerOf(await invoke('vr-builder:create-project', { title }));
       const { id, createdAt } = created.project;
       let copied: VrProject;
       do {

@@ -40,7 +40,7 @@ export function collectOfficeLinkCandidates(nodes: readonly BoardNode[]): PageOf
     if (type !== 'officeFileNode' || !kind || !isPageOfficeLinkFileId(fileId) || candidates.has(fileId)) continue;
     candidates.set(fileId, { fileId, name: textOf(data.title), kind });
   }
-  const compare = new Intl.Collator('ko').compare;
+  const compare = new Intl.Collator('ko', { numeric: true }).compare;
   return [...candidates.values()].sort((a, b) => compare(a.name, b.name));
 }
 

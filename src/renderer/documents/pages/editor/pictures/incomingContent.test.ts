@@ -181,8 +181,9 @@ test('undo cancels an image that is still being copied instead of reverting the 
   editor.insertInlineContent('!');
   pasteWithPictures(clipboard({}, [new File(['png'], 'image.png', { type: 'image/png' })]), editor);
   pasteWithPictures(clipboard({ 'text/html': '<img src="https://shop.example/oak.jpg">' }), editor);
-  undo(editor);
-  undo(editor);
+  editor.setTextCursorPosition('first', 'end');
+  editor.insertInlineContent('?');
+  for (const _ of ['the question mark', 'the link', 'the photo']) undo(editor);
   await waitForInserts();
   expect(shown(editor).filter(Boolean)).toEqual(['first', 'second!']);
 });

@@ -1,4 +1,5 @@
 /** Computes axis ranges and formats numbers. */
+import { divisorOf } from '../../../../../shared/office/cellText.ts';
 import { formatExcelDate, isDateFormat } from '../../charts/excelDates.ts';
 import type { ChartAxis } from '../../model/chart.ts';
 
@@ -65,11 +66,11 @@ export function formatChartNumber(value: number, format?: string): string {
   const pattern = /[#0?][#0?,.]*/.exec(section)?.[0];
   if (!pattern) return String(value);
   const digits = (/\.([0#?]+)/.exec(pattern)?.[1] ?? '').length;
-  const size = Math.abs(value) * (section.includes('%') ? 100 : 1);
+  const size = (Math.abs(value) * (section.includes('%') ? 100 : 1)) / divisorOf(pattern);
   const number = size.toLocaleString('en-US', {
     minimumFractionDigits: digits,
     maximumFractionDigits: digits,
-    useGrouping: pattern.includes(','),
+    useGrouping: /,[#0?]/.test(pattern),
   });
   const around = section.split(pattern).map((text) => text.replace(/_.|\*./g, '').replace(/["\\]/g, ''));
   return `${value < 0 && !negative ? '-' : ''}${around[0] ?? ''}${number}${around[1] ?? ''}`;

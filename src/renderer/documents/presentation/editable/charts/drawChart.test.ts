@@ -6,14 +6,15 @@ test('labels the second value axis, whose lines would be read with the values of
   const chart = {
     kind: 'bar',
     categories: ['March', 'April'],
-    series: [{ values: [1000, 4000] }, { values: [0.1, 0.4], plotKind: 'line', secondaryAxis: true }],
-    valAxis: {},
+    series: [{ values: [1_000_000, 4_000_000] }, { values: [0.1, 0.4], plotKind: 'line', secondaryAxis: true }],
+    // In thousands.
+    valAxis: { numFmt: '#,##0,' },
     valAxis2: { numFmt: '0%', title: 'Share' },
   } as unknown as ChartModel;
   const box = { x: 0, y: 0, w: 800, h: 600, angle: 0, flipH: false, flipV: false };
   const texts = drawChart(chart, box, 2).flatMap((object) => ('text' in object ? [object] : []));
   const leftOf = (wanted: string) => texts.find(({ text }) => text === wanted)?.left ?? Number.NaN;
-  expect(leftOf('4000')).toBeLessThan(leftOf('March'));
+  expect(leftOf('4,000')).toBeLessThan(leftOf('March'));
   expect(leftOf('40%')).toBeGreaterThan(leftOf('April'));
   expect(leftOf('Share')).toBeGreaterThan(leftOf('40%'));
 });
