@@ -1,0 +1,37 @@
+/**
+ * Types at random in an editor and compares the result with what the keys do in every office program.
+ * `nice npx node scripts/typing.ts <editor> [seed] [minutes] [actions in a round]`; the same seed repeats the same actions.
+ */
+import { signUp, startLocalCloud, startProgram } from '../tests/support/program.ts';
+import { TYPING_EDITORS } from '../tests/support/typing/editors.ts';
+
+/** Enough to reduce a round of 60 actions to the few that matter. */
+const REPEATS = 40;
+
+const [name = '', seed = '1', minutes = '10', actions = '60'] = process.argv.slice(2);
+const typeIn = TYPING_EDITORS[name];
+if (!typeIn) {
+  console.error(`Name one of these editors: ${Object.keys(TYPING_EDITORS).join(', ')}`);
+  process.exit(2);
+}
+const cloud = await startLocalCloud();
+const program = await startProgram({ cloud });
+const page = await program.page('main');
+await page.setViewportSize({ width: 1400, height: 900 });
+await signUp(program, { email: 'typist@example.com', password: 'correct horse 1' });
+await page.getByRole('button', { name: '건너뛰기', exact: true }).click();
+const problems = await typeIn(
+  { cloud, program, page },
+  {
+    seed,
+    actionsInRound: Number(actions),
+    rounds: Infinity,
+    endAt: Date.now() + Number(minutes) * 60_000,
+    repeats: REPEATS,
+    log: console.log,
+  },
+);
+for (const problem of problems) console.error(`${problem}\n`);
+await program.kill();
+await cloud.stop();
+process.exit(problems.length > 0 ? 1 : 0);
