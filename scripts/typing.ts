@@ -2,7 +2,8 @@
  * Types at random in an editor and compares the result with what the keys do in every office program.
  * `nice npx node scripts/typing.ts <editor> [seed] [minutes] [actions in a round]`; the same seed repeats the same actions.
  */
-import { signUp, startLocalCloud, startProgram } from '../tests/support/program.ts';
+import { startLocalCloud, startProgram } from '../tests/support/program.ts';
+import { openDesk } from '../tests/support/typing/desk.ts';
 import { TYPING_EDITORS } from '../tests/support/typing/editors.ts';
 
 /** Enough to reduce a round of 60 actions to the few that matter. */
@@ -18,19 +19,14 @@ const cloud = await startLocalCloud();
 const program = await startProgram({ cloud });
 const page = await program.page('main');
 await page.setViewportSize({ width: 1400, height: 900 });
-await signUp(program, { email: 'typist@example.com', password: 'correct horse 1' });
-await page.getByRole('button', { name: '건너뛰기', exact: true }).click();
-const problems = await typeIn(
-  { cloud, program, page },
-  {
-    seed,
-    actionsInRound: Number(actions),
-    rounds: Infinity,
-    endAt: Date.now() + Number(minutes) * 60_000,
-    repeats: REPEATS,
-    log: console.log,
-  },
-);
+const problems = await typeIn(await openDesk(cloud, program), {
+  seed,
+  actionsInRound: Number(actions),
+  rounds: Infinity,
+  endAt: Date.now() + Number(minutes) * 60_000,
+  repeats: REPEATS,
+  log: console.log,
+});
 for (const problem of problems) console.error(`${problem}\n`);
 await program.kill();
 await cloud.stop();
