@@ -1,0 +1,79 @@
+/** Sends keys and clicks as people do: one after another with short pauses, without waiting for their effect. */
+import { setTimeout as wait } from 'node:timers/promises';
+import type { CDPSession, Page } from 'playwright-core';
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+/** A key such as "Control+z", a typed text, a click, or a drag from one point to another. */
+export type Stroke = string | { text: string } | { at: Point; to?: Point; keys?: ('Shift' | 'Control')[]; count?: number };
+
+export interface Typist {
+  send(strokes: readonly Stroke[]): Promise<void>;
+}
+
+const LONGEST_PAUSE_MS = 150;
+const HANGUL = /[가-힣]/;
+
+export async function createTypist(page: Page, random: () => number): Promise<Typist> {
+  const session = await page.context().newCDPSession(page);
+  const pause = () => wait(random() * LONGEST_PAUSE_MS);
+  /** The last syllable stays in composition until the next key. A click leaves it to the browser. */
+  let composed = '';
+
+  async function endComposition(): Promise<void> {
+    if (composed) await session.send('Input.insertText', { text: composed });
+    composed = '';
+  }
+
+  async function type(text: string): Promise<void> {
+    for (const letter of text) {
+      await endComposition();
+      if (HANGUL.test(letter)) {
+        await compose(session, letter, pause);
+        composed = letter;
+      } else await page.keyboard.press(letter === ' ' ? 'Space' : letter);
+      await pause();
+    }
+  }
+
+  async function point({ at, to, keys = [], count = 1 }: Exclude<Stroke, string | { text: string }>): Promise<void> {
+    composed = '';
+    for (const key of keys) await page.keyboard.down(key);
+    await page.mouse.move(at.x, at.y);
+    if (to) {
+      await page.mouse.down();
+      await page.mouse.move(to.x, to.y, { steps: 5 });
+      await page.mouse.up();
+    } else await page.mouse.click(at.x, at.y, { clickCount: count });
+    for (const key of keys) await page.keyboard.up(key);
+  }
+
+  return {
+    async send(strokes) {
+      for (const stroke of strokes) {
+        if (typeof stroke === 'string') {
+          await endComposition();
+          await page.keyboard.press(stroke);
+        } else if ('text' in stroke) await type(stroke.text);
+        else await point(stroke);
+        await pause();
+      }
+    },
+  };
+}
+
+/** Sends the same events as the Korean input method: each key changes the syllable in composition. */
+async function compose(session: CDPSession, syllable: string, pause: () => Promise<void>): Promise<void> {
+  const letters = [...syllable.normalize('NFD')];
+  for (const count of letters.keys()) {
+    const text = letters.slice(0, count + 1).join('').normalize('NFC');
+    const key = { key: 'Process', code: 'KeyR', windowsVirtualKeyCode: 229 };
+    await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+    await session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+    if (count > 0) await pause();
+  }
+}
