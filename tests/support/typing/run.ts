@@ -30,29 +30,37 @@ export interface TypingOptions {
   endAt?: number;
   /** How often a failed round is repeated to find the actions that matter. */
   repeats?: number;
+  /** Compares the screen after each action. This finds mistakes of the model faster, but misses faults of quick work. */
+  isStepwise?: boolean;
   log?: (line: string) => void;
 }
 
 const SETTLE_MS = 20_000;
+const STEP_SETTLE_MS = 3_000;
 const POLL_MS = 250;
 
 /** Returns a description of each failed round. */
 export async function runTyping<State, Action>(
   editor: TypingEditor<State, Action>,
-  { seed, actionsInRound, rounds, endAt = Infinity, repeats = 0, log = () => undefined }: TypingOptions,
+  options: TypingOptions,
 ): Promise<string[]> {
+  const { seed, actionsInRound, rounds, endAt = Infinity, repeats = 0, isStepwise = false, log = () => undefined } = options;
   const problems: string[] = [];
   for (let round = 1; round <= rounds && Date.now() < endAt; round += 1) {
     const random = seededRandom(`${seed}/${round}`);
     const actions: Action[] = [];
-    const difference = await playRound(editor, (state) => {
+    const chooseNext = (state: State) => {
       if (actions.length === actionsInRound) return null;
       const action = editor.choose(state, random);
       actions.push(action);
       return action;
-    });
+    };
+    const difference = await playRound(editor, chooseNext, isStepwise);
     log(`Round ${round}: ${actions.length} actions, ${difference ? 'different' : 'as expected'}`);
-    if (difference) problems.push(await describeShortest(editor, { actions, difference, repeats }));
+    if (!difference) continue;
+    const problem = await describeShortest(editor, { actions, difference, repeats });
+    log(problem);
+    problems.push(problem);
   }
   return problems;
 }
@@ -61,6 +69,7 @@ export async function runTyping<State, Action>(
 async function playRound<State, Action>(
   editor: TypingEditor<State, Action>,
   nextAction: (state: State) => Action | null,
+  isStepwise = false,
 ): Promise<string | null> {
   let state = await editor.open();
   for (let action = nextAction(state); action !== null; action = nextAction(state)) {
@@ -68,6 +77,9 @@ async function playRound<State, Action>(
     if (next === null) continue;
     await editor.perform(action, state);
     state = next;
+    const shown = editor.contentOf(state);
+    const found = isStepwise ? await waitForContent(() => editor.readScreen(), shown, STEP_SETTLE_MS) : null;
+    if (found) return `Expected: ${JSON.stringify(shown)}\nScreen: ${JSON.stringify(found.content)}`;
   }
   const expected = editor.contentOf(state);
   for (const [place, read] of Object.entries({ Screen: editor.readScreen, Stored: editor.readStored })) {
@@ -78,8 +90,12 @@ async function playRound<State, Action>(
 }
 
 /** Returns null as soon as the content is as expected, or the last content after some time. */
-async function waitForContent(read: () => Promise<unknown>, expected: unknown): Promise<{ content: unknown } | null> {
-  const deadline = Date.now() + SETTLE_MS;
+async function waitForContent(
+  read: () => Promise<unknown>,
+  expected: unknown,
+  patience = SETTLE_MS,
+): Promise<{ content: unknown } | null> {
+  const deadline = Date.now() + patience;
   for (;;) {
     const content = await read();
     if (isDeepStrictEqual(content, expected)) return null;
