@@ -121,8 +121,8 @@ async function cutAndPaste(source: Source, target: string): Promise<string[]> {
   const expected = target.startsWith('board_own') ? ['sheet', 'file'] : [];
   expect(trashed.map(({ kind }) => kind)).toEqual(expected);
   for (const [index, kind] of Object.entries({ 1: 'sheet', 4: 'file' })) {
-    const isRestored = await call(source.user, 'rpc_board_item_restore', kind, source.ids[Number(index)]);
-    expect(isRestored.success === true).toBe(expected.length > 0);
+    const restored = await call(source.user, 'rpc_board_item_restore', kind, source.ids[Number(index)]);
+    expect(restored).toEqual({ success: true });
   }
   return copies;
 }
