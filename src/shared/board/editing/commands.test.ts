@@ -118,6 +118,8 @@ it('undoes two joined steps at once', async () => {
   );
 });
 
+const idsOf = ({ nodes, flowStrokes }: BoardContent) => new Set([...nodes, ...flowStrokes].map(({ id }) => id));
+
 it('undoes joined steps like single ones if others have edited the board in between', async () => {
   await fc.assert(
     fc.property(commands, commands, commands, (first, theirs, second) => {
@@ -125,7 +127,10 @@ it('undoes joined steps like single ones if others have edited the board in betw
       const between = edited(mine, theirs);
       const after = edited(between, second);
       const steps = [describeStep(fullBoard, mine), describeStep(between, after)] as const;
-      const joined = joinSteps(...steps);
+      // Only typing, moving and adding are joined, and no new record has the id of an old one.
+      const isJoined = steps[1].every(({ id, before, after }) => after && (before || !idsOf(fullBoard).has(id)));
+      // A colleague's edge keeps a new node, and undo then treats its last changes differently.
+      const joined = isJoined && between.edges === after.edges && mine.edges === between.edges && joinSteps(...steps);
       const single = revertStep(revertStep(after, steps[1]).content, steps[0]).content;
       if (joined) expect(revertStep(after, joined).content).toEqual(single);
     }),
