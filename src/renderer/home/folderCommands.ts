@@ -14,7 +14,7 @@ import { addToast, confirm } from '../ui/index.ts';
 export async function createFolder(name: string): Promise<void> {
   const openNext = openPageFromHere();
   const id = createFolderId();
-  await change(async () => openNext('home', { in: await projectActions.createFolder(name, { id }) }));
+  await change(async () => openNext('home', { in: await projectActions.createFolder(name, { id }) }), 'create-folder');
 }
 
 export async function createTeamFolder(beside: ProjectRecord, name: string): Promise<void> {
@@ -33,7 +33,7 @@ export async function createTeamFolder(beside: ProjectRecord, name: string): Pro
 }
 
 export async function renameFolder(folderId: FolderId, name: string): Promise<void> {
-  await change(() => projectActions.renameFolder(folderId, name));
+  await change(() => projectActions.renameFolder(folderId, name), `rename-${folderId}`);
 }
 
 export async function deleteFolder(folder: ProjectRecord): Promise<void> {
@@ -62,5 +62,5 @@ export async function deleteFolder(folder: ProjectRecord): Promise<void> {
     // The user may have deleted a folder that isn't open, or gone to another page in the meantime.
     const { route, params } = placeOf(location.hash);
     if (route === 'home' && params.in === folder.id) openPage('home');
-  });
+  }, `delete-${folder.id}`);
 }

@@ -2,14 +2,15 @@ import { expect, it, vi } from 'vitest';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { i18n } from '../../locales/index.ts';
-import { createProject } from '../../project/commands/projectCommands.ts';
+import { copyProject, createProject } from '../../project/commands/projectCommands.ts';
 import { projectActions } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { noteCanvases } from '../../project/state/canvasLists.ts';
 import { copyBoard, createBoard, keepAsNewProject, moveBoard } from './boardCommands.ts';
 
-const { opened, showChangeFailure, keepFilesOfOthers } = vi.hoisted(() => ({
+const { opened, dismissToast, showChangeFailure, keepFilesOfOthers } = vi.hoisted(() => ({
   opened: vi.fn(),
+  dismissToast: vi.fn(),
   showChangeFailure: vi.fn(),
   keepFilesOfOthers: vi.fn(async () => {}),
 }));
@@ -18,6 +19,7 @@ vi.mock('../../board/clipboard/clipboardDocuments.ts', async (readOriginal) => (
   keepFilesOfOthers,
 }));
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => opened, openPage: opened }));
+vi.mock('../../ui/index.ts', async (readOriginal) => ({ ...(await readOriginal<object>()), dismissToast }));
 vi.mock('../../project/commands/changeFailure.ts', () => ({ showChangeFailure }));
 vi.mock('../../platform/pages/earlyInput.ts', () => ({ keepInputWhile: (create: () => unknown) => create() }));
 
@@ -42,6 +44,24 @@ it('numbers further copies of a board', async () => {
   await copyBoard('project', kitchen, { id: 'project', name: 'House' } as never);
   expect(copy).toHaveBeenCalledWith(expect.objectContaining({ name: 'Kitchen', copySuffix: ' copy 2' }));
 });
+
+it.each([
+  ['project', 'copyProject', () => copyProject('project', 'House')],
+  ['board', 'copyBoard', () => copyBoard('project', { id: 'a', name: 'Kitchen' } as never, { id: 'project' } as never)],
+] as const)(
+  'removes the notice of a failed copy of a %s when the user has copied it again',
+  async (_, action, copy) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    vi.spyOn(projectActions, action)
+      .mockRejectedValueOnce(new Error('fetch failed'))
+      .mockResolvedValue({ isWhole: true } as never);
+    dismissToast.mockClear();
+    await copy();
+    expect(dismissToast).not.toHaveBeenCalledWith('project-change');
+    await copy();
+    expect(dismissToast).toHaveBeenCalledWith('project-change');
+  },
+);
 
 it('sends the current list of boards when a move is tried again', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});

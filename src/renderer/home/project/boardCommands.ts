@@ -8,7 +8,7 @@ import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
-import { showChangeFailure } from '../../project/commands/changeFailure.ts';
+import { change } from '../../project/commands/projectCommands.ts';
 import { projectActions, syncSupabaseProjects } from '../../project/index.ts';
 import type { LostEdits } from '../../project/live/lostEdits.ts';
 import { removeUnsentEdits } from '../../project/live/unsentEdits.ts';
@@ -34,13 +34,13 @@ export async function createBoard(boardId: ProjectId): Promise<void> {
       attempt(async () => {
         await projectActions.createBoard(boardId, name, canvas);
         openNext('board', { id: boardId, canvas });
-      }),
+      }, `create-${boardId}`),
     ),
   );
 }
 
 export async function renameBoard(boardId: ProjectId, canvasId: BoardId, name: string): Promise<void> {
-  await attempt(() => projectActions.renameBoard(boardId, canvasId, name));
+  await attempt(() => projectActions.renameBoard(boardId, canvasId, name), `rename-${canvasId}`);
 }
 
 /** Copies the board to another project, or duplicates it in its own. */
@@ -60,7 +60,7 @@ export async function copyBoard(
     const actions = [{ label: i18n.t('common:boardList.open'), onClick: openCopy }];
     if (isWhole) addToast({ type: 'success', message: t('boards.copied', { project: target.name }), actions });
     else addToast({ type: 'warning', message: t('boards.copiedWithoutEdits'), duration: 0, actions });
-  });
+  }, `copy-${id}`);
   dismissToast(toast);
 }
 
@@ -85,7 +85,7 @@ export async function trashBoard(boardId: ProjectId, canvasId: BoardId): Promise
       actions: [{ label: i18n.t('common:boardList.undo'), onClick: () => void restoreBoard(boardId, canvasId) }],
       replaceKey: `board-trash-${canvasId}`,
     });
-  });
+  }, `trash-${canvasId}`);
 }
 
 export async function restoreBoard(boardId: ProjectId, canvasId: BoardId): Promise<void> {
@@ -123,7 +123,7 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
       // A deleted board was closed together with its local copy.
       if (!board.isClosed()) board.thaw();
     }
-  });
+  }, `keep-${boardId}`);
 }
 
 /** Deletes the local copy of a project, or of one of its boards, that no longer exists on the server. */
@@ -137,15 +137,15 @@ export async function removeFromComputer(boardId: ProjectId, canvasId?: BoardId)
   });
 }
 
-export async function attempt(task: () => Promise<unknown>): Promise<void> {
-  try {
-    await task();
-  } catch (error) {
-    console.warn('[boards] a change failed:', error);
-    const title = i18n.t('common:boardList.changeFailed');
-    const replaceKey = 'project-change';
-    if (isBoardCanvasFull(error))
-      addToast({ type: 'error', title, message: i18n.t('project:boards.full'), replaceKey });
-    else await showChangeFailure(title, error, { retry: () => attempt(task) });
-  }
+/** Repeating the same change with the same `name` removes the notice of its failure. */
+export async function attempt(task: () => Promise<unknown>, name?: string): Promise<void> {
+  await change(async () => {
+    try {
+      await task();
+    } catch (error) {
+      if (!isBoardCanvasFull(error)) throw error;
+      const title = i18n.t('common:boardList.changeFailed');
+      addToast({ type: 'error', title, message: i18n.t('project:boards.full'), replaceKey: 'boards-full' });
+    }
+  }, name);
 }

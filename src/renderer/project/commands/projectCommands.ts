@@ -42,12 +42,16 @@ export async function createProjectForResults(onCreated: (boardId: ProjectId) =>
 function addProject(wish: Pick<NewProject, 'folderId' | 'open'>, onCreated: (boardId: ProjectId) => void) {
   const name = freeProjectName(i18n.t('common:boardList.newName'));
   const newId = createBoardId();
-  return tellFailure(i18n.t('common:boardList.createFailed'), async () => {
-    const id = await projectActions.createProject({ ...wish, id: newId, name });
-    onCreated(id);
-    // Don't await this: clicking the button again does nothing until the task ends.
-    void nameFirstBoard(id);
-  });
+  return tellFailure(
+    i18n.t('common:boardList.createFailed'),
+    async () => {
+      const id = await projectActions.createProject({ ...wish, id: newId, name });
+      onCreated(id);
+      // Don't await this: clicking the button again does nothing until the task ends.
+      void nameFirstBoard(id);
+    },
+    'create-project',
+  );
 }
 
 function freeProjectName(name: string): string {
@@ -129,7 +133,7 @@ export async function copyProject(boardId: ProjectId, name: string): Promise<voi
     const { isWhole } = await projectActions.copyProject(boardId, title, requestId);
     if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
     else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
-  });
+  }, `copy-${boardId}`);
   dismissToast(toast);
 }
 
