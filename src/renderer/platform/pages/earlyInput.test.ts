@@ -107,6 +107,17 @@ test('keeps a drop during the creation for the created document only', async () 
   expect(await received()).toEqual([]);
 });
 
+test('does not add a drop for a new document to another one that the user opens before', async () => {
+  const created = Promise.withResolvers<void>();
+  const creation = keepInputWhile(() => created.promise);
+  drop(document.querySelector('main') as Element);
+  await open('#/board?id=b');
+  expect(addToast).toHaveBeenCalledTimes(1);
+  created.resolve();
+  await creation;
+  expect(await received()).toEqual([]);
+});
+
 test('keeps keys for the created document out of the open one, unless the user clicks into it again', async () => {
   const open = document.querySelector('section') as HTMLElement;
   const leaveWorkArea = followWorkArea(open);

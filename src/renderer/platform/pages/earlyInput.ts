@@ -30,6 +30,8 @@ const TYPING_PAUSE_MS = 400;
 
 let early: EarlyInput | null = null;
 let creations = 0;
+/** The creations that have not opened their document yet. */
+let unfinished = 0;
 
 /** From now on, the input is kept whenever the window opens a document. The window may already start with one. */
 export function followOpenedDocuments(): void {
@@ -37,7 +39,8 @@ export function followOpenedDocuments(): void {
   addEventListener('hashchange', ({ oldURL, newURL }) => {
     const opened = documentIn(newURL);
     if (opened === documentIn(oldURL)) return;
-    if (creations === 0 || !opened) dropEarlyInput();
+    // If no creation has ended, the user has gone to another document, and the input was not meant for that one.
+    if (creations === unfinished || !opened) dropEarlyInput();
     if (opened) keepEarlyInput();
   });
 }
@@ -48,9 +51,11 @@ export async function keepInputWhile<Result>(create: () => Promise<Result>): Pro
   const left = workArea.current;
   keepEarlyInput(left);
   creations += 1;
+  unfinished += 1;
   try {
     return await create();
   } finally {
+    unfinished -= 1;
     // The `hashchange` event of the new document comes later and must still find the input.
     setTimeout(() => {
       creations -= 1;
