@@ -50,7 +50,7 @@ export interface ViewerEditing extends HotspotEditing {
   isPlacing: boolean;
   onPanoramaPress(coords: ViewAngles): void;
   onOverlayMove(key: VrOverlayKey, position: VrOverlayPosition): void;
-  /** Receives the controller of the panorama, and null when it is destroyed. */
+  /** Receives the controller while the panorama of the scene is visible, and otherwise null. */
   onPanorama(panorama: PanoramaController | null): void;
 }
 
@@ -100,27 +100,35 @@ export function TourViewer(props: TourViewerProps) {
     withMotion: !prefersLessMotion(),
   });
 
+  /** While the next panorama is loading, the previous one is still visible. Its angles mean nothing in this scene. */
+  const isSceneShown = shownId === sceneId;
   const onPanorama = editing?.onPanorama;
   useEffect(() => {
-    onPanorama?.(panorama);
+    onPanorama?.(isSceneShown ? panorama : null);
     return () => onPanorama?.(null);
-  }, [panorama, onPanorama]);
+  }, [panorama, isSceneShown, onPanorama]);
   useEffect(() => {
     if (!panorama || !scene || !shownId || !hasStarted || hasPlayedIntro.current) return;
     hasPlayedIntro.current = true;
     void panorama.lookTo(resolveVrSceneInitialView(scene), VR_VIEWER_INTRO_ANIMATION_DURATION_MS);
   }, [panorama, scene, shownId, hasStarted]);
 
+  /** Counts the chosen scenes. A click during the zoom to a hotspot replaces the scene that it leads to. */
+  const latestChoice = useRef(0);
   const openScene = (id: string) => {
+    latestChoice.current += 1;
     setInfo(null);
     setOwnSceneId(id);
     onSceneChange?.(id);
   };
   const follow = async ({ target, yaw, pitch }: VrLinkHotspot) => {
     if (target === null || !memberOf(tour.scenes, target)) return;
+    latestChoice.current += 1;
+    const own = latestChoice.current;
     if (panorama && !editing && !prefersLessMotion()) {
       const fov = panorama.view().fov * VR_VIEWER_SCENE_TRANSITION_ZOOM_FACTOR;
       await panorama.lookTo({ yaw, pitch: pitch / 2, fov }, VR_VIEWER_SCENE_TRANSITION_ZOOM_OUT_MS);
+      if (own !== latestChoice.current) return;
     }
     openScene(target);
   };
@@ -137,15 +145,16 @@ export function TourViewer(props: TourViewerProps) {
   const press = (event: MouseEvent) => {
     const start = pressed.current;
     const isDrag = !start || Math.hypot(event.clientX - start.x, event.clientY - start.y) > CLICK_THRESHOLD_PX;
-    if (isDrag || !editing) return;
+    if (isDrag || !editing || !isSceneShown) return;
     const coords = panorama?.screenToViewCoordinates(event);
     if (coords) editing.onPanoramaPress(coords);
   };
   const turnByKey = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || event.ctrlKey || event.metaKey || event.altKey) return;
     const turn = KEY_TURNS[event.key];
-    if (event.key === 'Enter' && editing?.isPlacing && panorama) editing.onPanoramaPress(panorama.view());
-    else if (turn) panorama?.turnBy(turn);
+    if (event.key === 'Enter' && editing?.isPlacing && panorama) {
+      if (isSceneShown) editing.onPanoramaPress(panorama.view());
+    } else if (turn) panorama?.turnBy(turn);
     else if (event.key === '+' || event.key === '=') panorama?.zoomBy(1);
     else if (event.key === '-') panorama?.zoomBy(-1);
     else return;
@@ -174,7 +183,7 @@ export function TourViewer(props: TourViewerProps) {
           onClick={press}
           onKeyDown={turnByKey}
         />
-        {panorama && scene && shownId === sceneId && hasStarted && (
+        {panorama && scene && isSceneShown && hasStarted && (
           <div className={styles.hotspots}>
             <NadirPatch panorama={panorama} asset={scene.nadirPatch} />
             <SceneHotspots
@@ -201,7 +210,7 @@ export function TourViewer(props: TourViewerProps) {
             )}
           </div>
         )}
-        {!message && hasStarted && shownId !== sceneId && (
+        {!message && hasStarted && !isSceneShown && (
           <div className={styles.loading} role="progressbar" aria-label={texts.loading} />
         )}
         {panorama && hasStarted && (

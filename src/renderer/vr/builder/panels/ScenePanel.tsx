@@ -48,6 +48,10 @@ export function ScenePanel() {
         };
       }),
     );
+  const setLimitHere = (side: 'leftYaw' | 'rightYaw', other: 'leftYaw' | 'rightYaw') => {
+    const view = currentView();
+    if (view) setLimits({ [side]: view.yaw, enabled: limits[other] !== null });
+  };
   // Starts from the current options, because the user may edit others while a panorama is being imported.
   const setOptions = (change: (options: readonly VrIndividualOption[]) => VrIndividualOption[], name?: string) =>
     edit(
@@ -101,18 +105,10 @@ export function ScenePanel() {
       <Section title={t('scene.limits')}>
         <p className={styles.note}>{t('scene.limitsNote')}</p>
         <div className={styles.row} data-even>
-          <Button
-            size="sm"
-            icon={ArrowLeftToLine}
-            onClick={() => setLimits({ leftYaw: currentView()?.yaw ?? null, enabled: limits.rightYaw !== null })}
-          >
+          <Button size="sm" icon={ArrowLeftToLine} onClick={() => setLimitHere('leftYaw', 'rightYaw')}>
             {t('scene.setLeft')}
           </Button>
-          <Button
-            size="sm"
-            icon={ArrowRightToLine}
-            onClick={() => setLimits({ rightYaw: currentView()?.yaw ?? null, enabled: limits.leftYaw !== null })}
-          >
+          <Button size="sm" icon={ArrowRightToLine} onClick={() => setLimitHere('rightYaw', 'leftYaw')}>
             {t('scene.setRight')}
           </Button>
         </div>
