@@ -7,8 +7,8 @@ import { useSession } from '../../platform/session/session.ts';
 import { addToast, Button, confirm } from '../../ui/index.ts';
 import { type SourceProblem, sourceProblemOf } from './sourceState.ts';
 import { failureText } from './tour/failureText.ts';
-import type { OpenTarget } from './tour/openTour.ts';
-import { answerOf, targetOf, tourSession, useTour } from './tour/tourSession.ts';
+import { type OpenTarget, releaseTour } from './tour/openTour.ts';
+import { answerOf, hasCloudCopy, targetOf, tourSession, useTour } from './tour/tourSession.ts';
 import styles from './Workspace.module.css';
 
 const STATUS_MS = 10_000;
@@ -40,17 +40,21 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
       setBusy(false);
     }
   };
+  /** Copying a large tour takes a while. It must not replace the tour that the user has opened since. */
+  const hasLeft = () => tourSession.store.getState().project?.id !== project.id;
   const copy = async () => {
     const title = t('source.copyName', { name: project.title });
     if (tourSession.store.getState().hasUnsaved) {
       // The main process only has the saved version. Edits that exist only in this window have to be copied from here.
       const id = await tourSession.saveAsCopy(title);
+      if (hasLeft()) return;
       tourSession.discard();
       return onOpen({ projectId: id });
     }
     const duplicate = { projectId: project.id, title };
-    const { id } = answerOf(await invokeMain('vr-builder:duplicate-project', duplicate)).project;
-    await onOpen({ projectId: id });
+    const { project: copied } = answerOf(await invokeMain('vr-builder:duplicate-project', duplicate));
+    if (!hasLeft()) await onOpen({ projectId: copied.id });
+    else if (hasCloudCopy(copied)) await releaseTour(copied.id);
   };
   const takeCloudVersion = async () => {
     const isAgreed = await confirm({

@@ -43,7 +43,8 @@ function Builder() {
       await (id ? openTour(target) : keepPhotosWhile(() => openTour(target)));
       // Copies and restored tours of a team are opened without naming the team.
       const { project } = tourSession.store.getState();
-      setPlace(project?.teamSource?.organizationId ?? OWN_TOURS);
+      // Without a project, the user has started to create a tour in the meantime, and is still in the same list.
+      if (project) setPlace(project.teamSource?.organizationId ?? OWN_TOURS);
     } catch (error) {
       // The user has chosen another tour in the meantime, which ends this request with an error.
       if (newest.current !== target) return;

@@ -26,6 +26,7 @@ export async function openTour(target: OpenTarget): Promise<void> {
 }
 
 export async function createTour(title: string, language: 'ko' | 'en', organizationId?: string): Promise<void> {
+  const openCreated = tourSession.openWhenCreated();
   const sent = { title, organizationId, persist: true };
   const { project, ...source } = answerOf(await invokeMain('vr-builder:create-project', sent));
   // Visitors see the name of the base option set and the texts of the form, which are Korean in a new tour.
@@ -37,7 +38,9 @@ export async function createTour(title: string, language: 'ko' | 'en', organizat
     formConfig: withLeadFormTexts(project.formConfig, leadForm),
   };
   const named = answerOf(await invokeMain('vr-builder:save-config', { project: translated }));
-  tourSession.open({ ...source, project: named.project });
+  const isOpen = openCreated({ ...source, project: named.project });
+  // The main process has opened the tour, so colleagues could not edit it.
+  if (!isOpen && hasCloudCopy(named.project)) await releaseTour(named.project.id);
 }
 
 /** Asks first if files are still being added to the tour. Returns false if the tour stays open. */

@@ -211,3 +211,15 @@ it('ignores edits of a read-only tour', () => {
   session.edit(titled('x'));
   expect(session.store.getState()).toMatchObject({ hasUnsaved: false, project: { title: 'Loft' } });
 });
+
+it('keeps the tour open that the user has chosen while another one was being created', () => {
+  const { session } = start();
+  session.close();
+  const openCreated = session.openWhenCreated();
+  session.open({ project: createEmptyVrProject('Chosen') });
+  expect(openCreated({ project: createEmptyVrProject('Created') })).toBe(false);
+  expect(session.store.getState().project?.title).toBe('Chosen');
+  session.close();
+  expect(session.openWhenCreated()({ project: createEmptyVrProject('Created') })).toBe(true);
+  expect(session.store.getState().project?.title).toBe('Created');
+});

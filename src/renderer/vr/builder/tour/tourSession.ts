@@ -151,6 +151,21 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     store.setState({ ...EMPTY, project, source: sourceOf(source) }, true);
   }
 
+  /**
+   * Call it before a tour is created. The returned function opens that tour. It returns false if the user has opened
+   * another one in the meantime, which must stay open.
+   */
+  function openWhenCreated(): (created: { project: VrProject } & SourceStatus) => boolean {
+    opening += 1;
+    const current = opening;
+    store.setState({ isLoading: false });
+    return (created) => {
+      if (opening !== current) return false;
+      open(created);
+      return true;
+    };
+  }
+
   function clearRedo(): void {
     for (const { name } of future) discarded.add(name);
     future = [];
@@ -189,6 +204,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     flush,
 
     open,
+    openWhenCreated,
     load,
 
     close(): void {
