@@ -13,6 +13,7 @@ import { withFinalPicture } from '../../board/nodes/picture/finalPicture.ts';
 import { pictureView } from '../../board/nodes/picture/PictureNode.tsx';
 import { textOf } from '../../locales/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
+import { beginOpening } from '../../platform/pages/navigation.ts';
 import { addToast } from '../../ui/index.ts';
 import { IMAGE_EDITOR_TOOLS } from '../ai/editorTools.ts';
 import '../ai/resultDestination.ts';
@@ -28,18 +29,22 @@ const placeOf = ({ board, viewId }: BoardCanvasCore) => ({ boardId: board.boardI
 async function openNode(canvas: BoardCanvasCore, node: BoardNode, tool?: 'crop'): Promise<void> {
   const saved = imageDocRefOf(node);
   if (!saved) return openPicture(canvas, node);
+  const isWanted = beginOpening();
   const outcome = await copyDocument(canvas.board.boardId, node);
-  if (outcome === 'copied')
-    openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label), tool });
-  else {
+  if (outcome === 'copied') {
+    if (isWanted())
+      openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label), tool });
+  } else {
     const text = outcome === 'offline' ? 'imageEditor:notices.notCopied' : 'imageEditor:notices.originalGone';
     addToast({ type: 'error', message: textOf(text) });
   }
 }
 
 async function openPicture(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
+  const isWanted = beginOpening();
   try {
-    openInEditor({ kind: 'picture', picture: await sourceOfNode(canvas, node) }, placeOf(canvas));
+    const picture = await sourceOfNode(canvas, node);
+    if (isWanted()) openInEditor({ kind: 'picture', picture }, placeOf(canvas));
   } catch (error) {
     addToast({ type: 'error', message: commonFailureTextOr(error, textOf('imageEditor:notices.unreadable')) });
   }

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import { openPageFromHere } from './navigation.ts';
+import { beginOpening, openPage, openPageFromHere } from './navigation.ts';
 
 test('a space typed while a new page is being created does not press the button again', () => {
   document.body.innerHTML = '<button>New page</button><input>';
@@ -11,4 +11,12 @@ test('a space typed while a new page is being created does not press the button 
   field?.focus();
   openPageFromHere();
   expect(document.activeElement, 'a text field keeps the focus').toBe(field);
+});
+
+test('opens only the last chosen item, and only if the user has not gone elsewhere', () => {
+  const isFirstWanted = beginOpening();
+  const isSecondWanted = beginOpening();
+  expect([isFirstWanted(), isSecondWanted()]).toEqual([false, true]);
+  openPage('home');
+  expect(isSecondWanted()).toBe(false);
 });

@@ -36,6 +36,19 @@ export function openPageFromHere(): typeof openPage {
   };
 }
 
+let latestOpening = 0;
+
+/**
+ * For pages of existing items that have to be prepared first, such as the settings of a result. The returned function
+ * returns false if the user has gone to another page in the meantime, or has chosen another item.
+ */
+export function beginOpening(): () => boolean {
+  const { hash } = location;
+  latestOpening += 1;
+  const own = latestOpening;
+  return () => own === latestOpening && location.hash === hash;
+}
+
 export function placeOf(hash: string): Place {
   const [route = '', query = ''] = hash.replace(/^#\/?/, '').split('?');
   return { route: route || HOME, params: Object.fromEntries(new URLSearchParams(query)) };

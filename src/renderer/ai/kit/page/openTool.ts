@@ -7,7 +7,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf as textIn } from '../../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
-import { openPage } from '../../../platform/pages/navigation.ts';
+import { beginOpening, openPage } from '../../../platform/pages/navigation.ts';
 import { openBoards, projects } from '../../../project/index.ts';
 import { findBoard } from '../../../project/state/projectsState.ts';
 import { addToast } from '../../../ui/index.ts';
@@ -48,6 +48,7 @@ export async function reopenResult(boardId: ProjectId, { data }: BoardNode): Pro
 }
 
 export async function reopenEntry(listed: HistoryEntry | string, inBoardId?: string): Promise<void> {
+  const isWanted = beginOpening();
   let entry: HistoryEntry | null;
   try {
     entry = await readWholeEntry(listed, inBoardId);
@@ -55,6 +56,7 @@ export async function reopenEntry(listed: HistoryEntry | string, inBoardId?: str
     reportUnreadSettings(error);
     return;
   }
+  if (!isWanted()) return;
   const tool = entry && toolOfEntry(entry);
   if (!entry || !tool || !canReopenTool(tool)) {
     addToast({ type: 'warning', message: textOf('aiTools:result.notRestored') });

@@ -1,5 +1,6 @@
 import type { BoardNode, PlainRecord } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { beginOpening } from '../../../platform/pages/navigation.ts';
 import { addToast } from '../../../ui/index.ts';
 import type { ShownBoard } from '../../board/shownPicture.ts';
 import { sourceFailureText, sourceOfNode } from '../source/sourcePicture.ts';
@@ -12,8 +13,10 @@ export async function openToolWith(
   tool: string,
   settings?: PlainRecord,
 ): Promise<void> {
+  const isWanted = beginOpening();
   try {
     const source = node && (await sourceOfNode(board, node));
+    if (!isWanted()) return;
     openTool(tool, { boardId: board.board.boardId, ...(source && { source }), ...(settings && { settings }) });
   } catch (error) {
     console.warn('[ai] a picture could not be prepared:', messageOf(error));
