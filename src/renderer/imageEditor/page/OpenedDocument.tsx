@@ -1,9 +1,9 @@
 import { Download, FilePlus2, FolderOpen, Save } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { chooseFiles } from '../../bridge/index.ts';
-import { openPage } from '../../platform/pages/navigation.ts';
+import { beginOpening, openPage } from '../../platform/pages/navigation.ts';
 import { BackLink, Button, Dialog, Tip } from '../../ui/index.ts';
 import '../ai/resultDestination.ts';
 import { followDocumentRuns } from '../ai/documentRuns.ts';
@@ -124,6 +124,20 @@ function LeaveLink({ to, session, isStoredPicture, isReadOnly }: LeaveLinkProps)
   const isUntouched = useIsUntouched(session, isStoredPicture);
   const [isAsking, setAsking] = useState(false);
   const leave = () => location.assign(to);
+  /** The user may close the dialog and go on working, or go to another page, before the document is saved. */
+  const isWanted = useRef(false);
+  useEffect(() => {
+    isWanted.current = isAsking;
+    return () => {
+      isWanted.current = false;
+    };
+  }, [isAsking]);
+  async function saveAndLeave(): Promise<void> {
+    const isSaved = await session.save();
+    if (!isWanted.current) return;
+    if (isSaved) leave();
+    else setAsking(false);
+  }
   return (
     <>
       <BackLink
@@ -142,11 +156,7 @@ function LeaveLink({ to, session, isStoredPicture, isReadOnly }: LeaveLinkProps)
         actions={
           <>
             <Button onClick={leave}>{t('leave.later')}</Button>
-            <Button
-              variant="primary"
-              busy={status === 'saving'}
-              onClick={() => void session.save().then((isSaved) => (isSaved ? leave() : setAsking(false)))}
-            >
+            <Button variant="primary" busy={status === 'saving'} onClick={() => void saveAndLeave()}>
               {t('leave.save')}
             </Button>
           </>
@@ -210,8 +220,10 @@ function Notices({ session, left, place }: NoticesProps) {
 
   async function settle(run: () => Promise<string | null>): Promise<void> {
     setBusy(true);
+    const isWanted = beginOpening();
     const docId = await run();
     setBusy(false);
+    if (docId && !isWanted()) return;
     if (docId === session.docId) location.reload();
     else if (docId) openDocument(docId, { ...place, name: session.fileName });
     else notifyEditor('imageEditor:conflict.failed', { type: 'error' });
