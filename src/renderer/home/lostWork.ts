@@ -8,7 +8,7 @@ import { currentExpectedUserId, invokeMain } from '../bridge/index.ts';
 import { createProjectForCopy } from '../documents/items/projectForCopy.ts';
 import { i18n } from '../locales/index.ts';
 import { listLostDrafts } from '../platform/drafts/draftSenders.ts';
-import { openPage } from '../platform/pages/navigation.ts';
+import { openPageFromHere } from '../platform/pages/navigation.ts';
 import { isHomeProject } from '../project/access/homeProject.ts';
 import { projects } from '../project/index.ts';
 import { listLostEdits } from '../project/live/lostEdits.ts';
@@ -94,10 +94,11 @@ async function saveDocument(
   document: { id: string; title: string },
   saveTo: (id: ProjectId) => Promise<void>,
 ): Promise<void> {
+  const openNext = openPageFromHere();
   await attempt(async () => {
     const id = await createProjectForCopy(document);
     await saveTo(id);
-    openPage('project', { id });
+    openNext('project', { id });
   });
 }
 

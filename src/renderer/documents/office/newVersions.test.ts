@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { projectActions } from '../../project/index.ts';
 import { uploadEdits } from './newVersions.ts';
 
-vi.mock('../../platform/pages/navigation.ts', () => ({ openPage: () => {}, openPageFromHere: () => {} }));
+vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => () => {} }));
 vi.mock('../../ui/index.ts', async (readOriginal) => ({
   ...(await readOriginal<object>()),
   confirm: async () => true,

@@ -9,7 +9,7 @@ import { officeKindOfName, titleOfOfficeName } from '../../../shared/office/offi
 import { chooseFiles, invokeMain, isFlagOn } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
-import { openPage } from '../../platform/pages/navigation.ts';
+import { openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, confirm, dismissToast, type Toast } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
@@ -156,12 +156,13 @@ async function addSeparately(fileId: string, name: string, reason: SeparateFileR
   });
   if (!isAgreed) return { file: null };
   const newTitle = t(`officeFiles:${reason}.newTitle`, { name });
+  const openNext = openPageFromHere();
   const added = await callOffice('office-files:use-edits', { fileId, newTitle }).catch(async (error) => {
     if (codeOf(error) !== 'office_file_edit_forbidden') throw error;
     // For example, the user was removed from the team while the file was open.
     const boardId = await createProjectForCopy({ id: fileId, title: name });
     const saved = await callOffice('office-files:use-edits', { fileId, newTitle, boardId });
-    openPage('project', { id: boardId });
+    openNext('project', { id: boardId });
     return saved;
   });
   placeNowOrLater(added.file);
