@@ -45,18 +45,21 @@ export async function createSlides(boardId: ProjectId, canvas: string | null = n
 
 /** Creates a full copy and opens it instead of the original. */
 export async function saveSlidesAs(session: SlideSession, boardId: ProjectId): Promise<void> {
-  if (!(await session.flush({ withPreview: true }))) throw codedError(session.store.getState().error ?? 'unsaved');
-  const { document } = session.store.getState();
-  if (!document) return;
   const openNext = openPageFromHere();
-  const copy = await callDrawings('drawing-document:create', {
-    documentSpace: session.documentSpace,
-    boardId,
-    cloneDocumentFromId: session.id,
-    title: await freeTitleOfCopy(boardId, document.title),
-    activePageId: document.activePageId,
+  // What the user does from now on belongs to the copy. The original would otherwise get it.
+  await keepInputWhile(async () => {
+    if (!(await session.flush({ withPreview: true }))) throw codedError(session.store.getState().error ?? 'unsaved');
+    const { document } = session.store.getState();
+    if (!document) return;
+    const copy = await callDrawings('drawing-document:create', {
+      documentSpace: session.documentSpace,
+      boardId,
+      cloneDocumentFromId: session.id,
+      title: await freeTitleOfCopy(boardId, document.title),
+      activePageId: document.activePageId,
+    });
+    openNext('slides', { id: boardId, document: copy.document.id });
   });
-  openNext('slides', { id: boardId, document: copy.document.id });
 }
 
 async function freeTitleOfCopy(boardId: ProjectId, title: string): Promise<string> {
