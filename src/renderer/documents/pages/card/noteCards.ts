@@ -9,6 +9,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import type { NewNode } from '../../../board/gestures/placeGesture.ts';
+import { keepInputWhile } from '../../../platform/pages/earlyInput.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { createDocumentCards, isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { attempt } from '../pageCommands.ts';
@@ -54,8 +55,15 @@ export async function openNote(canvas: BoardCanvasCore, node: BoardNode): Promis
   const { boardId } = canvas.board;
   const page = pageOfCard(node, boardId, pages.store.getState().pagesByBoard);
   if (page === undefined && isCardOfHiddenProject(node, boardId)) return;
-  const pageId = pageIdOf(node) ?? (await storeNote(canvas, node.id));
-  if (pageId) openNext('pages', { id: page?.boardId ?? boardId, page: pageId, canvas: canvas.viewId });
+  const open = (pageId: string) =>
+    openNext('pages', { id: page?.boardId ?? boardId, page: pageId, canvas: canvas.viewId });
+  const known = pageIdOf(node);
+  if (known) return open(known);
+  // Until the page exists, letters that are typed for it would be shortcuts of the board.
+  await keepInputWhile(async () => {
+    const created = await storeNote(canvas, node.id);
+    if (created) open(created);
+  });
 }
 
 /** Creates a card without a page. The page is created when the user leaves the title field. */

@@ -5,6 +5,7 @@ import { callDrawings } from '../session/drawingCalls.ts';
 import { openDrawingFromNode } from './drawOnPicture.ts';
 
 const openNext = vi.hoisted(() => vi.fn());
+vi.mock('../../../platform/pages/earlyInput.ts', () => ({ keepInputWhile: (create: () => unknown) => create() }));
 vi.mock('../../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => openNext }));
 vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
 vi.mock('../session/drawingCalls.ts', () => ({ callDrawings: vi.fn(), drawingSpaceOf: () => ({ kind: 'personal' }) }));

@@ -11,6 +11,7 @@ import { drawPicture } from '../../../board/nodes/picture/drawPicture.ts';
 import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { readPicture } from '../../../board/nodes/picture/readPicture.ts';
 import { i18n } from '../../../locales/index.ts';
+import { keepInputWhile } from '../../../platform/pages/earlyInput.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
@@ -33,12 +34,21 @@ export function isDrawable(node: BoardNode): boolean {
   return PICTURE_NODES.includes(node.type) && assetId !== null && !isStill && node.data.isGhost !== true;
 }
 
-export async function openDrawingFromNode(
+export function openDrawingFromNode(
   canvas: BoardCanvasCore,
   node: BoardNode,
   { mayDuplicate = false } = {},
 ): Promise<void> {
   const openNext = openPageFromHere();
+  // Until the slides exist, the shortcuts for their tools would be those of the board.
+  return keepInputWhile(() => openOrCreate(canvas, node, { mayDuplicate, openNext }));
+}
+
+async function openOrCreate(
+  canvas: BoardCanvasCore,
+  node: BoardNode,
+  { mayDuplicate, openNext }: { mayDuplicate: boolean; openNext: ReturnType<typeof openPageFromHere> },
+): Promise<void> {
   const { boardId } = canvas.board;
   try {
     const documentSpace = drawingSpaceOf(boardId);
