@@ -49,12 +49,15 @@ export function showBoardTab(boardId: ProjectId): void {
 }
 
 export async function closeBoardTab(boardId: ProjectId): Promise<void> {
+  const wasShown = isShown(boardId);
   try {
     await openBoards.close(boardId);
   } catch (error) {
     addToast({ type: 'error', message: commonFailureTextOr(error, i18n.t('common:board.closeFailed')) });
     return;
   }
+  // On a slow connection, saving takes seconds. The user has clicked the tab again in the meantime.
+  if (!wasShown && isShown(boardId)) return;
   const fallbackTab = removeTab(boardId);
   if (!isShown(boardId)) return;
   if (fallbackTab) openPage('board', { id: fallbackTab.boardId });
