@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardPlanning } from '../../../shared/pages/planning/boardPlanning.ts';
 import { addDaysToKey, daysBetween } from '../../../shared/pages/planning/planningDates.ts';
-import { linkRefusal } from '../../../shared/pages/planning/planningLinks.ts';
+import { createLinkCheck } from '../../../shared/pages/planning/planningLinks.ts';
 import { type PlanningTask, planningTaskForm } from '../../../shared/pages/planning/planningTask.ts';
 import { normalizePlanningStatus, PLANNING_STATUSES } from '../../../shared/pages/planning/planningValues.ts';
 import type { TaskEdit } from '../../../shared/pages/planning/taskEdits.ts';
@@ -44,7 +44,8 @@ export function TaskDialog({ task, isNew, planning, onSave, onDelete, onClose }:
   const own = new Set(subtreeOf(tasks, task.id).map(({ id }) => id));
   const parents = tasks.filter(({ id, type }) => id !== task.id && !own.has(id) && type !== 'milestone');
   const others = links.filter(({ target }) => target !== task.id);
-  const candidates = tasks.filter(({ id }) => linkRefusal(tasks, others, id, task.id) === null);
+  const refusalOf = createLinkCheck(tasks, others, task.id);
+  const candidates = tasks.filter(({ id }) => refusalOf(id) === null);
   const lastDay = addDaysToKey(form.startKey, form.duration - 1);
   const save = () => onSave({ ...form, parent: form.milestone ? '0' : form.parent });
 

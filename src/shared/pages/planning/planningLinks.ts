@@ -2,7 +2,7 @@
 import { recordOf } from '../../records/looseValues.ts';
 import type { PlanningTask } from './planningTask.ts';
 import { planningIdOf } from './planningValues.ts';
-import { subtreeOf } from './taskTree.ts';
+import { createTreeIndex } from './taskTree.ts';
 
 export interface PlanningLink {
   id: string;
@@ -35,26 +35,38 @@ export function linkRefusal(
   source: string,
   target: string,
 ): LinkRefusal | null {
-  if (source === target) return 'same';
-  if (links.some((link) => link.source === source && link.target === target)) return 'exists';
-  const isWithin = (id: string, groupId: string) => subtreeOf(tasks, groupId).some((task) => task.id === id);
-  if (isWithin(source, target) || isWithin(target, source)) return 'related';
-  return leadsTo(tasks, links, target, source) ? 'circle' : null;
+  return createLinkCheck(tasks, links, target)(source);
 }
 
-/** Returns whether moving one task could move the other. A group starts and ends with its tasks. */
-function leadsTo(tasks: TaskList, links: readonly PlanningLink[], from: string, to: string): boolean {
-  const parents = new Map(tasks.map(({ id, parent }) => [id, String(parent)]));
-  const reached = new Set([from]);
+/** Like `linkRefusal`, for many sources of the same target. */
+export function createLinkCheck(
+  tasks: TaskList,
+  links: readonly PlanningLink[],
+  target: string,
+): (source: string) => LinkRefusal | null {
+  const { subtreeIds } = createTreeIndex(tasks);
+  const own = subtreeIds(target);
+  const moved = idsMovedBy(tasks, links, target);
+  return (source) => {
+    if (source === target) return 'same';
+    if (links.some((link) => link.source === source && link.target === target)) return 'exists';
+    if (own.has(source) || subtreeIds(source).has(target)) return 'related';
+    return moved.has(source) ? 'circle' : null;
+  };
+}
+
+/** Returns the ids of all tasks that could move with the given one. A group starts and ends with its tasks. */
+function idsMovedBy(tasks: TaskList, links: readonly PlanningLink[], taskId: string): ReadonlySet<string> {
+  const { subtreeIds, ancestorIds } = createTreeIndex(tasks);
+  const successors = Map.groupBy(links, ({ source }) => source);
+  const moved = new Set([taskId]);
   // The set grows during the loop.
-  for (const id of reached) {
-    for (const task of subtreeOf(tasks, id)) reached.add(task.id);
-    for (const link of links) if (link.source === id) reached.add(link.target);
-    for (let parent = parents.get(id); parent && parents.has(parent) && !reached.has(parent); ) {
-      // Only successors of the group itself are affected, not its other tasks.
-      for (const link of links) if (link.source === parent) reached.add(link.target);
-      parent = parents.get(parent);
+  for (const id of moved) {
+    for (const below of subtreeIds(id)) moved.add(below);
+    // Only successors of the groups themselves are affected, not their other tasks.
+    for (const source of [id, ...ancestorIds(id)]) {
+      for (const { target } of successors.get(source) ?? []) moved.add(target);
     }
   }
-  return reached.has(to);
+  return moved;
 }

@@ -1,8 +1,8 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { changeStoredPlanning, normalizeBoardPlanning } from './boardPlanning.ts';
 import { calendarEventForm, calendarEventFromForm, normalizeCalendarEvent } from './calendarEvent.ts';
 import { holidayOf, nextWorkingDay } from './holidays.ts';
-import { createLink, linkRefusal } from './planningLinks.ts';
+import { createLink, createLinkCheck, linkRefusal } from './planningLinks.ts';
 import { createQuickTask, type PlanningTask, planningTaskForm } from './planningTask.ts';
 import {
   addTask,
@@ -134,6 +134,28 @@ test('rejects circular dependencies and ignores existing ones', () => {
     ['c', 'b'],
   ]);
   expect(moveTask('b', { days: 2 })(circle).ganttTasks).toHaveLength(4);
+});
+
+test('checks the tasks of groups that contain each other', () => {
+  // Two people have moved each group into the other one at the same time.
+  const { ganttTasks } = plan([
+    task('walls', '2026-03-02', 1, { parent: 'floors' }),
+    task('floors', '2026-03-02', 1, { parent: 'walls' }),
+    task('paint', '2026-03-02', 1, { parent: 'walls' }),
+    task('handover', '2026-03-02', 1),
+  ]);
+  expect(linkRefusal(ganttTasks, [], 'handover', 'paint')).toBeNull();
+});
+
+test('reads a long schedule only a few times to find the possible predecessors of a task', () => {
+  const readParent = vi.fn(() => 0);
+  const tasks = Array.from({ length: 400 }, (_, index) =>
+    Object.defineProperty(task(`t${index}`, '2026-03-02', 1), 'parent', { get: readParent }),
+  );
+  const links = tasks.slice(1).map(({ id }, index) => createLink(`t${index}`, id));
+  const refusalOf = createLinkCheck(tasks, links, 't200');
+  expect(tasks.filter(({ id }) => refusalOf(id) === null)).toHaveLength(199);
+  expect(readParent.mock.calls.length / tasks.length).toBeLessThan(10);
 });
 
 test('moves tasks into and out of groups and deletes their dependencies with them', () => {

@@ -6,7 +6,7 @@ import { nextWorkingDay } from './holidays.ts';
 import { addDaysToKey, dayOf, daysBetween } from './planningDates.ts';
 import type { PlanningLink } from './planningLinks.ts';
 import { type PlanningTask, storedTaskFromChart } from './planningTask.ts';
-import { subtreeOf } from './taskTree.ts';
+import { createTreeIndex } from './taskTree.ts';
 
 export interface TaskDays {
   start: string;
@@ -50,7 +50,7 @@ export function rescheduleTask(
   const { start = current.start, days = current.days } = wanted;
   const isGroup = groupIdsOf(tasks).has(taskId);
   const moved = isGroup
-    ? shiftTask(tasks, taskId, daysBetween(current.start, start), now)
+    ? shiftTasks(tasks, createTreeIndex(tasks).subtreeIds(taskId), daysBetween(current.start, start), now)
     : tasks.map((other) => (other === task ? withDays(other, start, days, now) : other));
   return rescheduleDependents(moved, links, [taskId], now);
 }
@@ -62,20 +62,32 @@ export function rescheduleDependents(
   changedIds: readonly string[],
   now = new Date(),
 ): TaskList {
-  let settled = withGroupDays(tasks, now);
+  const { subtreeIds, ancestorIds } = createTreeIndex(tasks);
+  const groups = groupIdsOf(tasks);
+  let settled = withGroupDays(tasks, groups, now);
+  /** Groups whose days are outdated. They are only updated when needed, because that reads all tasks in them. */
+  const outdated = new Set<string>();
+  const updateGroups = () => {
+    settled = withGroupDays(settled, outdated, now);
+    outdated.clear();
+  };
   const waiting = [...changedIds];
   // If several people link tasks at the same time, they can create a cycle, which would move its tasks forever.
   let stepsLeft = tasks.length * (links.length + 1);
   for (let id = waiting.shift(); id !== undefined && stepsLeft > 0; id = waiting.shift()) {
-    const affected = new Set([...ancestorsOf(settled, id), ...subtreeOf(settled, id).map((task) => task.id)]);
+    const affected = ancestorIds(id).union(subtreeIds(id));
     for (const { source, target } of links.filter((link) => affected.has(link.source))) {
       stepsLeft -= 1;
+      if (outdated.has(source) || outdated.has(target)) updateGroups();
       const delay = delayOf(settled, source, target);
       if (delay <= 0 || stepsLeft <= 0) continue;
-      settled = withGroupDays(shiftTask(settled, target, toWorkingDay(settled, target, delay), now), now);
+      const moved = subtreeIds(target);
+      settled = shiftTasks(settled, moved, toWorkingDay(settled, target, delay), now);
+      for (const groupId of ancestorIds(target).union(moved)) if (groups.has(groupId)) outdated.add(groupId);
       waiting.push(target);
     }
   }
+  updateGroups();
   return settled;
 }
 
@@ -96,22 +108,24 @@ function toWorkingDay(tasks: TaskList, taskId: string, delay: number): number {
   return day ? delay + daysBetween(day, nextWorkingDay(day)) : delay;
 }
 
-function shiftTask(tasks: TaskList, taskId: string, days: number, now: Date): TaskList {
+function shiftTasks(tasks: TaskList, ids: ReadonlySet<string>, days: number, now: Date): TaskList {
   if (days === 0) return tasks;
-  const moved = new Set(subtreeOf(tasks, taskId));
   return tasks.map((task) => {
-    if (!moved.has(task)) return task;
+    if (!ids.has(task.id)) return task;
     const { start, days: length } = taskDays(task);
     return withDays(task, addDaysToKey(start, days), length, now);
   });
 }
 
-function withGroupDays(tasks: TaskList, now: Date): TaskList {
+/** Updates the days of the given groups to those of their tasks. */
+function withGroupDays(tasks: TaskList, groupIds: ReadonlySet<string>, now: Date): TaskList {
+  if (!groupIds.size) return tasks;
   const groups = groupIdsOf(tasks);
-  if (!groups.size) return tasks;
+  const { subtreeIds } = createTreeIndex(tasks);
   return tasks.map((task) => {
-    if (!groups.has(task.id)) return task;
-    const leaves = subtreeOf(tasks, task.id).filter(({ id }) => id !== task.id && !groups.has(id));
+    if (!groupIds.has(task.id)) return task;
+    const below = subtreeIds(task.id);
+    const leaves = tasks.filter(({ id }) => below.has(id) && id !== task.id && !groups.has(id));
     const spans = leaves.map(taskDays);
     const start = spans.map((span) => span.start).toSorted()[0];
     const end = spans
@@ -126,12 +140,5 @@ function withGroupDays(tasks: TaskList, now: Date): TaskList {
 }
 
 export function ancestorsOf(tasks: TaskList, taskId: string): string[] {
-  const byId = new Map(tasks.map((task) => [task.id, task]));
-  const found: string[] = [];
-  let parent = String(byId.get(taskId)?.parent ?? '');
-  while (byId.has(parent) && !found.includes(parent)) {
-    found.push(parent);
-    parent = String(byId.get(parent)?.parent ?? '');
-  }
-  return found;
+  return [...createTreeIndex(tasks).ancestorIds(taskId)];
 }

@@ -11,11 +11,29 @@ const ROOT = '0';
 
 /** Returns the task and everything below it, in list order. Tasks with an unknown parent are at the top level. */
 export function subtreeOf(tasks: TaskList, taskId: string): PlanningTask[] {
-  const children = Map.groupBy(tasks, ({ parent }) => String(parent));
-  const ids = new Set(tasks.some(({ id }) => id === taskId) ? [taskId] : []);
-  // The set grows during the loop. It also prevents endless loops if a task is its own ancestor.
-  for (const id of ids) for (const child of children.get(id) ?? []) ids.add(child.id);
+  const ids = createTreeIndex(tasks).subtreeIds(taskId);
   return tasks.filter(({ id }) => ids.has(id));
+}
+
+/** Use it for many tasks of the same list, because creating it reads the whole list. */
+export function createTreeIndex(tasks: TaskList) {
+  const parents = new Map(tasks.map(({ id, parent }) => [id, String(parent)]));
+  const children = Map.groupBy(tasks, ({ parent }) => String(parent));
+  return {
+    /** Returns the ids of the task and everything below it. */
+    subtreeIds(taskId: string): ReadonlySet<string> {
+      const ids = new Set(parents.has(taskId) ? [taskId] : []);
+      // The set grows during the loop. It also prevents endless loops if a task is its own ancestor.
+      for (const id of ids) for (const child of children.get(id) ?? []) ids.add(child.id);
+      return ids;
+    },
+    /** Returns the ids of the groups that contain the task, the innermost one first. */
+    ancestorIds(taskId: string): ReadonlySet<string> {
+      const ids = new Set<string>();
+      for (let id = parents.get(taskId); id && parents.has(id) && !ids.has(id); id = parents.get(id)) ids.add(id);
+      return ids;
+    },
+  };
 }
 
 export function moveTaskSubtree(
