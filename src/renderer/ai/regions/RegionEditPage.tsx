@@ -78,7 +78,8 @@ export default function RegionEditPage({ params }: PageProps) {
     if (!source || !size || !board) return;
     try {
       const { sketch } = areas;
-      const edit = { ...settings, ...usableQuality(settings, size), areas: list, sketch, domain, pictureSize: size };
+      const marked = { areas: list, sketch, domain, pictureSize: size };
+      const edit = { ...settings, ...usableQuality(settings, size), ...marked, isUnseen: true };
       const started = await session.whileStarting(() => startRegionEdit(board, source, edit));
       if (!started) return;
       const { nodeId } = started;

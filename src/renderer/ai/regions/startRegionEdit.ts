@@ -45,6 +45,8 @@ export type EditedArea = Omit<Area, 'number' | 'color'>;
 export interface RegionEdit extends Omit<RegionSettings, 'areas' | 'analysisItems' | 'width' | 'height'> {
   areas: readonly EditedArea[];
   pictureSize: Size;
+  /** True if the edit is started on a page of its own. Undo on the board does not cancel it then. */
+  isUnseen?: boolean;
 }
 
 export interface StartedEdit {
@@ -57,7 +59,7 @@ export interface StartedEdit {
 export async function startRegionEdit(
   session: BoardSession,
   source: SourcePicture,
-  { pictureSize, ...edit }: RegionEdit,
+  { pictureSize, isUnseen = false, ...edit }: RegionEdit,
 ): Promise<StartedEdit | null> {
   const node = findSourceNode(session, source) ?? (await addSourceNode(session, source, pictureSize));
   if (!canHaveLayers(session, node)) throw codedError(PICTURE_LOCKED);
@@ -93,7 +95,8 @@ export async function startRegionEdit(
     tool: REGION_TOOL,
     settings: cloneBoardRecord(settings),
     assets: session.assets,
-    ...layer,
+    source: layer.source,
+    destination: { ...layer.destination, isUnseen },
   });
   return jobId ? { jobId, nodeId: node.id, settings } : null;
 }

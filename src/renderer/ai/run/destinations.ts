@@ -38,6 +38,8 @@ export interface FeatureDestination {
   boardId: ProjectId | null;
   /** The item that shows the target. The run is also saved in it, so that all computers of the account find it. */
   nodeId?: string | null;
+  /** True if the run is started on a page of its own. Undo on the board does not cancel it then. */
+  isUnseen?: boolean;
 }
 
 export type RunDestination = NodeDestination | WindowDestination | FeatureDestination;

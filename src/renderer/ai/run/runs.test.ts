@@ -196,4 +196,8 @@ test('lets undo cancel a new layer, whose result may then only be in the history
   await vi.waitFor(() => expect(data()).toEqual({}));
   expect(invoke).toHaveBeenCalledWith('job:cancel', { expectedUserId: 'u', jobId });
   expect(cancelAddition(board)).toBe(false);
+
+  const unseen = { ...destination, isUnseen: true };
+  await startRun({ tool: 'erase', settings: { at: 'page' }, assets: {} as BoardAssets, destination: unseen });
+  expect(cancelAddition(board)).toBe(false);
 });

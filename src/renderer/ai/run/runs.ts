@@ -71,7 +71,8 @@ async function start(run: AiRun): Promise<string | null> {
 
 /** Does the same as `letUndoCancel` for a run that changes an item of a board, for example a new layer. */
 function letUndoCancelEdit(run: SavedRun, submitted: Promise<void>): void {
-  const { jobId } = run;
+  const { jobId, destination } = run;
+  if (destination.kind === 'feature' && destination.isUnseen) return;
   const board = findItemRun(jobId) && openBoards.get(boardOfRun(run) ?? '')?.board;
   if (!board) return;
   startAddition(board, {

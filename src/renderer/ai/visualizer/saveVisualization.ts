@@ -123,7 +123,8 @@ async function renderLayer(
 ): Promise<void> {
   const { boardId } = place.board;
   const { assets } = place.board;
-  const jobId = await startRun({ tool: VISUALIZER_TOOL, settings, assets, ...layer });
+  const destination = { ...layer.destination, isUnseen: true };
+  const jobId = await startRun({ tool: VISUALIZER_TOOL, settings, assets, ...layer, destination });
   if (!jobId) return;
   showToolResult(VISUALIZER_TOOL, session, {
     settings,

@@ -121,6 +121,7 @@ function send(
       target,
       boardId,
       nodeId: nodeOf(boardId, target.docId),
+      isUnseen: true,
     },
   });
 }
