@@ -9,6 +9,7 @@ import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { listOf } from '../../../../../shared/records/looseValues.ts';
 import { sha256Of } from '../../../../utils/contentHash.ts';
 import { createDurableFiles } from '../../../../utils/durableFiles.ts';
+import { isTooLargeToShow } from '../../../file/assets/images/scaleDownImage.ts';
 import { drawingDocumentAssetPath, drawingDocumentAssetsDir } from '../../drawingPaths.ts';
 import type { LeaseCalls } from '../leaseCalls.ts';
 import { type CallContext, serverError } from '../serverCalls.ts';
@@ -149,7 +150,9 @@ export function createDrawingMedia({ parts, lease, ...transfers }: DrawingMediaP
       .readMedia({ assetId, boardId, isTeamBoard: isTeam(scoped), expectedAccountScope })
       .catch(() => null);
     calls.assertContextCurrent(context);
-    if (bytes && (await sha256Of(bytes)) === assetId) await writeMedia(context, manifest.id, path, bytes);
+    // A window would load such an image whole. Colleagues can upload anything, so check what the server sends.
+    if (!bytes || (await sha256Of(bytes)) !== assetId || (await isTooLargeToShow(bytes))) return;
+    await writeMedia(context, manifest.id, path, bytes);
   }
 
   async function writeMedia(context: CallContext, documentId: string, path: string, bytes: Uint8Array): Promise<void> {
