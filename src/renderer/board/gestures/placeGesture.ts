@@ -5,6 +5,7 @@ import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { createScene, sizeOf } from '../canvas/scene.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
+import { withCaptionColor } from '../text/captionColor.ts';
 import { assignToFrames, memberPatches } from './frameMembers.ts';
 import { findFreePlace } from './freePlace.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
@@ -88,7 +89,8 @@ export function addNode(
   { editsText = false, awaitsText = false, merge }: Pick<NewNode, 'editsText' | 'awaitsText' | 'merge'> = {},
 ): void {
   const place = { ...node.position, ...sizeOf(node) };
-  const [placed = node] = assignToFrames(canvas, [node]);
+  const colored = withCaptionColor(canvas, node);
+  const [placed = colored] = assignToFrames(canvas, [colored]);
   const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [placed] }];
   if (node.type === 'frameNode') {
     // The visible scene may include unfinished drags of other users. These nodes join the frame when they are released.

@@ -1,9 +1,10 @@
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { type CSSProperties, useEffect, useLayoutEffect, useRef } from 'react';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { isLetter, WAITING_FIELD } from '../keyboard/isEditableTarget.ts';
+import { captionColorOf } from './captionColor.ts';
 import { heightForText } from './fitHeightToText.ts';
 import styles from './RichText.module.css';
 import { replaceHtmlKeepingCaret } from './replaceHtmlKeepingCaret.ts';
@@ -44,7 +45,13 @@ function Words({ html, node }: WordsProps) {
   useLayoutEffect(() => {
     if (element.current) element.current.innerHTML = html;
   }, [html]);
-  return <div ref={element} className={styles.words} style={cssOf(node)} data-node-content />;
+  return <div ref={element} className={styles.words} style={useTextCss(node)} data-node-content />;
+}
+
+function useTextCss(node: BoardNode): CSSProperties {
+  const captionColor = useCanvasState(({ scene }) => captionColorOf(scene, node));
+  const css = cssOf(node);
+  return css.color || !captionColor ? css : { ...css, color: captionColor };
 }
 
 interface TextEditorProps extends WordsProps {
@@ -55,6 +62,7 @@ interface TextEditorProps extends WordsProps {
 
 function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
   const canvas = useCanvas();
+  const style = useTextCss(node);
   // The creation of a text and its first words are one undo step. Later, each editing session is a step of its own.
   const step = useRef('');
   step.current ||= html ? newStep(node.id) : `text:${node.id}`;
@@ -109,7 +117,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
     <div
       ref={element}
       className={`${styles.words} ${styles.editor} nodrag nopan`}
-      style={cssOf(node)}
+      style={style}
       role="textbox"
       tabIndex={0}
       aria-multiline

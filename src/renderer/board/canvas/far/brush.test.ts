@@ -6,7 +6,13 @@ test('keeps text visible when the whole board is shown from far away', () => {
   const surface = {
     fillRect: (_x: number, _y: number, _width: number, height: number) => heights.push(height),
   } as unknown as Brush['surface'];
-  const brush: Brush = { surface, scale: 0.05, colors: {} as Brush['colors'], picture: () => null };
+  const brush: Brush = {
+    surface,
+    scale: 0.05,
+    colors: {} as Brush['colors'],
+    picture: () => null,
+    captionColor: () => '',
+  };
 
   drawText(brush, { text: 'Oak panel', fontSize: 16, color: '#222222' }, { x: 0, y: 0, width: 200, height: 30 });
 
@@ -28,7 +34,13 @@ test.each([
       return { width: line.length * 10 };
     },
   } as unknown as Brush['surface'];
-  const brush: Brush = { surface, scale: 1, colors: {} as Brush['colors'], picture: () => null };
+  const brush: Brush = {
+    surface,
+    scale: 1,
+    colors: {} as Brush['colors'],
+    picture: () => null,
+    captionColor: () => '',
+  };
   drawText(brush, { text, fontSize: 10, color: '#222222', centered: true }, { x: 0, y: 0, width: 100, height: 40 });
   expect(drawn.length).toBeLessThanOrEqual(3);
   expect(measured, 'letters').toBeLessThan(2_500);

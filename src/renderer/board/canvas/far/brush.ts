@@ -3,6 +3,7 @@
  * images.
  */
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import type { BoardNode } from '../../../../shared/board/model.ts';
 
 export interface Brush {
   surface: OffscreenCanvasRenderingContext2D;
@@ -11,6 +12,8 @@ export interface Brush {
   scale: number;
   /** Returns a small version of a stored image, or null until it is loaded. */
   picture(assetId: string): ImageBitmap | null;
+  /** Returns the color of a text on a photo or a colored shape, or an empty string. */
+  captionColor(node: BoardNode): string;
 }
 
 export interface BoardColors {

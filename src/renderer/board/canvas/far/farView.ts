@@ -8,6 +8,7 @@ import { contains, expandRect, overlaps, type Rect } from '../../../../shared/bo
 import type { BoardEdge, Point } from '../../../../shared/board/model.ts';
 import { edgeEnds, edgeStyleOf, frameUnder } from '../../edges/boardEdges.ts';
 import { opacityOf } from '../../nodes/nodeData.ts';
+import { captionColorOf } from '../../text/captionColor.ts';
 import type { BoardCanvasCore } from '../canvas.ts';
 import type { SceneItem } from '../scene.ts';
 import { createSheet } from '../sheet.ts';
@@ -101,7 +102,13 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
       edgesOver.delete(frame);
     };
     drawEdgesOver(null);
-    const brush: Brush = { surface: context, colors, scale, picture: pictures.get };
+    const brush: Brush = {
+      surface: context,
+      colors,
+      scale,
+      picture: pictures.get,
+      captionColor: (node) => captionColorOf(scene, node),
+    };
     for (const item of items) {
       context.globalAlpha = opacityOf(item.node);
       paintNode(canvas, brush, item);

@@ -1,0 +1,28 @@
+import { expect, test, vi } from 'vitest';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { createScene } from '../canvas/scene.ts';
+import { captionColorOf, withCaptionColor } from './captionColor.ts';
+
+const WHITE = '#eeeae2';
+vi.stubGlobal('document', { documentElement: null });
+vi.stubGlobal('getComputedStyle', () => ({ getPropertyValue: () => ` ${WHITE}` }));
+
+const nodeAt = (id: string, type: string, x: number, data: BoardNode['data'] = {}): BoardNode => ({
+  id,
+  type,
+  position: { x, y: 0 },
+  style: { width: 200, height: 100 },
+  data,
+});
+const photo = nodeAt('photo', 'referenceNode', 0, { assetId: 'hall', mimeType: 'image/jpeg' });
+
+test('keeps the color in which a caption was written for users of the other theme, but only on its photo', () => {
+  const canvas = { state: { getState: () => ({ scene: createScene([photo]) }) }, pictures: { get: () => null } };
+  const write = (x: number) => withCaptionColor(canvas as unknown as BoardCanvasCore, nodeAt('text', 'textNode', x));
+  const colorOf = (text: BoardNode) => captionColorOf(createScene([photo, text]), text);
+  const caption = write(0);
+  expect(colorOf(caption)).toBe(WHITE);
+  expect(colorOf({ ...caption, position: { x: 500, y: 0 } })).toBe('');
+  expect(colorOf(write(500))).toBe('');
+});

@@ -1,0 +1,45 @@
+/**
+ * Texts without a color of their own use the theme's color, so that everybody can read them on the board itself. On a
+ * photo, a colleague with the other theme would see dark letters on a dark photo. So a text that is written on a photo or
+ * a colored shape keeps the color that its author sees, as long as it is there.
+ */
+import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { type Scene, type SceneItem, sizeOf } from '../canvas/scene.ts';
+import { backgroundIdOf } from '../frames/captionColors.ts';
+import { plainColorOf } from '../nodes/colors.ts';
+import { pictureOf } from '../nodes/picture/pictureOf.ts';
+
+export type CaptionData = { colorOnBackground: string };
+
+const SAMPLE_SIDE = 8;
+
+/** Returns the node with the color that a text on its background must keep. */
+export function withCaptionColor({ state, pictures }: BoardCanvasCore, node: BoardNode): BoardNode {
+  if (node.type !== 'textNode') return node;
+  const { scene } = state.getState();
+  const item: SceneItem = { id: node.id, node, ...node.position, ...sizeOf(node) };
+  const background = scene.byId.get(backgroundIdOf(item, [...scene.items, item]) ?? '');
+  if (!background || isTransparent(background.node, pictures)) return node;
+  const colorOnBackground = getComputedStyle(document.documentElement).getPropertyValue('--sorn-ink').trim();
+  return { ...node, data: { ...node.data, colorOnBackground } satisfies CaptionData };
+}
+
+/** Returns an empty string if the text is on the board itself. */
+export function captionColorOf(scene: Scene, { id, data }: BoardNode): string {
+  const color = plainColorOf(data.colorOnBackground);
+  const item = color && scene.byId.get(id);
+  return item && backgroundIdOf(item, scene.items) ? color : '';
+}
+
+/** Through a transparent image, such as a piece of furniture without its background, the text is on the board itself. */
+function isTransparent(node: BoardNode, pictures: Pick<BoardCanvasCore['pictures'], 'get'>): boolean {
+  const { assetId } = pictureOf(node);
+  if (!assetId || node.data.mimeType === 'image/jpeg') return false;
+  const picture = pictures.get(assetId);
+  const pen = new OffscreenCanvas(SAMPLE_SIDE, SAMPLE_SIDE).getContext('2d');
+  if (!picture || !pen) return true;
+  pen.drawImage(picture, 0, 0, SAMPLE_SIDE, SAMPLE_SIDE);
+  const { data } = pen.getImageData(0, 0, SAMPLE_SIDE, SAMPLE_SIDE);
+  return data.some((value, index) => index % 4 === 3 && value < 255);
+}
