@@ -49,7 +49,7 @@ export function createDrawingMultiPageRepository({
   /** For operations that also move or delete previews. */
   const movingKit: RepositoryKit = { ...kit, withDocumentLock: withMovedPreviews };
   const creation = createDrawingDocumentCreation(kit);
-  const media = createDrawingMultiPageMediaOperations(kit);
+  const media = createDrawingMultiPageMediaOperations(kit, trash);
   const lists = createDrawingDocumentLists(kit, {
     previews,
     isImportCopyOfThisRun: (documentId) => importCopiesMadeHere.has(documentId),

@@ -14,7 +14,7 @@ import { bytesOf } from '../../utils/byteSlices.ts';
 import { normalizeDrawingImageBuffer } from './drawingImages.ts';
 import { drawingDocumentAssetPath } from './drawingPaths.ts';
 import type { DrawingImportJournal } from './importJournal.ts';
-import { assertMediaLimit, ensureMediaFile, type MediaOperations } from './mediaOperations.ts';
+import { ensureMediaFile, type MediaOperations } from './mediaOperations.ts';
 import type { DrawingPageTrash } from './pageTrash.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
 import { assertRevisions, commitManifest, nextManifest, type RepositoryKit } from './repositoryKit.ts';
@@ -38,8 +38,9 @@ export function createDrawingMultiPageImportOperations(
         const importBatchId = requiredBatchId(input.importBatchId);
         const newMedia = !manifest.overlayMedia.some(({ id }) => id === picture.media.id);
         if (manifest.pages.length >= MAX_SLIDES) throw codedError('drawing_document_page_limit_exceeded');
-        if (newMedia) assertMediaLimit(manifest.overlayMedia);
-        const overlayMedia = newMedia ? [...manifest.overlayMedia, picture.media] : manifest.overlayMedia;
+        const overlayMedia = newMedia
+          ? [...(await media.listWithRoom(manifest)), picture.media]
+          : manifest.overlayMedia;
         const page = importedPage(manifest, picture.media, { ...input, importBatchId });
         assertOverlayMediaReferences(page.overlayJson, overlayMedia);
         const pages = [...manifest.pages, pageSummary(page, manifest.pages.length)];
@@ -71,7 +72,7 @@ export function createDrawingMultiPageImportOperations(
         const leaving = manifest.pages.filter((page) => page.importBatchId === importBatchId);
         const remaining = manifest.pages.filter((page) => page.importBatchId !== importBatchId);
         if (remaining.length === 0) throw codedError('drawing_document_last_page_required');
-        const removed = await unusedMedia(manifest, { leaving, remaining, uploadedMediaIds: input.uploadedMediaIds });
+        const removed = await unusedMedia(manifest, { leaving, uploadedMediaIds: input.uploadedMediaIds });
         if (leaving.length === 0) {
           const { head, cleanupError } = await removePictures(manifest, removed);
           return { document: publicDocument({ ...opened, manifest: head }), rolledBackPageIds: [], cleanupError };
@@ -127,21 +128,16 @@ export function createDrawingMultiPageImportOperations(
 
   /** Returns the images that only the deleted pages use. Images in backups of the other pages are still in use. */
   async function unusedMedia(
-    { id: documentId, overlayMedia }: DrawingManifest,
-    pages: { leaving: DrawingPageSummary[]; remaining: DrawingPageSummary[]; uploadedMediaIds: unknown },
+    manifest: DrawingManifest,
+    { leaving, uploadedMediaIds }: { leaving: readonly DrawingPageSummary[]; uploadedMediaIds: unknown },
   ): Promise<DrawingOverlayMediaEntry[]> {
-    const [leavingIds, remainingIds] = [pages.leaving, pages.remaining].map((list) => list.map(({ id }) => id));
-    const uploaded = listOf(pages.uploadedMediaIds).slice(0, MAX_UPLOADED_MEDIA_IDS);
+    const leavingIds = leaving.map(({ id }) => id);
     const candidates = new Set<unknown>([
-      ...(await media.pageGenerationMediaIds(documentId, leavingIds ?? [])),
-      ...uploaded,
+      ...(await media.pageGenerationMediaIds(manifest.id, leavingIds)),
+      ...listOf(uploadedMediaIds).slice(0, MAX_UPLOADED_MEDIA_IDS),
     ]);
-    const retained = new Set([
-      ...(await trash.referencedMediaIds(documentId, { excludePageIds: leavingIds ?? [] })),
-      ...(await media.pageGenerationMediaIds(documentId, remainingIds ?? [])),
-      ...(await media.masterGenerationMediaIds(documentId)),
-    ]);
-    return overlayMedia.filter(({ id }) => candidates.has(id) && !retained.has(id));
+    const retained = await media.retainedMediaIds(manifest, leavingIds);
+    return manifest.overlayMedia.filter(({ id }) => candidates.has(id) && !retained.has(id));
   }
 
   async function moveToTrash(
