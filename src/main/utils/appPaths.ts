@@ -25,9 +25,10 @@ export const PATHS = Object.freeze({
   LIBRARY_ASSETS: () => userData('library', 'assets'),
   LIBRARY_THUMBS: () => userData('library', 'thumbnails'),
   LIBRARY_DB_OLD: () => userData('library', 'library.db'),
-  /** Unfinished uploads to file libraries, and the preview images of their photos. */
+  /** Unfinished uploads to file libraries, the preview images of their photos, and the files that are being viewed. */
   FILE_TRANSFER_DIR: () => userData('file-library-transfers'),
   FILE_PREVIEW_DIR: () => userData('file-library-previews'),
+  FILE_VIEW_DIR: () => userData('file-library-views'),
   /** Copies of documents that were dropped on boards and are not uploaded yet. */
   DOCUMENT_COPIES_DIR: () => userData('document-uploads'),
   /** Working copies of office files that are open in other programs. */

@@ -1,8 +1,8 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DownloadRow, UploadRow } from '../../../../shared/channels/fileLibrary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -54,11 +54,7 @@ async function downloadUntil(library: Library, state: DownloadRow['state']): Pro
   return (await row()) as DownloadRow;
 }
 
-const viewFolder = () => {
-  const path = join(folder, 'view');
-  mkdirSync(path, { recursive: true });
-  return path;
-};
+const viewFolder = () => join(folder, 'view');
 const scope = () => remote.server.capture(remote.userId);
 
 test('sends only the missing parts after a restart', async () => {
@@ -389,7 +385,7 @@ test('serves a viewed file in ranges and without scripts, until the account chan
   const views = createFileViews({
     ...remote,
     downloads,
-    folder: viewFolder,
+    folder: viewFolder(),
     addressOf: (key) => `v://file/${key}`,
   });
   const { viewId } = views.start(scope(), { boardId: 'board', id, fileName: 'logo.svg', fillPreview: false });
@@ -416,7 +412,7 @@ test('allows two windows to open the same file at once', async () => {
   const views = createFileViews({
     ...remote,
     downloads,
-    folder: viewFolder,
+    folder: viewFolder(),
     addressOf: (key) => `v://file/${key}`,
   });
   const request = { boardId: 'board', id, fileName: 'tour.mp4', fillPreview: false };
@@ -429,31 +425,18 @@ test('allows two windows to open the same file at once', async () => {
   expect(await readdir(join(folder, 'view'))).toHaveLength(1);
 });
 
-test('keeps the files that another instance of the program shows, and deletes abandoned ones', async () => {
+test('deletes the viewed files of an earlier run, but not those that are opened meanwhile', async () => {
   const abandoned = join(viewFolder(), randomUUID());
-  await mkdir(abandoned);
-  await utimes(abandoned, 0, 0);
+  mkdirSync(abandoned, { recursive: true });
   const id = randomUUID();
   remote.objects.set(id, randomBytes(100));
-  const open = async () => {
-    const views = createFileViews({ ...remote, downloads: start().downloads, folder: viewFolder, addressOf: String });
-    const { viewId } = views.start(scope(), { boardId: 'board', id, fileName: 'tour.mp4', fillPreview: false });
-    await expect.poll(() => views.status(scope(), viewId).state).toBe('ready');
-  };
-  await open();
-  await open();
-  await expect.poll(() => readdir(viewFolder())).toHaveLength(2);
-});
-
-test('starts without a temporary folder, and downloads files as soon as there is one', async () => {
-  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const id = randomUUID();
-  remote.objects.set(id, randomBytes(100));
-  const missing = vi.fn(viewFolder).mockImplementationOnce(() => {
-    throw codedError('ENOSPC');
+  const views = createFileViews({
+    ...remote,
+    downloads: start().downloads,
+    folder: viewFolder(),
+    addressOf: String,
   });
-  const views = createFileViews({ ...remote, downloads: start().downloads, folder: missing, addressOf: String });
   const { viewId } = views.start(scope(), { boardId: 'board', id, fileName: 'tour.mp4', fillPreview: false });
   await expect.poll(() => views.status(scope(), viewId).state).toBe('ready');
-  warned.mockRestore();
+  expect(await readdir(viewFolder())).toEqual([expect.not.stringContaining(basename(abandoned))]);
 });

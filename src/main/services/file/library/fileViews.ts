@@ -6,19 +6,18 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import type { SchemeAnswer, SchemeRequest } from '../../../../desktop/contract.ts';
 import { answerWithFile } from '../../../../desktop/system/fileAnswer.ts';
 import type { LibraryView } from '../../../../shared/channels/fileLibrary.ts';
-import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LibraryViewFormat, libraryViewFormat } from '../../../../shared/fileLibrary/viewFormats.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
-import { removeLeftovers } from '../presentations/jobFolders.ts';
 import type { LibraryDownloads, LibraryItem, ViewLocation } from './downloads.ts';
 import type { DownloadTarget, LibraryServer, SignedInScope } from './libraryServer.ts';
 
 export interface FileViewsOptions {
   server: LibraryServer;
   downloads: Pick<LibraryDownloads, 'readForView'>;
-  /** Returns a folder that other users of the computer can't access. Throws an error if there is none. */
-  folder: () => string;
+  /** Contains nothing else. Its content is deleted at each start. */
+  folder: string;
   /** Returns the URL from which windows load the file with this key. */
   addressOf: (key: string) => string;
   /** Called for photos that have no thumbnail yet. */
@@ -68,10 +67,10 @@ export function createFileViews({
   /** Keys are account, board and file, ordered by last use, the oldest first. */
   const cache = new Map<string, CachedFile>();
   const views = new Map<string, View>();
-  // A second instance of the program uses the same folder, so files that are in use must stay.
-  Promise.try(async () => removeLeftovers(folder())).catch((error) =>
-    console.warn('[file-library] no temporary folder:', error),
-  );
+  // The keys of an earlier run are gone, so nobody can open its files anymore.
+  const emptied = files
+    .removeDir(folder)
+    .catch((error) => console.warn('[file-library] the viewed files could not be deleted:', messageOf(error)));
 
   function touch(cacheKey: string, cached: CachedFile): void {
     cache.delete(cacheKey);
@@ -104,10 +103,12 @@ export function createFileViews({
       const cached = cache.get(cacheKey);
       if (cached?.checksumSha256 === checksumSha256 && (await files.exists(cached.file))) return { reuse: cached.file };
       drop(cacheKey);
-      const destination = files.join(folder(), randomUUID(), `view.${/\/(\w+)/.exec(mime)?.[1]}`);
+      const destination = files.join(folder, randomUUID(), `view.${/\/(\w+)/.exec(mime)?.[1]}`);
       return { destination, temp: `${destination}.part` };
     }
 
+    // Otherwise, the new file could be deleted together with the old ones.
+    await emptied;
     try {
       const fetched = await downloads.readForView(
         scope,

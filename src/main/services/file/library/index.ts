@@ -68,7 +68,7 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
   const views = createFileViews({
     server,
     downloads,
-    folder: () => privateTempFolder('tarvexbrd-library-view'),
+    folder: PATHS.FILE_VIEW_DIR(),
     addressOf: (key) => schemes.pageAddress(`${VIEW_SCHEME}://file/${key}`),
     onViewed: (...viewed) => {
       cardPictures()
