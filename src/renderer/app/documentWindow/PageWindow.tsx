@@ -1,5 +1,6 @@
 import { Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { PageDetail } from '../../documents/pages/detail/PageDetail.tsx';
 import { leavePage, savePdf, titleOf } from '../../documents/pages/pageCommands.ts';
@@ -13,11 +14,13 @@ import { DocumentWindow, startAt } from './DocumentWindow.tsx';
 const PagePaper = loadOnDemand(() => import('../../documents/pages/export/PagePaper.tsx'));
 
 const query = new URLSearchParams(location.search);
-const boardId = query.get('boardId') ?? '';
-startAt(pageLink('pages', { id: boardId, page: query.get('pageId') ?? '' }), query.get('title'));
+const firstBoardId = query.get('boardId') ?? '';
+startAt(pageLink('pages', { id: firstBoardId, page: query.get('pageId') ?? '' }), query.get('title'));
 
 export function PageWindow() {
   const { route, params } = usePlace();
+  // Keeping both versions of a page can create a new project, if the first one was deleted.
+  const boardId = params.id ?? firstBoardId;
   const isDeleted = route === 'pages' && !params.page;
   useEffect(() => {
     // Deleting the page leads to the list of pages, which this window does not have.
@@ -25,12 +28,12 @@ export function PageWindow() {
   }, [isDeleted]);
   return (
     <DocumentWindow route="pages" boardId={boardId}>
-      {route === 'pages' && params.page && <LonePage key={params.page} pageId={params.page} />}
+      {route === 'pages' && params.page && <LonePage key={params.page} pageId={params.page} boardId={boardId} />}
     </DocumentWindow>
   );
 }
 
-function LonePage({ pageId }: { pageId: string }) {
+function LonePage({ pageId, boardId }: { pageId: string; boardId: ProjectId }) {
   const canEdit = useCanEditProjectItems(boardId);
   const [isWanted, setWanted] = useState(query.get('action') === 'pdf');
   useMainEvent('library:page-document-action', ({ action }) => action === 'pdf' && setWanted(true));
@@ -40,17 +43,17 @@ function LonePage({ pageId }: { pageId: string }) {
     void pages.detail.openPage(pageId);
     void invokeMain('library:page-document-ready').then(({ action }) => action === 'pdf' && setWanted(true));
     return () => void leavePage();
-  }, [pageId]);
+  }, [pageId, boardId]);
   return (
     <main className={styles.page}>
       <PageDetail pageId={pageId} boardId={boardId} canEdit={canEdit} />
-      {isWanted && <PdfOfPage pageId={pageId} onDone={() => setWanted(false)} />}
+      {isWanted && <PdfOfPage pageId={pageId} boardId={boardId} onDone={() => setWanted(false)} />}
     </main>
   );
 }
 
 /** Exports the page as a PDF as soon as it is loaded. */
-function PdfOfPage({ pageId, onDone }: { pageId: string; onDone: () => void }) {
+function PdfOfPage({ pageId, boardId, onDone }: { pageId: string; boardId: ProjectId; onDone: () => void }) {
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
   const { detailLoading, detailError } = useStore(pages.store);
   if (!page || detailLoading || detailError) return null;
