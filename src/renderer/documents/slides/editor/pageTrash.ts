@@ -33,7 +33,7 @@ export function createPageTrash(session: TrashSession) {
       if (before.includes(pageId) && isRestorable) deleted.setState((ids) => [...ids, pageId], true);
       throw error;
     }
-    await session.openPage(pageId);
+    await session.openPage(pageId, { isNew: true });
   }
 
   return {

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
+import { pause } from '../../../../shared/async/pause.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { createEditor } from './createEditor.ts';
@@ -41,14 +42,25 @@ test('starts a text where the user clicked while the page was loading, with all 
   const whenLoaded = (action: () => void) => {
     load = action;
   };
-  const clicks = followWaitingClick(stage, { whenLoaded, editor, surface });
+  let pageTurns = 0;
+  const session = { pageTurns: () => pageTurns };
+  const clicks = followWaitingClick(stage, { whenLoaded, session, editor, surface });
 
-  stage.focus();
-  for (const type of ['mousedown', 'click'])
-    stage.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: 30, clientY: 40 }));
-  const early = document.activeElement as HTMLTextAreaElement;
-  expect(early.tagName).toBe('TEXTAREA');
-  early.value = 'Hall';
+  function clickAndType(text: string): void {
+    stage.focus();
+    for (const type of ['mousedown', 'click'])
+      stage.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: 30, clientY: 40 }));
+    const early = document.activeElement as HTMLTextAreaElement;
+    expect(early.tagName).toBe('TEXTAREA');
+    early.value = text;
+  }
+
+  clickAndType('for a page that the user leaves before it is loaded');
+  pageTurns += 1;
+  load();
+  await expect.poll(() => clicks.isWaiting()).toBe(false);
+  await pause(0);
+  clickAndType('Hall');
   expect(surface.ownObjects()).toEqual([]);
   load();
   await expect.poll(() => surface.storedObjects().map(({ text }) => text)).toEqual(['Hall']);

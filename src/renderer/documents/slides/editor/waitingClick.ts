@@ -2,7 +2,7 @@
  * Repeats a click on a page that is still loading, and then enters what was typed after it. Without this, the letters of
  * a text that is started right after a page turn would choose tools.
  */
-import { keepInputWhile, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
+import { dropEarlyInput, keepInputWhile, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
 import type { Workspace } from './createWorkspace.ts';
 
 interface WaitingClick {
@@ -12,6 +12,7 @@ interface WaitingClick {
 }
 
 type ClickTarget = Pick<Workspace, 'whenLoaded'> & {
+  session: Pick<Workspace['session'], 'pageTurns'>;
   editor: { store: { getState(): Pick<ReturnType<Workspace['editor']['store']['getState']>, 'tool'> } };
   surface: { canvas: Pick<Workspace['surface']['canvas'], 'upperCanvasEl'> };
 };
@@ -19,8 +20,13 @@ type ClickTarget = Pick<Workspace, 'whenLoaded'> & {
 const LONGEST_CLICK_PX = 4;
 
 /** While a page is loading, the canvas takes no clicks, so they reach the stage below it. */
-export function followWaitingClick(stage: HTMLElement, { whenLoaded, editor, surface }: ClickTarget): WaitingClick {
+export function followWaitingClick(
+  stage: HTMLElement,
+  { whenLoaded, session, editor, surface }: ClickTarget,
+): WaitingClick {
   let place: MouseEventInit | null = null;
+  /** The click and the text after it must not reach another page that the user opens in the meantime. */
+  let clickedTurn = 0;
   let pressed: MouseEvent | null = null;
   const ending = new AbortController();
   const { signal } = ending;
@@ -31,6 +37,8 @@ export function followWaitingClick(stage: HTMLElement, { whenLoaded, editor, sur
       whenLoaded(resolve);
     });
 
+  const isOtherPage = () => session.pageTurns() !== clickedTurn;
+
   function click(): void {
     const at = { ...place, bubbles: true, cancelable: true };
     place = null;
@@ -40,7 +48,8 @@ export function followWaitingClick(stage: HTMLElement, { whenLoaded, editor, sur
 
   async function repeat(): Promise<void> {
     await untilLoaded();
-    if (signal.aborted) return;
+    if (signal.aborted || !place) return;
+    if (isOtherPage()) return drop();
     const { tool } = editor.store.getState();
     if (tool === 'select' || tool === 'hand') {
       click();
@@ -48,12 +57,18 @@ export function followWaitingClick(stage: HTMLElement, { whenLoaded, editor, sur
     }
     // The click opens a text field, which would split a Korean syllable that is still being typed.
     const type = (text: string) => {
+      if (isOtherPage()) return drop();
       click();
       // Some fields open a moment later.
       if (text) setTimeout(() => document.execCommand('insertText', false, text));
     };
     await repeatEarlyInput(stage, { type, isWhole: true });
     if (place && !signal.aborted) click();
+  }
+
+  function drop(): void {
+    place = null;
+    dropEarlyInput();
   }
 
   stage.addEventListener(
@@ -71,7 +86,9 @@ export function followWaitingClick(stage: HTMLElement, { whenLoaded, editor, sur
       if (target !== stage || !pressed) return;
       // Half a drag would leave a dot or a tiny shape.
       if (Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) > LONGEST_CLICK_PX) return;
+      if (place && isOtherPage()) drop();
       const isFirst = place === null;
+      clickedTurn = session.pageTurns();
       place = { clientX, clientY, shiftKey };
       if (isFirst) void keepInputWhile(repeat);
     },

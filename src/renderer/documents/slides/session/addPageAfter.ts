@@ -21,5 +21,5 @@ async function add(session: Session, pageId: string, change: Change): Promise<vo
   const pageIds = ids.filter((id) => id !== added);
   pageIds.splice(pageIds.indexOf(pageId) + 1, 0, added);
   if (pageIds.join() !== ids.join()) await session.changePages({ operation: 'reorder-pages', pageIds });
-  if (added !== document.activePageId) await session.openPage(added);
+  if (added !== document.activePageId) await session.openPage(added, { isNew: true });
 }

@@ -61,6 +61,7 @@ export function createSlideSession(
   /** True if a newer version could not be loaded, because changes could not be saved first. */
   let isReloadDue = false;
   let runningChanges = 0;
+  let pageTurns = 0;
   /** The access of this window, apart from restrictions by the server. */
   let claimed: SlideState['access'] = 'readonly';
   const saveSoon = createDebouncedRun(() => void runQueued(savePage), SAVE_TIMES);
@@ -200,7 +201,8 @@ export function createSlideSession(
     if (get().access !== 'editing' || !isOnCanvas()) return;
     isPageDirty = true;
     isPreviewOld = true;
-    set({ saveState: 'unsaved' });
+    // Every typed letter comes here, and the list of all pages must not render each time.
+    if (get().saveState !== 'unsaved') set({ saveState: 'unsaved' });
     saveSoon.schedule();
     previewSoon.schedule();
   }
@@ -431,7 +433,11 @@ export function createSlideSession(
       mayEdit = true;
       await claimAgain();
     },
-    async openPage(pageId: string): Promise<void> {
+    /** Changes as soon as the user opens another page, even if the current one is still loading. */
+    pageTurns: () => pageTurns,
+    /** `isNew` means that the page was just added, so that clicks since then already belong to it. */
+    async openPage(pageId: string, { isNew = false } = {}): Promise<void> {
+      if (!isNew) pageTurns += 1;
       await withoutInput(async () => {
         if (!(await flush({ withPreview: true }))) return;
         // If the page can't be loaded, the canvas still contains the master page, which must not be saved as a page.
@@ -439,6 +445,7 @@ export function createSlideSession(
       });
     },
     async openMaster(isOpen: boolean): Promise<void> {
+      pageTurns += 1;
       await withoutInput(async () => {
         if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;
         set({ isMasterOpen: isOpen, canvasVersion: get().canvasVersion + 1 });
@@ -455,19 +462,24 @@ export function createSlideSession(
       changed();
       return true;
     },
-    /** Changes the title of a page, and which texts of the master page it shows. */
-    updatePage(fields: PageFields): Promise<void> {
+    /**
+     * Changes the title of a page, and which texts of the master page it shows. While this waits for its turn, the user may
+     * open another page, which must not get these values.
+     */
+    updatePage(fields: PageFields, pageId = current().activePageId): Promise<void> {
       return changeShown(async () => {
-        const { activePageId, pageRevision } = current();
-        applySaved(
-          await ask('drawing-document:save', {
-            ...place,
-            ...fields,
-            operation: 'save-page',
-            pageId: activePageId,
-            expectedPageRevision: pageRevision,
-          }),
-        );
+        const shown = current();
+        const isShown = pageId === shown.activePageId;
+        const page = isShown ? shown : (await ask('drawing-document:load', { ...place, pageId })).document;
+        const answer = await ask('drawing-document:save', {
+          ...place,
+          ...fields,
+          operation: 'save-page',
+          pageId,
+          expectedPageRevision: page.pageRevision,
+        });
+        if (!isShown) return load(shown.activePageId);
+        applySaved(answer);
         set({ canvasVersion: get().canvasVersion + 1 });
       });
     },
