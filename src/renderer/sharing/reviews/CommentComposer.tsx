@@ -82,6 +82,21 @@ export function moveDraft(userId: string, from: string, to: string, { isLost = f
   return true;
 }
 
+/**
+ * An unsent comment returns to the start of the text field. If several ones fail, the latest must therefore return first
+ * to keep their order.
+ */
+function untilLaterSettled(key: string, sent: WrittenComment): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const check = () => {
+    const sending = drafts.getState()[key]?.sending ?? [];
+    if (!sending.includes(sent) || sending.at(-1) === sent) resolve();
+  };
+  const unsubscribe = drafts.subscribe(check);
+  check();
+  return promise.finally(unsubscribe);
+}
+
 export function CommentComposer({
   userId,
   assets,
@@ -144,6 +159,7 @@ export function CommentComposer({
     const mediaAssetIds = photos.flatMap(({ assetId }) => assetId ?? []);
     const outcome = await onSend({ ids, body, mediaAssetIds });
     if (outcome === true) for (const { address } of photos) URL.revokeObjectURL(address);
+    else await untilLaterSettled(key, sent);
     // If the thread was deleted, `moveDraft` has already put the text elsewhere.
     if (!drafts.getState()[key]?.sending.includes(sent)) return;
     change((draft) => ({ sending: draft.sending.filter((other) => other !== sent) }));
