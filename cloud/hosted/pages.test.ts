@@ -201,7 +201,10 @@ test('copies a page with its pictures, but only for editors of both projects', a
   const copy = (account: TestAccount, id: string, target: string, title: string | null = null) =>
     ask(account, 'rpc_board_item_copy', { p_kind: 'page', p_item_id: id, p_target_board_id: target, p_title: title });
 
-  const { id } = await copy(owner, plain, 'board_other');
+  const repeated = { p_kind: 'page', p_item_id: plain, p_target_board_id: 'board_other', p_title: null, p_key: 'k' };
+  const { id } = await ask(owner, 'rpc_board_item_copy', repeated);
+  expect(await ask(owner, 'rpc_board_item_copy', repeated)).toMatchObject({ success: true, id });
+  expect(await copy(owner, plain, 'board_other')).not.toMatchObject({ id });
   const { data } = await owner.client.from('pages').select('board_id, title, content').eq('id', id);
   expect(data).toEqual([{ board_id: 'board_other', title: 'Notes', content: [{ type: 'paragraph' }] }]);
   expect(await copy(guest, pictured, BOARD, 'Again')).toMatchObject({ success: true, boardId: BOARD, title: 'Again' });

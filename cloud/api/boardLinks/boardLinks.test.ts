@@ -78,10 +78,10 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-async function manage(operation: string, body: object): Promise<Record<string, unknown>> {
+async function manage(operation: string, body: object, headers: object = {}): Promise<Record<string, unknown>> {
   const response = await fetch(`${cloud.environment.PAID_AI_SERVER_BASE_URL}/api/public-board-links/${operation}`, {
     method: 'POST',
-    headers: { authorization: `Bearer ${ownerToken}`, 'content-type': 'application/json' },
+    headers: { authorization: `Bearer ${ownerToken}`, 'content-type': 'application/json', ...headers },
     body: JSON.stringify({ boardId: BOARD, ...body }),
   });
   return (await response.json()) as Record<string, unknown>;
@@ -148,6 +148,18 @@ function connect(
     arrived: () => vi.waitFor(() => expect(nodes().size).toBe(1), PATIENCE),
   };
 }
+
+test('creates one link if a program repeats its request after a lost answer', async () => {
+  const key = { 'idempotency-key': crypto.randomUUID() };
+  const create = async () => {
+    const { link } = await manage('create', { canvasId: LOBBY, kind: 'view' }, key);
+    return (link as PublicBoardLink).id;
+  };
+  const linkId = await create();
+  expect(await create()).toBe(linkId);
+  await manage('revoke', { linkId });
+  expect(await create()).not.toBe(linkId);
+});
 
 test('shows guests one board and nothing else of the project', async () => {
   const link = await createLink();

@@ -9,7 +9,7 @@ import {
   type PublicBoardLink,
   type PublicBoardLinkKind,
 } from '../../../src/shared/channels/publicBoardLink.ts';
-import type { Cloud, CloudUser, Database, RouteFamily, RouteHandler } from '../../contract.ts';
+import type { ApiRequest, Cloud, CloudUser, Database, RouteFamily, RouteHandler } from '../../contract.ts';
 import { sha256 } from '../../hosted/auth/oneTimeTokens.ts';
 import { hashPassword } from '../../hosted/auth/passwords.ts';
 import { endLostConnections } from '../collaboration/index.ts';
@@ -60,11 +60,11 @@ export const family: RouteFamily = {
 
 function route<Input>(
   shape: z.ZodType<Input>,
-  run: (cloud: Cloud, input: Input, user: CloudUser) => Promise<object>,
+  run: (cloud: Cloud, input: Input, user: CloudUser, headers: ApiRequest['headers']) => Promise<object>,
 ): RouteHandler {
-  return async ({ user, body }, cloud) => {
+  return async ({ user, body, headers }, cloud) => {
     const input = requireBody(shape, body, 'public_board_link_input_invalid');
-    return { body: { success: true, ...(await run(cloud, input, user)) } };
+    return { body: { success: true, ...(await run(cloud, input, user, headers)) } };
   };
 }
 
@@ -117,6 +117,7 @@ interface StoredLink extends Record<string, unknown> {
   max_guests: number | null;
   expires_at: Date | null;
   created_at: Date;
+  revoked_at: Date | null;
 }
 
 function shownLink(cloud: Cloud, link: StoredLink): PublicBoardLink {
@@ -200,23 +201,33 @@ async function disable(cloud: Cloud, place: z.infer<typeof canvas>, user: CloudU
   return { enabled: false, url: null };
 }
 
-async function create(cloud: Cloud, input: z.infer<typeof newLink>, user: CloudUser) {
+async function create(cloud: Cloud, input: z.infer<typeof newLink>, user: CloudUser, headers: ApiRequest['headers']) {
+  // If the answer was lost, the program repeats the request with the same key.
+  const { data: key } = z.uuid().safeParse(headers['idempotency-key']);
   const passwordHash = input.password ? await hashPassword(input.password) : null;
   return cloud.database.transaction(async (database) => {
     const { mode } = await requireManager(database, input.boardId, user);
     await requireCanvas(database, input);
     if (mode !== 'shared') throw refuse('sharing_required');
+    const [known] = await database.sql<StoredLink>(
+      'select * from api.board_links where id = $1 and canvas_id = $2 and created_by = $3',
+      [key ?? null, input.canvasId, user.id],
+    );
+    if (known && !known.revoked_at) return { link: shownLink(cloud, known) };
     const [{ count } = { count: 0 }] = await database.sql<{ count: number }>(
       `select count(*)::integer as count from api.board_links
        where canvas_id = $1 and not is_switch and revoked_at is null`,
       [input.canvasId],
     );
     if (count >= MAX_LINKS) throw refuse('limit');
-    return { link: shownLink(cloud, await insert(cloud, database, { ...input, passwordHash, createdBy: user.id })) };
+    const id = known ? undefined : key;
+    const link = { ...input, id, passwordHash, createdBy: user.id };
+    return { link: shownLink(cloud, await insert(cloud, database, link)) };
   });
 }
 
 interface NewLink extends z.infer<typeof canvas> {
+  id?: string | undefined;
   kind: PublicBoardLinkKind;
   createdBy: string;
   isSwitch?: boolean;
@@ -227,7 +238,7 @@ interface NewLink extends z.infer<typeof canvas> {
 }
 
 async function insert(cloud: Cloud, { sql }: Queries, link: NewLink): Promise<StoredLink> {
-  const id = randomUUID();
+  const id = link.id ?? randomUUID();
   const time = cloud.now();
   const expiresAt = link.isSwitch ? null : new Date(time + (link.days ?? DEFAULT_DAYS) * DAY_MS);
   const [stored] = await sql<StoredLink>(

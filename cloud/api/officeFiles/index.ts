@@ -116,13 +116,14 @@ export const family: RouteFamily = {
       return { body: { success: true, file, download } };
     },
 
-    async 'POST /api/office-files/copy'({ user, body }, cloud) {
+    async 'POST /api/office-files/copy'({ user, body, headers }, cloud) {
       const request = requireBody(copy, body, INVALID);
       const [copied] = await cloud.database.asUser(user.id, ({ sql }) =>
-        sql<{ file: FileRecord | null }>('select internal.copy_office_file($1, $2, $3) as file', [
+        sql<{ file: FileRecord | null }>('select internal.copy_office_file($1, $2, $3, $4) as file', [
           request.fileId,
           request.boardId,
           request.title ?? null,
+          headers['idempotency-key'] ?? null,
         ]),
       );
       if (!copied?.file) throw new Refusal(404, 'office_file_not_found');

@@ -125,9 +125,14 @@ test('deletes a file with its bytes, unless somebody else is editing it', async 
 
 test('copies a file to the same board under another name', async () => {
   const { fileId } = await create();
-  const { body } = await owner.post('/api/office-files/copy', { fileId, boardId: BOARD, title: 'Draft' });
+  const copy = (key: string) =>
+    owner.post('/api/office-files/copy', { fileId, boardId: BOARD, title: 'Draft' }, { 'idempotency-key': key });
+  const { body } = await copy('first');
   expect(body).toMatchObject({ file: { title: 'Draft', version: 1, kind: 'docx' } });
   expect(body.file).not.toMatchObject({ id: fileId });
+  // A program repeats the request if the answer was lost.
+  expect((await copy('first')).body).toEqual(body);
+  expect((await copy('second')).body).not.toEqual(body);
 });
 
 test('copies the prepared files with a project, and updates its cards and the links in its pages', async () => {

@@ -96,6 +96,21 @@ create function internal.id_of_copy(p_kind text, p_key text) returns text langua
     when 'file' then internal.uuid_of(p_key)::text end
 $$;
 
+-- Returns the id for a single copy that a user makes. If the answer to a request was lost, the program repeats it with the
+-- same key. The repeated request waits for the first one and gets its id, unless the first copy was deleted since. The key is
+-- null for programs that don't send one.
+create function internal.new_id_of_copy(p_kind text, p_source_id text, p_key text) returns text
+language plpgsql set search_path = public as $$
+declare
+  v_id text := internal.id_of_copy(p_kind, internal.signed_in_account() || p_key || p_source_id);
+begin
+  perform pg_advisory_xact_lock(hashtextextended(v_id, 0));
+  if v_id is null or exists (select from internal.documents() where id = v_id and deleted_at is not null) then
+    return internal.id_of_copy(p_kind, gen_random_uuid()::text);
+  end if;
+  return v_id;
+end $$;
+
 create function internal.office_files_linked_in(p_page_ids text[]) returns text[] language sql stable set search_path = public as $$
   select coalesce(array_agg(f.id), '{}') from pages p join api.office_files f on f.board_id = p.board_id
   where p.id = any(p_page_ids) and position(to_json(f.id)::text in p.content::text) > 0

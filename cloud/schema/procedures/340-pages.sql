@@ -150,22 +150,23 @@ begin
   perform internal.note_page_pictures(v_page);
 end $$;
 
-create function internal.copy_page(p_page_id text, p_target_board_id text, p_title text) returns jsonb
+create function internal.copy_page(p_page_id text, p_target_board_id text, p_title text, p_new_id text) returns jsonb
 language plpgsql set search_path = public as $$
 declare
   v_found record := internal.page_for_editing(p_page_id);
   v_source pages := v_found.page;
   v_target boards := internal.board_for_copy(v_source.board_id, p_target_board_id);
-  v_id text := 'page_' || gen_random_uuid();
 begin
   if v_found.refusal is not null or v_target.id is null then
     return internal.refusal(coalesce(v_found.refusal, 'page_edit_forbidden'));
+  elsif exists (select from pages where id = p_new_id) then
+    return internal.copied_item(p_new_id, v_target, coalesce(p_title, v_source.title));
   end if;
   -- Otherwise, links in the copy would open and change the office files of the other project.
   v_source.content := internal.readdressed(v_source.content,
-    internal.copy_documents(internal.office_files_linked_in(array[p_page_id]), v_target, v_id));
-  perform internal.insert_page_copy(v_id, v_source, v_target, coalesce(p_title, v_source.title));
-  return internal.copied_item(v_id, v_target, coalesce(p_title, v_source.title));
+    internal.copy_documents(internal.office_files_linked_in(array[p_page_id]), v_target, p_new_id));
+  perform internal.insert_page_copy(p_new_id, v_source, v_target, coalesce(p_title, v_source.title));
+  return internal.copied_item(p_new_id, v_target, coalesce(p_title, v_source.title));
 end $$;
 
 create function internal.restore_page(p_page_id text) returns boolean language plpgsql set search_path = public as $$

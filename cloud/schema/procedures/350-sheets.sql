@@ -203,7 +203,7 @@ create function internal.new_sheet_id() returns text language sql volatile as $$
   select 'sheet_' || gen_random_uuid()
 $$;
 
-create function internal.copy_sheet(p_sheet_id text, p_target_board_id text, p_title text) returns jsonb
+create function internal.copy_sheet(p_sheet_id text, p_target_board_id text, p_title text, p_new_id text) returns jsonb
 language plpgsql set search_path = public as $$
 declare
   v_found record := internal.sheet_for_editing(p_sheet_id);
@@ -214,7 +214,10 @@ begin
   if v_found.refusal is not null or v_target.id is null then
     return internal.refusal(coalesce(v_found.refusal, 'sheet_edit_forbidden'));
   end if;
-  v_sheet := internal.insert_sheet(internal.new_sheet_id(), v_target.id, left(coalesce(p_title, v_source.title), 200), v_source.snapshot);
+  select * into v_sheet from api.sheets where id = p_new_id;
+  if not found then
+    v_sheet := internal.insert_sheet(p_new_id, v_target.id, left(coalesce(p_title, v_source.title), 200), v_source.snapshot);
+  end if;
   return internal.copied_item(v_sheet.id, v_target, v_sheet.title);
 end $$;
 

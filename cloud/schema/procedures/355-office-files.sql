@@ -174,10 +174,6 @@ language sql security definer set search_path = public as $$
   select jsonb_build_object('success', true, 'placed', count(*)) from placed
 $$;
 
-create function internal.new_office_file_id() returns text language sql volatile as $$
-  select 'office_' || left(encode(uuid_send(gen_random_uuid()), 'hex'), 8) || left(encode(uuid_send(gen_random_uuid()), 'hex'), 16)
-$$;
-
 -- Creates a new file from the newest version of another file. Both use the same stored bytes.
 create function internal.insert_office_copy(p_id text, p_source api.office_files, p_board_id text, p_title text)
 returns api.office_files language plpgsql set search_path = public as $$
@@ -197,18 +193,22 @@ end $$;
 
 -- The API server calls this as the signed-in account. Returns null if the account can't see the file or can't copy it
 -- to the target.
-create function internal.copy_office_file(p_file_id text, p_target_board_id text, p_title text) returns jsonb
+create function internal.copy_office_file(p_file_id text, p_target_board_id text, p_title text, p_key text) returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare
   v_source api.office_files;
   v_target boards;
   v_copy api.office_files;
+  v_new_id text := internal.new_id_of_copy('office', p_file_id, p_key);
 begin
   select * into v_source from internal.readable_office_file(p_file_id, internal.signed_in_account());
   v_target := internal.board_for_copy(v_source.board_id, p_target_board_id);
   if v_source.id is null or v_target.id is null then
     return null;
   end if;
-  v_copy := internal.insert_office_copy(internal.new_office_file_id(), v_source, v_target.id, coalesce(p_title, v_source.title));
+  select * into v_copy from api.office_files where id = v_new_id;
+  if not found then
+    v_copy := internal.insert_office_copy(v_new_id, v_source, v_target.id, coalesce(p_title, v_source.title));
+  end if;
   return internal.office_file_record(v_copy);
 end $$;

@@ -297,18 +297,20 @@ begin
   perform internal.note_drawing_pictures(v_copy);
 end $$;
 
-create function internal.copy_drawing(p_document_id text, p_target_board_id text, p_title text) returns jsonb language plpgsql as $$
+create function internal.copy_drawing(p_document_id text, p_target_board_id text, p_title text, p_new_id text) returns jsonb
+language plpgsql as $$
 declare
   v_found record := internal.editable_drawing(p_document_id);
   v_source api.drawing_documents := v_found.document;
   v_target public.boards := internal.board_for_copy(v_source.board_id, p_target_board_id);
-  v_id text := 'drawing_' || replace(gen_random_uuid()::text, '-', '');
 begin
   if v_found.refusal is not null or v_target.id is null then
     return internal.refusal(coalesce(v_found.refusal, 'markup_edit_forbidden'));
+  elsif exists (select from api.drawing_documents where id = p_new_id) then
+    return internal.copied_item(p_new_id, v_target, coalesce(p_title, v_source.title));
   elsif not internal.has_room_for_drawing(v_target.id) then
     return internal.refusal('markup_board_document_limit');
   end if;
-  perform internal.insert_drawing_copy(v_id, v_source, v_target, coalesce(p_title, v_source.title));
-  return internal.copied_item(v_id, v_target, coalesce(p_title, v_source.title));
+  perform internal.insert_drawing_copy(p_new_id, v_source, v_target, coalesce(p_title, v_source.title));
+  return internal.copied_item(p_new_id, v_target, coalesce(p_title, v_source.title));
 end $$;

@@ -1,13 +1,16 @@
 -- Copying, deleting and restoring board items of all kinds.
 
-create function rpc_board_item_copy(p_kind text, p_item_id text, p_target_board_id text, p_title text) returns jsonb
-language sql security definer set search_path = public as $$
-  select case p_kind
-    when 'page' then internal.copy_page(p_item_id, p_target_board_id, p_title)
-    when 'sheet' then internal.copy_sheet(p_item_id, p_target_board_id, p_title)
-    when 'slides' then internal.copy_drawing(p_item_id, p_target_board_id, p_title)
-    else internal.refusal('item_copy_input_invalid') end
-$$;
+create function rpc_board_item_copy(p_kind text, p_item_id text, p_target_board_id text, p_title text, p_key text default null)
+returns jsonb language plpgsql security definer set search_path = public as $$
+declare
+  v_new_id text := internal.new_id_of_copy(p_kind, p_item_id, p_key);
+begin
+  return case p_kind
+    when 'page' then internal.copy_page(p_item_id, p_target_board_id, p_title, v_new_id)
+    when 'sheet' then internal.copy_sheet(p_item_id, p_target_board_id, p_title, v_new_id)
+    when 'slides' then internal.copy_drawing(p_item_id, p_target_board_id, p_title, v_new_id)
+    else internal.refusal('item_copy_input_invalid') end;
+end $$;
 
 create function internal.restore_office_file(p_file_id text) returns boolean language plpgsql as $$
 begin

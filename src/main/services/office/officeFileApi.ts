@@ -22,7 +22,7 @@ const ADDRESS_SETTINGS = ['PAID_AI_SERVER_BASE_URL', 'PUBLIC_API_BASE_URL', 'TAR
 
 export interface OfficeApi {
   /** Returns the parsed response. Throws errors with a code; a version conflict also has `currentVersion`. */
-  post(path: string, body: object): Promise<LooseRecord>;
+  post(path: string, body: object, headers?: Record<string, string>): Promise<LooseRecord>;
 }
 
 export interface OfficeApiParts {
@@ -37,7 +37,7 @@ export function createOfficeApi({
   getAccessToken = currentAccessToken,
 }: OfficeApiParts = {}): OfficeApi {
   return {
-    async post(path, body) {
+    async post(path, body, headers) {
       const timeout = TIMEOUTS.get(path);
       const baseUrl = resolveBaseUrl(env);
       if (timeout === undefined || !baseUrl) throw officeError('office_file_api_unavailable');
@@ -49,6 +49,7 @@ export function createOfficeApi({
             authorization: `Bearer ${token}`,
             'content-type': 'application/json',
             accept: 'application/json',
+            ...headers,
           },
           body: JSON.stringify(body),
           signal: AbortSignal.timeout(timeout),

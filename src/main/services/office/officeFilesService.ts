@@ -18,6 +18,7 @@ import { cutText } from '../../../shared/records/texts.ts';
 import { type AppChannels, handleChannels } from '../../bridge/channels.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { httpFetch } from '../../utils/http.ts';
+import { createRequestKeys } from '../../utils/requestKeys.ts';
 import { loadImageLibrary } from '../file/assets/images/imageLibrary.ts';
 import { saveAtomically } from '../file/saveAtomically.ts';
 import { EDITOR_COMMANDS, readAreaRect } from './editor/embedMessages.ts';
@@ -63,6 +64,7 @@ export function createOfficeFilesService({
 }: OfficeFilesParts) {
   const { application, dialogs, windows } = desktop;
   const api = createOfficeApi({ fetchImpl });
+  const withRequestKey = createRequestKeys();
   const readPreview = (...[kind, bytes]: Parameters<typeof readOfficeFilePreview>) =>
     readOfficeFilePreview(kind, bytes, { jpegToPng, sheetPreview });
   const intake = createOfficeFileIntake({
@@ -266,9 +268,11 @@ export function createOfficeFilesService({
     async 'office-files:copy'({ fileId, targetBoardId, title = null }) {
       if (!isOfficeFileId(fileId) || !isBoardId(targetBoardId) || (title !== null && !isTitle(title))) return INVALID;
       const name = title === null ? {} : { title: cleanTitle(title) };
-      const copied = recordOf(
-        (await api.post('/api/office-files/copy', { fileId, boardId: targetBoardId, ...name })).file,
+      const copy = { fileId, boardId: targetBoardId, ...name };
+      const sent = await withRequestKey(copy, (key) =>
+        api.post('/api/office-files/copy', copy, { 'idempotency-key': key }),
       );
+      const copied = recordOf(sent.file);
       const { id, kind } = copied;
       if (!isOfficeFileId(id) || id === fileId || !isOfficeFileKind(kind)) return refusal('office_file_copy_failed');
       return { success: true, file: { id, boardId: targetBoardId, title: cutText(textOf(copied.title), 200), kind } };

@@ -5,6 +5,7 @@ import type { BoardItemKind, TrashedItem } from '../../../shared/channels/itemTr
 import { type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
+import { createRequestKeys } from '../../utils/requestKeys.ts';
 import { drawingDocuments } from '../drawing/drawingDocuments.ts';
 
 const MAX_BOARD_IDS = 200;
@@ -16,6 +17,8 @@ const RESTORABLE_KINDS: readonly unknown[] = [...LISTED_KINDS, 'file'];
 
 type Failure = { success: false; error: string };
 
+const withRequestKey = createRequestKeys();
+
 export async function copyItem(sent: unknown): Promise<ItemCopyAnswer> {
   const { kind, ...given } = recordOf(sent);
   const [itemId, targetBoardId, title] = [trimmed(given.itemId), trimmed(given.targetBoardId), trimmed(given.title)];
@@ -24,7 +27,9 @@ export async function copyItem(sent: unknown): Promise<ItemCopyAnswer> {
   if (kind === 'slides') return copySlides({ ...given, id: itemId, targetBoardId, title: title || null });
   const scope = authSessionProvider.captureAccountScope();
   const copy = { p_kind: kind, p_item_id: itemId, p_target_board_id: targetBoardId, p_title: title || null };
-  const answer = await callItemProcedure('rpc_board_item_copy', copy, 'item_copy_failed');
+  const answer = await withRequestKey({ ...copy, userId: scope?.userId }, (p_key) =>
+    callItemProcedure('rpc_board_item_copy', { ...copy, p_key }, 'item_copy_failed'),
+  );
   if (!answer.success) return answer;
   if (!authSessionProvider.isAccountScopeCurrent(scope)) return refusal('project_write_account_changed');
   return { success: true, item: copiedItem(kind, answer) };

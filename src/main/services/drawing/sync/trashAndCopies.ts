@@ -3,6 +3,7 @@ import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
 import { cleanTextOrNull } from '../../../../shared/drawing/drawingValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { createRequestKeys } from '../../../utils/requestKeys.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import type { EditLease } from './editLease.ts';
 import type { LeaseAnswer } from './leaseCalls.ts';
@@ -32,6 +33,7 @@ export interface TrashParts {
 
 export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pushNow, linkDocument }: TrashParts) {
   const { calls, states, statuses } = parts;
+  const withRequestKey = createRequestKeys();
   /** The server's revisions of documents that are about to be deleted. */
   const deletedRevisions = new Map<string, number>();
 
@@ -139,7 +141,9 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
       const copyTitle = cleanTextOrNull(title, MAX_TITLE_LENGTH);
       const copy = { p_kind: 'slides', p_item_id: documentId, p_target_board_id: targetBoardId, p_title: copyTitle };
       const context = await calls.contextFor(scoped);
-      const item = await calls.rpc(context, 'rpc_board_item_copy', copy).finally(() => lists.forget(scoped));
+      const item = await withRequestKey({ ...copy, userId: context.userId }, (p_key) =>
+        calls.rpc(context, 'rpc_board_item_copy', { ...copy, p_key }),
+      ).finally(() => lists.forget(scoped));
       return item.success === true ? { ok: true, item } : { ok: false, error: serverError(item, 'item_copy_failed') };
     },
   };

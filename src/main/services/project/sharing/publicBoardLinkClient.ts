@@ -11,6 +11,7 @@ import {
 } from '../../../../shared/channels/publicBoardLink.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { createRequestKeys } from '../../../utils/requestKeys.ts';
 import { requestJson } from '../../ai/server/paidAiServerClient.ts';
 import { createTeamRequests, refusalCodeOf, type TeamRequestOptions } from '../team/teamRequests.ts';
 import {
@@ -48,6 +49,7 @@ const label = z
 
 export function createPublicBoardLinkClient(options: TeamRequestOptions) {
   const requests = createTeamRequests('public_board_link', options);
+  const withRequestKey = createRequestKeys();
 
   /** Refusals are returned as answers, because a rejected call would lose the error code. */
   const operation =
@@ -58,8 +60,10 @@ export function createPublicBoardLinkClient(options: TeamRequestOptions) {
     ) =>
     async (input: LooseRecord): Promise<Result | PublicBoardLinkFailure> => {
       try {
-        const body = () => bodyOf(input);
-        return read(answer, await requests.send(input, ROUTES[name], { method: 'POST', body }), REQUEST_FAILED);
+        const options = { method: 'POST', body: () => bodyOf(input) };
+        const send = (key?: string) =>
+          requests.send(input, ROUTES[name], key ? { ...options, headers: { 'idempotency-key': key } } : options);
+        return read(answer, await (name === 'create' ? withRequestKey(input, send) : send()), REQUEST_FAILED);
       } catch (error) {
         return { success: false, error: refusalCodeOf(error, REQUEST_FAILED) };
       }

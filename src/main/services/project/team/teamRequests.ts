@@ -34,7 +34,7 @@ export function createTeamRequests(area: string, { requestJson: request = reques
       {
         body,
         ...options
-      }: Pick<RequestJsonOptions, 'method' | 'timeoutMs'> & {
+      }: Pick<RequestJsonOptions, 'method' | 'timeoutMs' | 'headers'> & {
         /**
          * A function is called after checking the account, so that an error about the account is reported before one
          * about the body.
