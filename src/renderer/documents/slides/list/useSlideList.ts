@@ -3,7 +3,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { useFreshList } from '../../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
-import { isHomeProject } from '../../../project/access/homeProject.ts';
+import { findHomeProjectAmong, isHomeProject } from '../../../project/access/homeProject.ts';
 import { projects } from '../../../project/index.ts';
 import { byLastUse, recentItems } from '../../items/recentItems.ts';
 import { waitForClosingSlides } from '../session/closingSlides.ts';
@@ -15,6 +15,11 @@ export function useSlideList(boardId: ProjectId, view: 'current' | 'all') {
     await waitForClosingSlides();
     const documentSpace = drawingSpaceOf(boardId);
     const answer = await callDrawings('drawing-document:list-summaries', { documentSpace, boardId });
+    if (view === 'all') {
+      // A computer that does not know the home project yet would leave out its slides.
+      const boardIds = answer.documents.flatMap(({ boardId: id }) => (id && projects.isDeleted(id) ? id : []));
+      await findHomeProjectAmong(boardIds);
+    }
     const onlyBoardId = documentSpace.kind === 'personal' && view === 'current' ? boardId : null;
     const rows = documentListRows(answer.documents, onlyBoardId, recentItems());
     // Otherwise, a project would seem to have no slides if they are not on this computer.
