@@ -10,6 +10,7 @@ import {
 } from '../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { STICKER_KINDS, stickerData } from '../../../shared/board/nodes/stickers.ts';
+import { createTable, EMPTY_CELL, naturalTableSize } from '../../../shared/board/table/tableModel.ts';
 import { languageSetting } from '../../platform/language.ts';
 import type { NewNode, Placing } from '../gestures/placeGesture.ts';
 import { isOpenShape, type ShapeKind } from '../nodes/shape/shapes.ts';
@@ -22,8 +23,8 @@ const FONT_SIZES = [DEFAULT_TEXT_STYLE.fontSize, 24, 36, 56, 84, 128, 192, 288, 
 const SMALLEST_READABLE = 11;
 
 export function newText(position: Point, { zoom }: Placing): NewNode {
-  const fontSize = FONT_SIZES.find((size) => size * zoom >= SMALLEST_READABLE) ?? FONT_SIZES.at(-1) ?? 0;
-  const scale = fontSize / DEFAULT_TEXT_STYLE.fontSize;
+  const scale = readableScale(DEFAULT_TEXT_STYLE.fontSize, zoom);
+  const fontSize = DEFAULT_TEXT_STYLE.fontSize * scale;
   const textStyle = { ...DEFAULT_TEXT_STYLE, fontSize, textAlign: 'left' };
   const data = { textHtml: '', textStyle, locked: false };
   const node = nodeOf('textNode', 'text', position, data);
@@ -34,11 +35,21 @@ export function newText(position: Point, { zoom }: Placing): NewNode {
   return { node: { ...node, style }, editsText: true, beginsAtPress: true };
 }
 
-export function newSticker(position: Point): NewNode {
+export function newSticker(position: Point, { zoom }: Placing): NewNode {
   const { sticker, noteColor } = toolOptions.getState();
-  const data = { ...stickerData(sticker), ...(sticker === 'note' && { bgColor: noteColor }) };
+  const { size, fontSize } = STICKER_KINDS[sticker];
+  const scale = readableScale(fontSize, zoom);
+  const textStyle = { ...DEFAULT_TEXT_STYLE, fontSize: Math.round(fontSize * scale) };
+  const data = { ...stickerData(sticker), textStyle, ...(sticker === 'note' && { bgColor: noteColor }) };
   const node = nodeOf('stickerNode', 'sticker', position, data);
-  return { node: { ...node, style: { ...STICKER_KINDS[sticker].size } }, editsText: true };
+  const style = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) };
+  return { node: { ...node, style }, editsText: true };
+}
+
+/** Returns the factor by which a new text must be enlarged to be readable at this zoom. */
+function readableScale(fontSize: number, zoom: number): number {
+  const scales = FONT_SIZES.map((size) => size / DEFAULT_TEXT_STYLE.fontSize);
+  return scales.find((scale) => fontSize * scale * zoom >= SMALLEST_READABLE) ?? scales.at(-1) ?? 1;
 }
 
 export function newSymbol(position: Point): NewNode {
@@ -64,8 +75,13 @@ function createShape(shape: ShapeKind, position: Point, { travel }: Partial<Plac
   return { node: createShapeNode({ position, shape, style: { width: 200, height: 24 }, lineDirection }) };
 }
 
-export function newTable(position: Point): NewNode {
-  return { node: createTableNode({ position, selected: false }) };
+export function newTable(position: Point, { zoom }: Placing): NewNode {
+  const scale = readableScale(EMPTY_CELL.fontSize, zoom);
+  const table = createTable(3, 3);
+  const cell = scale > 1 ? { ...EMPTY_CELL, fontSize: Math.round(EMPTY_CELL.fontSize * scale) } : null;
+  const node = createTableNode({ position, selected: false, table: { ...table, cells: table.cells.map(() => cell) } });
+  const { width, height } = naturalTableSize(table);
+  return { node: { ...node, style: { width: Math.round(width * scale), height: Math.round(height * scale) } } };
 }
 
 export function newFrame(position: Point): NewNode {

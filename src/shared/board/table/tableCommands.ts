@@ -205,8 +205,11 @@ function changeTable(
     case 'next':
     case 'previous':
       return moveInReadingOrder(model, selection, command.action);
-    default:
-      return { model, selection: moveTableSelection(selection, model, command.action) };
+    default: {
+      const moved = moveTableSelection(selection, model, command.action);
+      // At the edge of the table, the next letter would replace the text that was just written there.
+      return contains(selection, moved) && contains(moved, selection) ? null : { model, selection: moved };
+    }
   }
 }
 
@@ -253,9 +256,13 @@ function insertRow(
   };
 }
 
-/** Without the borders of its neighbor, a new cell in a table from a presentation would get the default grid. */
+/**
+ * Without the borders of its neighbor, a new cell in a table from a presentation would get the default grid. Without its
+ * font size, the text would be tiny in a table that was enlarged.
+ */
 function emptyCellLike(neighbor: TableCell | null | undefined): TableCell | null {
-  return neighbor?.borders ? { ...EMPTY_CELL, fontSize: neighbor.fontSize, borders: neighbor.borders } : null;
+  if (!neighbor || (!neighbor.borders && neighbor.fontSize === EMPTY_CELL.fontSize)) return null;
+  return { ...EMPTY_CELL, fontSize: neighbor.fontSize, ...(neighbor.borders && { borders: neighbor.borders }) };
 }
 
 /**
