@@ -1,5 +1,6 @@
 /** Edits of the current selection. Each one is a single undo step. */
 
+import { idsOf } from '../../../shared/board/editing/changes.ts';
 import {
   type AlignEdge,
   alignNodeToBounds,
@@ -31,7 +32,7 @@ import { resizingOf } from '../nodes/nodeTraits.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { stickerOf } from '../nodes/sticker/stickerOf.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
-import { fitHeightToText, growToContent } from '../text/fitHeightToText.ts';
+import { fitHeightsToText, growToContent } from '../text/fitHeightToText.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import type { TextStyle } from '../text/textStyle.ts';
 import { canDeleteNodes } from './teamDeletions.ts';
@@ -89,10 +90,8 @@ function changeEach(
   const merge = [setting, ...selection.nodes].join(':');
   canvas.edit([{ type: 'nodes.patch', patches }], { merge });
   // A new font or outline can change the height that the text needs.
-  for (const { id, set } of patches) {
-    const { textStyle, shape } = set.data;
-    if ((textStyle || shape) && mounted.has(id)) fitHeightToText(canvas, id, merge);
-  }
+  const refitted = patches.filter(({ id, set: { data } }) => (data.textStyle || data.shape) && mounted.has(id));
+  fitHeightsToText(canvas, idsOf(refitted), merge);
 }
 
 /**
@@ -110,7 +109,7 @@ export function changeStickerShape(canvas: BoardCanvasCore, shape: PaperSticker)
   if (!patches.length) return;
   const merge = `sticker:${crypto.randomUUID()}`;
   canvas.edit([{ type: 'nodes.patch', patches }], { merge });
-  for (const { id } of patches) growToContent(canvas, id, merge);
+  growToContent(canvas, idsOf(patches), merge);
 }
 
 export function toggleLock(canvas: BoardCanvasCore): void {

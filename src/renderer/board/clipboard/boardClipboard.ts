@@ -25,7 +25,7 @@ import { fitRows } from '../nodes/table/fitRows.ts';
 import { hasOnlyCells, readWholeTable } from '../nodes/table/readCells.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
-import { fitHeightToText } from '../text/fitHeightToText.ts';
+import { fitHeightsToText } from '../text/fitHeightToText.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 import { newText } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
@@ -270,7 +270,7 @@ async function receive(
   const { node } = newText(place, canvas.viewport.get());
   const merge = `pasted:${node.id}`;
   addNode(canvas, { ...node, data: { ...node.data, textHtml } }, { merge });
-  fitHeightToText(canvas, node.id, merge);
+  fitHeightsToText(canvas, [node.id], merge);
 }
 
 function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point): void {

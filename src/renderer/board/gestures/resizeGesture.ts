@@ -114,7 +114,8 @@ function rectGesture(
       if (patches.length) {
         const strokes = strokesAfter().map(({ id, points }) => ({ id, set: { points } }));
         canvas.edit([...arrangeEdits(canvas, patches), { type: 'strokes.patch', patches: strokes }], { merge });
-        for (const { id, set } of patches) if (set?.style) growToContent(canvas, id, merge);
+        const resizedIds = patches.flatMap(({ id, set }) => (set?.style ? id : []));
+        growToContent(canvas, resizedIds, merge);
       }
       canvas.setDraft(null);
     },

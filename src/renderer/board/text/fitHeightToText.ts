@@ -3,7 +3,7 @@ import type { BoardNode } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
-import { findNodeElement, whenNodeRendered } from '../nodes/nodeElement.ts';
+import { findNodeElement, whenNodesRendered } from '../nodes/nodeElement.ts';
 import { resizingOf, traitsOf } from '../nodes/nodeTraits.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
 
@@ -29,24 +29,31 @@ function edgesAround(words: Element, box: Element | null): number {
   return edges;
 }
 
-/** Grows a node that was resized below the height of its text. */
-export function growToContent(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
-  const node = canvas.state.getState().scene.byId.get(nodeId)?.node;
-  const growsWith = node && traitsOf(node).growsWith;
-  if (growsWith === 'rows') fitRows(canvas, nodeId, merge);
-  if (growsWith === 'text') fitHeightToText(canvas, nodeId, merge);
+/** Grows nodes that were resized below the height of their text. */
+export function growToContent(canvas: BoardCanvasCore, nodeIds: readonly string[], merge: string): void {
+  const { byId } = canvas.state.getState().scene;
+  const growing = Map.groupBy(nodeIds, (id) => {
+    const node = byId.get(id)?.node;
+    return node && traitsOf(node).growsWith;
+  });
+  for (const id of growing.get('rows') ?? []) fitRows(canvas, id, merge);
+  fitHeightsToText(canvas, growing.get('text') ?? [], merge);
 }
 
 /** Smaller differences are ignored, because they are not worth an edit. */
 const TOLERANCE = 4;
 
-/** Adapts the height when the latest change is rendered, within the undo step `merge`. */
-export function fitHeightToText(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
-  whenNodeRendered(nodeId, () => {
-    const node = canvas.state.getState().scene.byId.get(nodeId)?.node;
-    const height = node && canvas.isEditable() ? heightForText(node) : null;
-    if (!node || !height || Math.abs(height - sizeOf(node).height) < TOLERANCE) return;
-    const style = { width: sizeOf(node).width, height };
-    canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { style } }] }], { merge });
+/** Adapts the heights when the latest change is rendered, within the undo step `merge`. */
+export function fitHeightsToText(canvas: BoardCanvasCore, nodeIds: readonly string[], merge: string): void {
+  whenNodesRendered(nodeIds, (renderedIds) => {
+    if (!canvas.isEditable()) return;
+    const { byId } = canvas.state.getState().scene;
+    const patches = renderedIds.flatMap((id) => {
+      const node = byId.get(id)?.node;
+      const height = node && heightForText(node);
+      if (!height || Math.abs(height - sizeOf(node).height) < TOLERANCE) return [];
+      return [{ id, set: { style: { width: sizeOf(node).width, height } } }];
+    });
+    if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], { merge });
   });
 }

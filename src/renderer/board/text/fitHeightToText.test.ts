@@ -1,0 +1,49 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { fitHeightsToText } from './fitHeightToText.ts';
+
+let frames: (() => void)[] = [];
+const nextFrame = () => {
+  for (const run of frames.splice(0)) run();
+};
+
+beforeEach(() => {
+  frames = [];
+  vi.stubGlobal('requestAnimationFrame', (run: () => void) => frames.push(run));
+  document.body.innerHTML = '';
+});
+
+function mount(id: string, height: number): void {
+  const text = document.createElement('p');
+  text.dataset.nodeContent = '';
+  Object.defineProperty(text, 'offsetHeight', { value: height });
+  const node = Object.assign(document.createElement('div'), { className: 'react-flow__node' });
+  node.dataset.id = id;
+  node.append(text);
+  document.body.append(node);
+}
+
+it('changes the heights of all selected texts in one edit, and those of later ones when they are mounted', () => {
+  const ids = Array.from({ length: 50 }, (_, index) => `text${index}`);
+  const node = (id: string) => ({ id, type: 'textNode', position: { x: 0, y: 0 }, data: {}, style: { width: 90 } });
+  const scene = { byId: new Map([...ids, 'late'].map((id) => [id, { node: node(id) }])) };
+  const edit = vi.fn();
+  const canvas = { state: { getState: () => ({ scene }) }, isEditable: () => true, edit } as unknown as BoardCanvasCore;
+  for (const id of ids) mount(id, 700);
+  fitHeightsToText(canvas, [...ids, 'late'], 'font');
+  nextFrame();
+  expect(edit).toHaveBeenCalledTimes(1);
+  const [[{ patches }], undo] = edit.mock.calls[0] as [[{ patches: unknown[] }], unknown];
+  expect([patches.length, patches[0], undo]).toEqual([
+    50,
+    { id: 'text0', set: { style: { width: 90, height: 700 } } },
+    { merge: 'font' },
+  ]);
+  mount('late', 700);
+  nextFrame();
+  expect(edit).toHaveBeenLastCalledWith([{ type: 'nodes.patch', patches: [expect.objectContaining({ id: 'late' })] }], {
+    merge: 'font',
+  });
+  expect(frames).toEqual([]);
+});
