@@ -155,9 +155,9 @@ export function createCanvas({
     state.setState({
       scene: next,
       selection: {
-        nodes: withoutMissing(selection.nodes, (id) => next.byId.has(id)),
-        edges: withoutMissing(selection.edges, (id) => content.edges.some((edge) => edge.id === id)),
-        strokes: withoutMissing(selection.strokes, (id) => content.flowStrokes.some((stroke) => stroke.id === id)),
+        nodes: withoutMissing(selection.nodes, next.items),
+        edges: withoutMissing(selection.edges, content.edges),
+        strokes: withoutMissing(selection.strokes, content.flowStrokes),
       },
       editing: editing && next.byId.has(editing) ? editing : null,
       awaitingText: awaitingText && next.byId.has(awaitingText) ? awaitingText : null,
@@ -311,7 +311,8 @@ function updatedCellSelection(
 }
 
 /** Removes ids that no longer exist. Returns the same set if nothing was removed, so that nothing rerenders. */
-function withoutMissing(ids: ReadonlySet<string>, isThere: (id: string) => boolean): ReadonlySet<string> {
-  const kept = [...ids].filter(isThere);
-  return kept.length === ids.size ? ids : new Set(kept);
+function withoutMissing(ids: ReadonlySet<string>, records: readonly { id: string }[]): ReadonlySet<string> {
+  if (!ids.size) return ids;
+  const present = new Set(records.map(({ id }) => id));
+  return ids.isSubsetOf(present) ? ids : new Set([...ids].filter((id) => present.has(id)));
 }
