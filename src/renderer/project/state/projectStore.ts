@@ -34,6 +34,8 @@ export interface SaveOptions extends CommitOptions {
   tabSession?: TabSession;
 }
 
+type BoardPatch = Partial<BoardRecord> & { id: string };
+
 export interface ProjectStoreOptions {
   tabSessions: TabSessions;
   storage: ProjectsStorage;
@@ -89,6 +91,13 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
     saveProjectsState(stateOf(store.getState()), { scheduleSupabaseMirror: false });
   }
 
+  /** Ignores rows that are no longer listed. Commits once, because every commit prepares the whole list for storage. */
+  function patchBoards(patches: readonly BoardPatch[]): void {
+    const before = getProjects();
+    const projects = patches.reduce((list, patch) => replaceBoardInProjects(list, patch).projects, before);
+    if (projects !== before) commitProjects(projects);
+  }
+
   return {
     store,
     /** Returns false while the board could still be in a list that was not read yet. */
@@ -100,11 +109,8 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
     commitProjectState,
     commitTabs,
     commitProjects,
-    /** Does nothing if the row is no longer listed. */
-    patchBoard(patch: Partial<BoardRecord> & { id: string }): void {
-      const { found, projects } = replaceBoardInProjects(getProjects(), patch);
-      if (found) commitProjects(projects);
-    },
+    patchBoard: (patch: BoardPatch): void => patchBoards([patch]),
+    patchBoards,
     /** The server has processed the images of these revisions. Ignores boards that have a newer revision. */
     applyProjectReceipts(receipts: readonly { boardId: ProjectId; revision: number }[]): void {
       let projects = getProjects();

@@ -253,7 +253,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
         listProfiles: (question) => invoke('board-share:list-profiles', question),
       });
       if (!isAccountScopeCurrent(scope) || sharedOwnerDisplayName === UNNAMED) continue;
-      for (const { id } of owned) projects.patchBoard({ id, sharedOwnerDisplayName });
+      projects.patchBoards(owned.map(({ id }) => ({ id, sharedOwnerDisplayName })));
     }
   }
 

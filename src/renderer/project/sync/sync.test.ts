@@ -133,6 +133,23 @@ describe('the list of projects', () => {
     expect(boards.map(({ lastOpenedAt }) => lastOpenedAt)).toEqual(['2030-01-01', '2030-01-01']);
   });
 
+  it('adds the name of a person to all of their projects at once', async () => {
+    const window = createTestWindow();
+    const shared = { ...folder('s', 'a', 'b', 'c'), accessMode: SHARED_BOARD_ACCESS_MODE };
+    for (const board of shared.boards) board.sharedOwnerUserId = 'mina';
+    window.answers['project:get-all'] = (wish: { sharedOnly?: boolean }) => (wish.sharedOnly ? [shared] : []);
+    const profiles = [{ userId: 'mina', displayName: 'Mina' }];
+    window.answers['board-share:list-profiles'] = () => ({ success: true, profiles });
+    const named = new Set<string>();
+    window.projects.store.subscribe(({ projects }) => {
+      const boards = projects.flatMap((project) => project.boards);
+      named.add(boards.map(({ sharedOwnerDisplayName }) => sharedOwnerDisplayName ?? '-').join());
+    });
+    await window.sync.syncSupabaseProjects();
+    await vi.waitFor(() => expect(named).toContain('Mina,Mina,Mina'));
+    expect(named).toEqual(new Set(['', '-,-,-', 'Mina,Mina,Mina']));
+  });
+
   it.each([[[folder('p', 'own')]], [[]]])(
     'keeps the tabs of team and shared boards after a new sign-in: %j',
     async (own) => {
