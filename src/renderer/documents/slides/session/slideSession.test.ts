@@ -105,6 +105,14 @@ test('saves a change after a short delay, and before another page is opened', as
   expect(stored.overlayJson).toEqual({ objects: ['first', 'wall', 'door'] });
 });
 
+test('does not render the list of pages again for every typed letter', async () => {
+  const { session } = await openSession();
+  const render = vi.fn();
+  session.store.subscribe(render);
+  for (let letters = 0; letters < 4; letters += 1) session.changed();
+  expect(render).toHaveBeenCalledTimes(1);
+});
+
 test('becomes editable when the user gets the right to edit', async () => {
   const store = createStore();
   const session = createSlideSession(
