@@ -86,8 +86,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
 
   async function update({ id }: PublicDrawingPageSummary, fields: { pageTitle?: string; hidden?: boolean }) {
     if (id !== activePageId) await session.openPage(id);
-    // If the page could not be opened, another one is still active and would be changed.
-    if (session.store.getState().document?.activePageId === id) await session.updatePage(fields);
+    await session.updatePage(fields, id);
   }
 
   function groupsFor(page: PublicDrawingPageSummary): MenuGroup[] {

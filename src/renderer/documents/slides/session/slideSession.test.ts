@@ -20,16 +20,17 @@ function createStore() {
   };
   const calls: string[] = [];
   const created: Record<string, unknown>[] = [];
+  const titles: Record<string, unknown> = {};
   const loading = { run: async (_request: Record<string, unknown>): Promise<void> => {} };
-  const answer = () => ({
+  const answer = (pageId: unknown = 'page_1') => ({
     previewError: null,
     status: { documentId: 'drawing_1', state: 'synced' },
     document: {
       ...stored,
       id: 'drawing_1',
-      activePageId: 'page_1',
+      activePageId: pageId,
       recovered: false,
-      page: { id: 'page_1', canvasBackground: stored.canvasBackground, chromeOverrides: {} },
+      page: { id: pageId, canvasBackground: stored.canvasBackground, chromeOverrides: {} },
       masterPage: { revision: stored.masterRevision },
       pages: [{ id: 'page_1', title: 'Page 1', thumbnailUrl: 'shown' }],
     },
@@ -39,7 +40,9 @@ function createStore() {
     if (operation === 'create-page') created.push(request);
     calls.push(String(operation ?? channel.replace('drawing-document:', '')));
     if (channel === 'drawing-document:load') await loading.run(request);
-    if (channel !== 'drawing-document:save') return answer();
+    const { pageId = request.activePageId } = request;
+    if (channel !== 'drawing-document:save') return answer(pageId ?? undefined);
+    if (request.pageTitle) titles[String(pageId)] = request.pageTitle;
     if (operation === 'save-page') {
       if (expectedPageRevision !== stored.pageRevision) throw codedError('drawing_document_page_revision_conflict');
       stored.pageRevision += 1;
@@ -55,9 +58,9 @@ function createStore() {
       stored.revision += 1;
       stored.title = String(request.title);
     }
-    return answer();
+    return answer(pageId ?? undefined);
   };
-  return { stored, calls, created, loading, ask: ask as unknown as Ask };
+  return { stored, calls, created, titles, loading, ask: ask as unknown as Ask };
 }
 
 async function openSession() {
@@ -370,4 +373,12 @@ test('saves a new preview without changing the date of the slides', async () => 
   await vi.advanceTimersByTimeAsync(60_000);
   await session.close();
   expect(calls.filter((call) => call.startsWith('save'))).toEqual(['save-preview']);
+});
+
+test('gives a new title to its own page if the user opens another one at the same time', async () => {
+  const { session, titles } = await openSession();
+  const opened = session.openPage('page_2');
+  await Promise.all([opened, session.updatePage({ pageTitle: '거실' })]);
+  expect(titles).toEqual({ page_1: '거실' });
+  expect(session.store.getState().document?.activePageId).toBe('page_2');
 });
