@@ -98,16 +98,18 @@ export async function restoreBoard(boardId: ProjectId, canvasId: BoardId): Promi
 
 /** Saves unsent edits of a board that can't be opened any more as a new project. */
 export async function saveLostEdits({ userId, boardId, canvasId, ...edits }: LostEdits): Promise<void> {
+  const openNext = openPageFromHere();
   await attempt(async () => {
     const { id, hasAllImages } = await createRecoveryCopy({ boardId, ...edits });
     if (hasAllImages) await removeUnsentEdits(userId, boardId, canvasId);
-    openPage('board', { id });
+    openNext('board', { id });
   });
 }
 
 /** Resolves a conflict by saving this window's version as a new project, so that neither version is lost. */
 export async function keepAsNewProject(session: BoardSession): Promise<void> {
   const { boardId, canvasId, saving, board } = session;
+  const openNext = openPageFromHere();
   await attempt(async () => {
     // Further edits would be missing in both versions. Freeze here, because the user may edit before trying again.
     board.freeze();
@@ -118,7 +120,7 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
         if (saving.getState().status === 'newer-elsewhere') await session.resolveConflict('theirs');
         else await projectActions.removeLocalCopy(boardId, canvasId);
       }
-      openPage('board', { id });
+      openNext('board', { id });
     } finally {
       // A deleted board was closed together with its local copy.
       if (!board.isClosed()) board.thaw();
