@@ -2,13 +2,14 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { CDPSession, Page } from 'playwright-core';
 
-interface Point {
+export interface Point {
   x: number;
   y: number;
 }
 
 /** A key such as "Control+z", a typed text, a click, or a drag from one point to another. */
-export type Stroke = string | { text: string } | { at: Point; to?: Point; keys?: ('Shift' | 'Control')[]; count?: number };
+export type Stroke =
+  string | { text: string } | { at: Point; to?: Point; keys?: ('Shift' | 'Control')[]; count?: number };
 
 export interface Typist {
   send(strokes: readonly Stroke[]): Promise<void>;
@@ -19,12 +20,14 @@ const HANGUL = /[가-힣]/;
 
 export async function createTypist(page: Page, random: () => number): Promise<Typist> {
   const session = await page.context().newCDPSession(page);
+  await page.evaluate(followComposition);
   const pause = () => wait(random() * LONGEST_PAUSE_MS);
   /** The last syllable stays in composition until the next key. A click leaves it to the browser. */
   let composed = '';
 
   async function endComposition(): Promise<void> {
-    if (composed) await session.send('Input.insertText', { text: composed });
+    // If the field lost the focus, the browser has ended the composition and the input method knows that.
+    if (composed && (await page.evaluate(isComposing))) await session.send('Input.insertText', { text: composed });
     composed = '';
   }
 
@@ -65,11 +68,30 @@ export async function createTypist(page: Page, random: () => number): Promise<Ty
   };
 }
 
+interface ComposingWindow {
+  composingField?: Element | null;
+}
+
+function followComposition(): void {
+  const followed = globalThis as ComposingWindow;
+  const options = { capture: true };
+  addEventListener('compositionstart', ({ target }) => (followed.composingField = target as Element), options);
+  addEventListener('compositionend', () => (followed.composingField = null), options);
+}
+
+function isComposing(): boolean {
+  const { composingField } = globalThis as ComposingWindow;
+  return Boolean(composingField) && composingField === document.activeElement;
+}
+
 /** Sends the same events as the Korean input method: each key changes the syllable in composition. */
 async function compose(session: CDPSession, syllable: string, pause: () => Promise<void>): Promise<void> {
   const letters = [...syllable.normalize('NFD')];
   for (const count of letters.keys()) {
-    const text = letters.slice(0, count + 1).join('').normalize('NFC');
+    const text = letters
+      .slice(0, count + 1)
+      .join('')
+      .normalize('NFC');
     const key = { key: 'Process', code: 'KeyR', windowsVirtualKeyCode: 229 };
     await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
     await session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
