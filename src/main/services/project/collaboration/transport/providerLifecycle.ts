@@ -6,6 +6,7 @@
 import type { HocuspocusProvider } from '@hocuspocus/provider';
 import { Awareness } from 'y-protocols/awareness';
 import * as Y from 'yjs';
+import { createThrottle } from '../../../../../shared/async/throttle.ts';
 import { decodeBoardCollaborationDocument } from '../../../../../shared/board/collaboration/boardCollaborationDocumentContract.ts';
 import { documentTypes } from '../../../../../shared/board/collaboration/documentLayout.ts';
 import { repairMergedDocument } from '../../../../../shared/board/collaboration/documentRepair.ts';
@@ -26,6 +27,11 @@ import { createSocketCloses } from './socketCloses.ts';
 import { CollaborationTransport } from './transport.ts';
 
 const LONGEST_RECONNECT_DELAY_MS = 5_000;
+/**
+ * Each message to the window contains all people. If many of them move their pointers, one message for each movement would
+ * keep the window busy.
+ */
+const PARTICIPANTS_INTERVAL_MS = 40;
 
 type Attempt = CollaborationConnectAttempt<ReadyResult>;
 
@@ -98,7 +104,10 @@ export function createProviderLifecycle(parts: ConnectionParts) {
       }),
       onStateless: owned(({ payload }) => parts.receiveStateless(record, generation, payload)),
       onUnsyncedChanges: owned(({ number }) => parts.updateUnsyncedCount(record, generation, number)),
-      onAwarenessChange: owned(() => sendParticipants(record)),
+      onAwarenessChange: createThrottle(
+        owned(() => sendParticipants(record)),
+        PARTICIPANTS_INTERVAL_MS,
+      ).run,
       onStatus: owned(({ status }) => closes.onStatus(record, status)),
       onClose: owned(({ event }) => closes.onClose(record, generation, event)),
       onDisconnect: owned(({ event }) => closes.onDisconnect(record, generation, event)),
