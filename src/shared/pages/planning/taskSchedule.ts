@@ -41,7 +41,7 @@ export function rescheduleTask(
   tasks: TaskList,
   links: readonly PlanningLink[],
   taskId: string,
-  wanted: { start?: string; days?: number },
+  wanted: { start?: string | undefined; days?: number | undefined },
   now = new Date(),
 ): TaskList {
   const task = tasks.find(({ id }) => id === taskId);

@@ -1,4 +1,4 @@
-import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import { type PointerEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { addDaysToKey } from '../../../../shared/pages/planning/planningDates.ts';
 import type { PlanningLink } from '../../../../shared/pages/planning/planningLinks.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
@@ -69,9 +69,15 @@ export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }:
   }, [isDragging]);
 
   const wanted = drag && wantedOf(drag, tasks, dayWidth);
+  const [taskId, start, days] = [drag?.taskId, wanted?.start, wanted?.days];
+  // Most movements don't reach another day, and moving a long chain of tasks takes longer than a frame.
+  const shownTasks = useMemo(
+    () => (taskId && (start || days) ? rescheduleTask(tasks, links, taskId, { start, days }) : tasks),
+    [tasks, links, taskId, start, days],
+  );
   return {
     drag: drag && Math.hypot(drag.by.x, drag.by.y) >= LEAST_TRAVEL ? drag : null,
-    shownTasks: drag && wanted ? rescheduleTask(tasks, links, drag.taskId, wanted) : tasks,
+    shownTasks,
     begin(event: PointerEvent<HTMLElement>, taskId: string, mode: BarDragMode) {
       const element = scroller.current;
       if (event.button !== 0 || !element) return;
