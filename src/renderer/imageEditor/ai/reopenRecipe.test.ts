@@ -56,3 +56,12 @@ test('does not extend the next picture because of a reopened layer', () => {
   resetPanelFor('next');
   expect(isExtendingFrame({ x: 0, y: 0, ...document }, document, aiPanel.getState())).toBe(false);
 });
+
+test('leaves the panel to a document that is opened while the settings of a layer are loading', async () => {
+  const editor = { doc: () => document, document: { select: vi.fn() } } as unknown as ImageEditor;
+  const layer = { id: 'result', type: 'raster', x: 0, y: 0, ...document } as RasterLayer;
+  const reopened = reopenRecipe(editor, { tool: 'erase', historyId: 'h', jobId: 'job' }, layer, null);
+  resetPanelFor('opened meanwhile');
+  await reopened;
+  expect(aiPanel.getState().reopenedId).toBeNull();
+});

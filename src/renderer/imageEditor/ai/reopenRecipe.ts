@@ -35,8 +35,11 @@ export async function reopenRecipe(
   layer: ImageLayer,
   boardId: ProjectId | null,
 ): Promise<boolean> {
+  const { areasDocId } = aiPanel.getState();
   const entry = await readWholeEntry(historyId, boardId ?? undefined);
   if (!entry) return false;
+  // The user has opened another document in the meantime, and the panel now belongs to that one.
+  if (aiPanel.getState().areasDocId !== areasDocId) return true;
   const settings = aiToolOf(tool)?.restore?.(entry) ?? {};
   aiPanel.setState({
     tool,
