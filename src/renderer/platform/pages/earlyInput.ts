@@ -207,8 +207,8 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
     },
     { signal },
   );
-  // Without this, the browser sends no drop event.
-  addEventListener('dragover', (event) => event.preventDefault(), { signal });
+  // Without this, the browser sends no drop event. If the page changes below the files, it only sends `dragenter` before it.
+  for (const type of ['dragenter', 'dragover']) addEventListener(type, (event) => event.preventDefault(), { signal });
   addEventListener(
     'drop',
     (event) => {
