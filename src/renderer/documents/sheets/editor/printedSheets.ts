@@ -71,15 +71,13 @@ function readCell(sheet: Worksheet, row: number, column: number): PrintedCell {
   const isGeneral = isNumber && isDefaultFormat(style.n?.pattern);
   const text = isGeneral ? generalNumber(Number(raw.v), style, sheet, column) : getDisplayValueFromCell(cell);
   const parts = formattedParts(raw?.p);
+  const range = sheet.getMergedCell(row, column) ?? { startColumn: column, endColumn: column };
+  const shownStyle = shrunkToFit(style, text, range, sheet);
   return {
     text,
+    textWidth: widthOf(text, shownStyle),
     align: isNumber ? 'right' : raw?.t === BOOLEAN ? 'center' : 'left',
-    style: shrunkToFit(
-      style,
-      text,
-      sheet.getMergedCell(row, column) ?? { startColumn: column, endColumn: column },
-      sheet,
-    ),
+    style: shownStyle,
     ...(parts?.some((part) => part.style) && { parts }),
   };
 }

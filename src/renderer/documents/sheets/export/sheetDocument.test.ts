@@ -2,7 +2,12 @@ import { expect, test } from 'vitest';
 import { type PrintedCell, type PrintedSheet, sheetDocument } from './sheetDocument.ts';
 
 const OPTIONS = { title: 'Offer <1>', language: 'en', fontFaceCss: '' };
-const cell = (text: string, style: PrintedCell['style'] = {}): PrintedCell => ({ text, align: 'left', style });
+const cell = (text: string, style: PrintedCell['style'] = {}): PrintedCell => ({
+  text,
+  textWidth: text.length * 8,
+  align: 'left',
+  style,
+});
 const SHEET: PrintedSheet = {
   name: 'Offer',
   columns: [100, 0, 100],
@@ -29,6 +34,20 @@ test('turns wide sheets and scales them down to the page', () => {
   const html = (columns: number[]) => sheetDocument([{ ...SHEET, columns }], OPTIONS);
   expect(html([300, 300, 0])).toMatch(/page:portrait"><table style="zoom:1\.0000/);
   expect(html([1000, 1064, 0])).toMatch(/page:landscape"><table style="zoom:0\.5000/);
+});
+
+test('wraps a text at the edge of the paper if it continues beyond the last column', () => {
+  const print = (columns: number[], text: string) =>
+    sheetDocument([{ ...SHEET, columns, rows: [20], cells: [[cell('Oak'), cell(text)]], merges: [] }], OPTIONS);
+  const note = 'The delivery is not included. '.repeat(10);
+  expect(print([100, 100], note)).toMatch(
+    /page:portrait.*<div style="width:597px;white-space:pre-wrap[^>]*>The delivery/,
+  );
+  // Without enough space on the right, the paper is turned.
+  expect(print([600, 100], note)).toMatch(
+    /page:landscape.*<div style="width:426px;white-space:pre-wrap[^>]*>The delivery/,
+  );
+  expect(print([100, 100], 'Short note, but wider than its column')).not.toContain('pre-wrap');
 });
 
 test('prints a border that only one of two neighbors has, and no CSS from fonts of imported files', () => {

@@ -6,6 +6,8 @@ import { colorOf } from './snapshotStyles.ts';
 
 export interface PrintedCell {
   text: string;
+  /** The width of the text on one line, in pixels. */
+  textWidth: number;
   /** The alignment of a cell that sets none. */
   align: 'left' | 'center' | 'right';
   style: CellStyle;
@@ -27,6 +29,11 @@ export interface PrintedSheet {
   hasGrid: boolean;
 }
 
+interface PlacedSheet extends PrintedSheet {
+  /** The width between the margins of the paper, in pixels of the sheet. */
+  paperWidth: number;
+}
+
 interface DocumentOptions {
   title: string;
   language: string;
@@ -36,6 +43,8 @@ interface DocumentOptions {
 
 /** The space between the margins of A4, in pixels. */
 const PAGE = { portrait: 703, landscape: 1032 };
+/** Texts that continue beyond the last column get this much space before they wrap at the edge of the paper. */
+const MIN_OPEN_TEXT = 200;
 const GRID = '1px solid #d9d9d9';
 const ALIGNMENTS: Readonly<Record<number, string>> = { 1: 'left', 2: 'center', 3: 'right', 4: 'justify', 6: 'justify' };
 const VERTICAL: Readonly<Record<number, string>> = { 1: 'top', 2: 'middle' };
@@ -71,22 +80,43 @@ td{box-sizing:border-box;padding:0 ${PADDING}px;overflow:hidden;white-space:pre}
 /** Wide sheets are turned, and scaled down until all columns fit on the page. */
 function sheetSection(sheet: PrintedSheet, hasName: boolean): string {
   const width = sum(sheet.columns);
-  const side = width > PAGE.portrait ? 'landscape' : 'portrait';
-  const zoom = Math.min(1, PAGE[side] / width);
+  const needed = Math.max(width, endOfOpenTexts(sheet));
+  const side = needed > PAGE.portrait ? 'landscape' : 'portrait';
+  const zoom = Math.min(1, PAGE[side] / needed);
+  const placed = { ...sheet, paperWidth: PAGE[side] / zoom };
   const columns = sheet.columns.filter(Boolean).map((column) => `<col style="width:${column}px">`);
-  const rows = sheet.rows.map((_, row) => rowHtml(sheet, row));
+  const rows = sheet.rows.map((_, row) => rowHtml(placed, row));
   const head = rows.slice(0, sheet.headRows).join('');
   return `<section style="page:${side}">${hasName ? `<h2>${escapeHtml(sheet.name)}</h2>` : ''}<table style="zoom:${zoom.toFixed(4)};width:${width}px"><colgroup>${columns.join('')}</colgroup>${head && `<thead>${head}</thead>`}<tbody>${rows.slice(sheet.headRows).join('')}</tbody></table></section>`;
 }
 
-function rowHtml(sheet: PrintedSheet, row: number): string {
+function endOfOpenTexts(sheet: PrintedSheet): number {
+  let end = 0;
+  for (const [row, height] of sheet.rows.entries()) {
+    if (!height) continue;
+    for (const [column, cell] of (sheet.cells[row] ?? []).entries()) {
+      if (!sheet.columns[column] || !cell.text || !isOpenText(sheet, rangeOf(sheet, row, column), cell)) continue;
+      end = Math.max(end, sum(sheet.columns.slice(0, column)) + Math.min(cell.textWidth, MIN_OPEN_TEXT));
+    }
+  }
+  return end;
+}
+
+/** Returns whether nothing follows the text in its row, so that it can continue up to the edge of the paper. */
+function isOpenText(sheet: PrintedSheet, range: CellRange, cell: PrintedCell): boolean {
+  const { tb } = cell.style;
+  const isLimited = tb === CLIP || tb === WRAP || cell.align === 'right' || turnCss(cell.style) !== '';
+  return !isLimited && roomOf(sheet, range, cell) === Infinity;
+}
+
+function rowHtml(sheet: PlacedSheet, row: number): string {
   const height = sheet.rows[row];
   if (!height) return '';
   const cells = sheet.columns.map((width, column) => (width ? cellHtml(sheet, row, column) : ''));
   return `<tr style="height:${height}px">${cells.join('')}</tr>`;
 }
 
-function cellHtml(sheet: PrintedSheet, row: number, column: number): string {
+function cellHtml(sheet: PlacedSheet, row: number, column: number): string {
   const range = rangeOf(sheet, row, column);
   const { startRow, startColumn, endRow, endColumn } = range;
   const isShown = (sizes: readonly number[], start: number, end: number, index: number) =>
@@ -104,7 +134,12 @@ function cellHtml(sheet: PrintedSheet, row: number, column: number): string {
   const room = cell.style.tb === CLIP ? width : roomOf(sheet, range, cell);
   const isOpen = room > width;
   const css = [textCss(cell), isOpen && 'overflow:visible', borderCss(sheet, range)].filter(Boolean).join(';');
-  return `<td${attributes} style="${escapeHtml(css)}">${contentHtml(cell, isOpen ? room : Infinity)}</td>`;
+  const toEdge = sheet.paperWidth - sum(sheet.columns.slice(0, startColumn));
+  const content =
+    cell.textWidth > toEdge && isOpenText(sheet, range, cell)
+      ? `<div style="width:${Math.floor(toEdge) - 2 * PADDING}px;white-space:pre-wrap;overflow-wrap:anywhere">${contentHtml(cell, Infinity)}</div>`
+      : contentHtml(cell, isOpen ? room : Infinity);
+  return `<td${attributes} style="${escapeHtml(css)}">${content}</td>`;
 }
 
 /**
