@@ -30,3 +30,17 @@ test('waits for images within a line, which have no image element yet', async ()
   expect(html).toContain('loaded');
   expect(missingImages).toBe(0);
 });
+
+test('repeats the header of a long table on every sheet, and fits tall photos on one', async () => {
+  const surface = document.createElement('div');
+  surface.className = 'bn-editor';
+  const row = (tag: string, attributes = '') => `<tr><${tag}${attributes}>Oak</${tag}></tr>`;
+  const tables = [row('th') + row('td'), row('th', ' rowspan="2"') + row('td'), row('td')];
+  surface.innerHTML = `${tables.map((rows) => `<table><tbody>${rows}</tbody></table>`).join('')}<img src="data:,">`;
+  const sizes = { complete: { value: true }, naturalWidth: { value: 500 }, naturalHeight: { value: 1000 } };
+  Object.defineProperties(surface.querySelector('img'), sizes);
+  document.body.append(surface);
+  const { html } = await pageDocumentOf(surface, 'Offer');
+  expect(html.match(/<thead>.*?<\/thead>/g)).toEqual([`<thead>${row('th')}</thead>`]);
+  expect(html).toContain('max-width: 125mm');
+});

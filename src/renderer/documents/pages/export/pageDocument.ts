@@ -13,6 +13,8 @@ const PICTURES_MS = 20_000;
 const LOADING = '[data-loading-image]';
 /** The margin that the editor reserves for the handles of a table. */
 const TABLE_MARGIN = 12;
+/** A little less than the height between the margins, in millimeters. */
+const MAX_IMAGE_HEIGHT = 250;
 
 /** Paper is white in every theme, and the content flows over as many sheets as needed. */
 const PAPER = `
@@ -34,6 +36,7 @@ export async function pageDocumentOf(surface: HTMLElement, title: string): Promi
   // When the user leaves the page, its editor is emptied.
   if (!surface.isConnected) throw new Error('The page was closed before it was exported.');
   fitTables(surface);
+  fitImages(surface);
   const page = document.implementation.createHTMLDocument(title);
   page.documentElement.lang = document.documentElement.lang;
   page.documentElement.dataset.theme = 'light';
@@ -45,6 +48,7 @@ export async function pageDocumentOf(surface: HTMLElement, title: string): Promi
   heading.textContent = title;
   page.head.append(style);
   page.body.append(heading, page.importNode(surface, true));
+  for (const table of page.querySelectorAll('.bn-editor table')) repeatHeader(table as HTMLTableElement);
   // Open all toggles, because their content would be missing on paper.
   for (const toggle of page.querySelectorAll('.bn-toggle-button')) toggle.setAttribute('aria-expanded', 'true');
   const missingImages = imagesOf(surface).filter(isMissing).length + surface.querySelectorAll(LOADING).length;
@@ -67,6 +71,29 @@ function fitTables(surface: HTMLElement): void {
     // The user may have chosen a smaller size. `offsetWidth` is the width without it.
     const zoom = Number(getComputedStyle(table).zoom) || 1;
     if (table.offsetWidth * zoom > room) table.style.zoom = String(room / table.offsetWidth);
+  }
+}
+
+/** Moves the header rows to a `thead`, which is repeated on every sheet. The editor has none. */
+function repeatHeader(table: HTMLTableElement): void {
+  const [body] = table.tBodies;
+  if (!body || table.tHead) return;
+  const isHeader = ({ cells }: HTMLTableRowElement) => [...cells].every(({ tagName }) => tagName === 'TH');
+  const count = [...body.rows].findIndex((row) => !isHeader(row));
+  const header = [...body.rows].slice(0, Math.max(0, count));
+  // Cells can't continue from the header into the body.
+  const isClosed = header.every((row, index) => [...row.cells].every(({ rowSpan }) => index + rowSpan <= count));
+  if (!header.length || !isClosed) return;
+  const head = table.ownerDocument.createElement('thead');
+  head.append(...header);
+  body.before(head);
+}
+
+/** Tall photos would be cut in two, with an empty sheet before them. */
+function fitImages(surface: HTMLElement): void {
+  for (const image of imagesOf(surface)) {
+    const widest = (MAX_IMAGE_HEIGHT * image.naturalWidth) / image.naturalHeight;
+    if (widest > 0) image.style.maxWidth = `${widest}mm`;
   }
 }
 
