@@ -61,6 +61,17 @@ export function isEstimateEmptyRow(item: EstimateItem | null | undefined): boole
   return !item || (isBlank(item.d) && hasNoNumbers(item));
 }
 
+/** Leaves out the empty rows at the end, which Enter adds while the user types. At least one row remains. */
+export function withoutEmptyEnd(items: readonly EstimateItem[]): EstimateItem[] {
+  return items.slice(
+    0,
+    Math.max(
+      0,
+      items.findLastIndex((item) => !isEstimateEmptyRow(item)),
+    ) + 1,
+  );
+}
+
 /** Returns whether the row is a heading in the list of items. */
 export function isEstimateTitleRow(item: EstimateItem | null | undefined): boolean {
   return Boolean(item) && !isBlank(item?.d) && hasNoNumbers(item);

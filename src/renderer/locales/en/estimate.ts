@@ -23,6 +23,7 @@ const estimate: English<typeof korean> = {
   },
   seal: 'Seal',
   sealChoose: 'Choose a seal image',
+  sealRemove: 'Remove the seal',
   sealUnreadable: 'This file isn’t a supported image.',
   sum: 'Total amount',
   inWords: '{{words}} won',

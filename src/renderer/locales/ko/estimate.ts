@@ -21,6 +21,7 @@ const estimate = {
   },
   seal: '도장',
   sealChoose: '도장 이미지 선택',
+  sealRemove: '도장 삭제',
   sealUnreadable: '지원하지 않는 이미지 파일이에요.',
   sum: '합계금액',
   inWords: '일금 {{words}}원정',

@@ -6,6 +6,7 @@ import {
   computeEstimateTotals,
   isEstimateTitleRow,
   numberEstimateRows,
+  withoutEmptyEnd,
 } from '../../../../shared/pages/estimateAmounts.ts';
 import {
   formatEstimateKrw,
@@ -72,14 +73,15 @@ function blocksOf(data: EstimateDocument, isForm: boolean): PageBlock[] {
 }
 
 function itemsTable(data: EstimateDocument, isForm: boolean): PageBlock {
-  const { lines, subtotal, vat, total } = computeEstimateTotals(data.items, data);
-  const numbers = numberEstimateRows(data.items);
+  const items = withoutEmptyEnd(data.items);
+  const { lines, subtotal, vat, total } = computeEstimateTotals(items, data);
+  const numbers = numberEstimateRows(items);
   const columns = (['n', 'd', 'q', 'u', 'p', 'a'] as const).slice(isForm ? 0 : 1);
   const isNumber = (column: string) => ['q', 'p', 'a'].includes(column);
   const header = columns.map((column) =>
     cell(textOf(`estimate:columns.${column}`), { bold: true, isRight: isNumber(column) }),
   );
-  const rows = data.items.map((item, row) => {
+  const rows = items.map((item, row) => {
     const texts = {
       n: String(numbers[row] ?? ''),
       d: item.d,

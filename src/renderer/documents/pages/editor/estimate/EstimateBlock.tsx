@@ -5,6 +5,7 @@ import {
   computeEstimateTotals,
   type EstimateTotals,
   isEstimateEmptyRow,
+  withoutEmptyEnd,
 } from '../../../../../shared/pages/estimateAmounts.ts';
 import {
   createEstimateData,
@@ -76,7 +77,20 @@ export const estimateBlock = createReactBlockSpec(
     render({ block, editor }) {
       const { design, data } = block.props;
       if (!editor.isEditable) return <EstimateBlockStaticView design={design} data={data} />;
+      const core = editor as unknown as PageEditorCore;
+      const moveThrough = (step: () => void) => {
+        step();
+        // The step may have turned the estimate back into text. Without focus, the page would ignore the next keys.
+        if (editor.getBlock(block.id)?.type !== PAGE_ESTIMATE_TYPE) editor.focus();
+      };
       const history: EstimateHistory = {
+        initialize(data) {
+          editor.transact((change) => {
+            editor.updateBlock(block, { props: { data } });
+            // As a step of its own, it would be repeated after each undo, and nothing before it could be undone.
+            change.setMeta('addToHistory', false);
+          });
+        },
         write(props, typing) {
           editor.transact((change) => {
             editor.updateBlock(block, { props });
@@ -84,8 +98,8 @@ export const estimateBlock = createReactBlockSpec(
             if (typing !== null) change.setMeta('composition', typing);
           });
         },
-        undo: () => undo(editor as unknown as PageEditorCore),
-        redo: () => void editor.redo(),
+        undo: () => moveThrough(() => undo(core)),
+        redo: () => moveThrough(() => editor.redo()),
       };
       return <LiveEstimate design={normalizePageEstimateDesign(design)} data={data} history={history} />;
     },
@@ -95,6 +109,8 @@ export const estimateBlock = createReactBlockSpec(
 );
 
 interface EstimateHistory {
+  /** Fills in the first data of a new estimate. It is undone together with inserting the estimate. */
+  initialize(data: string): void;
   /** Changes with the same `typing` number are undone together. */
   write(props: { design?: PageEstimateDesign; data?: string }, typing: number | null): void;
   undo(): void;
@@ -110,7 +126,8 @@ interface EstimateProps {
 }
 
 export function EstimateBlockStaticView({ design, data: text }: EstimateProps) {
-  const data = normalizeEstimateData(text);
+  const stored = normalizeEstimateData(text);
+  const data = { ...stored, items: withoutEmptyEnd(stored.items) };
   const model = { live: false, data, totals: totalsOf(data), editingKey: null, styleTarget: null, ...INERT };
   return <EstimateSheet design={normalizePageEstimateDesign(design)} model={model} />;
 }
@@ -135,7 +152,7 @@ function LiveEstimate({
     let isWanted = true;
     const fill = (supplier: EstimateBusinessProfile | null) => {
       if (!isWanted) return;
-      history.write({ data: serializeEstimateData(createEstimateData({ supplier, today: todayIsoDate() })) }, null);
+      history.initialize(serializeEstimateData(createEstimateData({ supplier, today: todayIsoDate() })));
       // The cursor is in the line below, where the user would otherwise write the name of the client.
       if (document.activeElement?.matches('.bn-editor')) focusField('recipient.name');
     };

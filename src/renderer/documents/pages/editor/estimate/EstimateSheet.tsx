@@ -1,4 +1,4 @@
-import { Stamp } from 'lucide-react';
+import { Stamp, X } from 'lucide-react';
 import { type ChangeEvent, type ReactNode, type RefObject, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatEstimateWon, koreanWonWords } from '../../../../../shared/pages/estimateTexts.ts';
@@ -146,7 +146,7 @@ function Supplier({ model }: { model: EstimateSheetModel }) {
 
 function Seal({ model }: { model: EstimateSheetModel }) {
   const { t } = useTranslation('estimate');
-  const { data, live, fillIn } = model;
+  const { data, live, fillIn, focusField } = model;
   const picture = data.seal && <img src={data.seal} alt={t('seal')} />;
   if (!live) return picture && <span className={styles.seal}>{picture}</span>;
   async function choose({ target }: ChangeEvent<HTMLInputElement>): Promise<void> {
@@ -157,9 +157,25 @@ function Seal({ model }: { model: EstimateSheetModel }) {
     else if (file) addToast({ type: 'warning', message: t('sealUnreadable') });
   }
   return (
-    <label className={styles.seal} title={t('sealChoose')}>
-      {picture || <Stamp size={20} strokeWidth={1.4} aria-hidden />}
-      <input type="file" accept="image/png,image/jpeg,image/webp" aria-label={t('sealChoose')} onChange={choose} />
-    </label>
+    <div className={styles.sealField}>
+      <label className={styles.seal} title={t('sealChoose')}>
+        {picture || <Stamp size={20} strokeWidth={1.4} aria-hidden />}
+        <input type="file" accept="image/png,image/jpeg,image/webp" aria-label={t('sealChoose')} onChange={choose} />
+      </label>
+      {picture && (
+        <button
+          type="button"
+          className={styles.removeSeal}
+          title={t('sealRemove')}
+          aria-label={t('sealRemove')}
+          onClick={() => {
+            fillIn({ seal: '' });
+            focusField('supplier.name'); // The button disappears, and Ctrl+Z needs the focus in the estimate.
+          }}
+        >
+          <X size={12} strokeWidth={1.8} aria-hidden />
+        </button>
+      )}
+    </div>
   );
 }
