@@ -297,6 +297,7 @@ it.each([
 
 it.each([
   ['asset_local_first_remote_uncertain', 'waiting'],
+  ['asset_local_first_account_changed', 'waiting'],
   ['asset_local_first_remote_failed', 'failed'],
   ['team_storage_quota_exceeded', 'teamFull'],
 ])('shows %s as %s, and retries on request', async (errorCode, state) => {

@@ -184,8 +184,16 @@ function isRefused({ state }: Pick<Upload, 'state'>): boolean {
   return state === 'failed' || state === 'teamFull';
 }
 
-/** Without a connection, the main process retries by itself. */
+/**
+ * These uploads are retried without asking the user: there was no connection, or the user signed out during the upload
+ * and is back now.
+ */
+const RETRIED_CODES: readonly (string | null)[] = [
+  'asset_local_first_remote_uncertain',
+  'asset_local_first_account_changed',
+];
+
 export function failureState(code: string | null): Exclude<PictureUploadState, 'uploading'> {
   if (code === 'team_storage_quota_exceeded') return 'teamFull';
-  return code === 'asset_local_first_remote_uncertain' ? 'waiting' : 'failed';
+  return RETRIED_CODES.includes(code) ? 'waiting' : 'failed';
 }
