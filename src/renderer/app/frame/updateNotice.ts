@@ -1,5 +1,5 @@
 /**
- * Shows a notice when an update is downloaded, with a button to restart. Otherwise, it is installed on the next quit.
+ * Shows a notice when an update is downloaded, with a button to restart. Otherwise, the next start installs it.
  */
 import { useEffect } from 'react';
 import type { UpdateRestartResult, UpdateState } from '../../../shared/channels/app.ts';

@@ -136,10 +136,10 @@ const common: English<typeof korean> = {
   },
   update: {
     ready: 'Version {{version}} is ready to install',
-    readyDetail: 'Restart now to update. Otherwise, it will be installed when you quit.',
+    readyDetail: 'Restart now to update. Otherwise, it will be installed the next time you open the app.',
     restart: 'Restart',
     busy: 'Some work is still being saved. Once it’s done, restart from your account settings.',
-    unavailable: 'Can’t restart right now. The update will be installed when you quit.',
+    unavailable: 'Can’t restart right now. The update will be installed the next time you open the app.',
   },
   window: {
     noBridge: 'This page only opens in the Tarvexbrd app.',

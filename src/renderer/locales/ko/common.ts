@@ -127,10 +127,10 @@ const common = {
   },
   update: {
     ready: '새 버전({{version}})이 준비됐어요',
-    readyDetail: '지금 다시 시작하면 바로 쓸 수 있어요. 아니면 앱을 종료할 때 설치돼요.',
+    readyDetail: '지금 다시 시작하면 바로 쓸 수 있어요. 아니면 다음에 앱을 열 때 설치돼요.',
     restart: '다시 시작',
     busy: '아직 저장 중인 작업이 있어요. 저장이 끝나면 계정 설정에서 다시 시작해 주세요.',
-    unavailable: '지금은 다시 시작할 수 없어요. 종료할 때 설치돼요.',
+    unavailable: '지금은 다시 시작할 수 없어요. 다음에 앱을 열 때 설치돼요.',
   },
   window: {
     noBridge: '이 화면은 Tarvexbrd 앱 안에서 열려요.',
