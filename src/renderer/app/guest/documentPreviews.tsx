@@ -16,6 +16,8 @@ import { SheetCard, SheetCells } from '../../documents/sheets/card/SheetCard.tsx
 import { SlideCard } from '../../documents/slides/board/SlideCard.tsx';
 
 const REFRESH_INTERVAL_MS = 60_000;
+/** A new card can arrive seconds before its document, so a missing document is requested again after these delays. */
+const ARRIVAL_DELAYS_MS = [1_000, 2_000, 4_000, 8_000, 15_000] as const;
 const SLIDE_WIDTH = 960;
 /** The longest side of images on slides. A smaller copy would be cropped, because slides place images by their pixels. */
 const SLIDE_IMAGE_SIZE = 4096;
@@ -100,24 +102,28 @@ function usePreview<Kind extends GuestPreview['kind']>(
   const [preview, setPreview] = useState<GuestPreview | 'missing' | null>(null);
   useEffect(() => {
     let isShown = true;
-    async function load(): Promise<void> {
+    let retrying: ReturnType<typeof setTimeout> | undefined;
+    async function load([delay, ...delays]: readonly number[]): Promise<void> {
       const response = await request(GUEST_ROUTES.previews + encodeURIComponent(documentId), ticket);
       const loaded = response.ok ? ((await response.json()) as GuestPreview) : null;
       if (!isShown || (!loaded && response.status !== 404)) return;
+      if (!loaded && delay) retrying = setTimeout(follow, delay, delays);
       // Keep the same object if nothing has changed, because drawing slides again is slow.
-      setPreview((shown) => (loaded && isSameValue(shown, loaded) ? shown : (loaded ?? 'missing')));
+      else setPreview((shown) => (loaded && isSameValue(shown, loaded) ? shown : (loaded ?? 'missing')));
     }
-    const follow = () => {
-      if (documentId && !document.hidden) load().catch(reportFailure);
+    const follow = (delays: readonly number[]) => {
+      if (documentId && !document.hidden) load(delays).catch(reportFailure);
     };
-    follow();
+    const refresh = () => follow([]);
+    follow(ARRIVAL_DELAYS_MS);
     // Guests are not notified of changes. A client may look at the board while the designer edits a page of it.
-    const refreshing = setInterval(follow, REFRESH_INTERVAL_MS);
-    document.addEventListener('visibilitychange', follow);
+    const refreshing = setInterval(refresh, REFRESH_INTERVAL_MS);
+    document.addEventListener('visibilitychange', refresh);
     return () => {
       isShown = false;
       clearInterval(refreshing);
-      document.removeEventListener('visibilitychange', follow);
+      clearTimeout(retrying);
+      document.removeEventListener('visibilitychange', refresh);
     };
   }, [documentId, ticket]);
   const isMissing = preview === 'missing';
