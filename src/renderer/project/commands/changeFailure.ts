@@ -51,6 +51,7 @@ export const FAILURES: Readonly<Record<string, ChangeFailure>> = {
   42501: 'notAllowed',
   board_read_only: 'notAllowed',
   image_doc_edit_forbidden: 'notAllowed',
+  team_asset_access_denied: 'notAllowed',
   team_permission_denied: 'notAllowed',
   board_move_body_not_saved: 'stillSaving',
   project_copy_sync_pending: 'stillSaving',
