@@ -68,7 +68,7 @@ const team: English<typeof korean> = {
     members: 'Everyone in “{{team}}” can edit this project.',
     manageTeam: 'Manage members',
     seeTeam: 'See members',
-    asGuest: 'You’re editing this project as a guest.',
+    asGuest: 'You’re a guest in this project.',
     guestHint: 'Share only this project with someone outside the team.',
     guests: 'Guests',
     noGuests: 'No guests yet.',

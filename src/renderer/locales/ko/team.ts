@@ -65,7 +65,7 @@ const team = {
     members: '‘{{team}}’ 팀원은 모두 이 프로젝트를 편집할 수 있어요.',
     manageTeam: '팀원 관리',
     seeTeam: '팀원 보기',
-    asGuest: '게스트로 이 프로젝트를 편집하고 있어요.',
+    asGuest: '이 프로젝트에 게스트로 참여하고 있어요.',
     guestHint: '팀원이 아닌 사람에게 이 프로젝트만 공유해요.',
     guests: '게스트',
     noGuests: '아직 게스트가 없어요.',
