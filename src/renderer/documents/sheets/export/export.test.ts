@@ -117,6 +117,7 @@ test('an Excel file has everything that the sheet shows', async () => {
   expect(sheet?.getCell('B3').text).toBe('굵게 보통');
   expect([sheet?.getCell('C6').isMerged, sheet?.getColumn(2).width, sheet?.getRow(1).height]).toEqual([true, 20, 30]);
   expect(sheet?.views[0]).toMatchObject({ state: 'frozen', ySplit: 1 });
+  expect(sheet?.pageSetup).toMatchObject({ orientation: 'portrait', fitToPage: true, fitToWidth: 1, fitToHeight: 0 });
 });
 
 test('an Excel file has turned texts and diagonal lines', async () => {

@@ -26,6 +26,9 @@ export { excelFormulaText };
 const MAX_NAME = 31;
 const DEFAULT_COLUMN_PX = 88;
 const POINTS_PER_PX = 0.75;
+const PAPER_A4 = 9;
+/** The width of A4 between Excel's margins, in pixels. */
+const PORTRAIT_PX = 660;
 const TEXT = 1;
 const BOOLEAN = 3;
 const FORCED_TEXT = 4;
@@ -152,9 +155,11 @@ function fillSheet(
   }
 
   const formulaOf = formulasOf(sheet);
+  let lastColumn = -1;
   for (const [row, cells] of Object.entries(sheet.cellData ?? {})) {
     for (const [column, cell] of Object.entries(cells ?? {})) {
       if (!cell) continue;
+      lastColumn = Math.max(lastColumn, Number(column));
       const target = worksheet.getCell(Number(row) + 1, Number(column) + 1);
       const style = {
         ...ofSheet,
@@ -167,6 +172,20 @@ function fillSheet(
       applySnapshotStyle(target, style);
     }
   }
+
+  const widths = Array.from({ length: lastColumn + 1 }, (_, index) => {
+    const { w, hd } = columnData[index] ?? {};
+    return hd === 1 ? 0 : (w ?? sheet.defaultColumnWidth ?? DEFAULT_COLUMN_PX);
+  });
+  const width = widths.reduce((sum, one) => sum + one, 0);
+  // Otherwise, Excel would print the last columns, often the amounts, on pages of their own.
+  Object.assign(worksheet.pageSetup, {
+    paperSize: PAPER_A4,
+    orientation: width > PORTRAIT_PX ? 'landscape' : 'portrait',
+    fitToPage: true,
+    fitToWidth: 1,
+    fitToHeight: 0,
+  });
 
   for (const merge of sheet.mergeData ?? []) {
     const range = clampRangeToSheet(merge as SnapshotRange, {});
