@@ -1,6 +1,6 @@
 import { House } from 'lucide-react';
 import { expect, test, vi } from 'vitest';
-import { addSearchSource, type SearchResults, searchEverywhere } from './search.ts';
+import { addSearchSource, matchesQuery, type SearchResults, searchEverywhere } from './search.ts';
 
 const hit = (id: string) => ({ id, title: id, icon: House, open() {} });
 
@@ -24,4 +24,13 @@ test('shows quick hits at once, and slow ones below them when they arrive', asyn
   await vi.waitFor(() => expect(shown).toMatchObject({ isComplete: true }));
   expect(ids()).toEqual(['project', 'sheet']);
   for (const remove of removals) remove();
+});
+
+test.each([
+  ['12월견적', true],
+  ['견적  12월', true],
+  ['12월 견적'.normalize('NFD'), true],
+  ['11월 견적', false],
+])('the query %j finds "한빛 카페 12월 견적": %j', (query, isFound) => {
+  expect(matchesQuery('한빛 카페 12월 견적', query)).toBe(isFound);
 });

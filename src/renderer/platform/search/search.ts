@@ -71,12 +71,15 @@ export function searchEverywhere(query: string, signal: AbortSignal, show: (resu
 }
 
 /**
- * Compares without regard to case, to the kind of spaces, and to the Unicode normalization form, which differs for
- * Hangul from a Mac.
+ * Returns whether the text contains all words of the query, in any order. Ignores spaces, because many people write
+ * Korean without them, and the Unicode normalization form, which differs for Hangul from a Mac.
  */
 export function matchesQuery(text: string, query: string): boolean {
-  const plain = (value: string) => value.normalize('NFC').replace(/\s/g, ' ').toLocaleLowerCase();
-  return plain(text).includes(plain(query));
+  const plain = (value: string) => value.normalize('NFC').toLocaleLowerCase();
+  const found = plain(text).replace(/\s/g, '');
+  return plain(query)
+    .split(/\s+/)
+    .every((word) => found.includes(word));
 }
 
 function pageSource(): SearchSource {
