@@ -36,8 +36,10 @@ export function GuestBoard({ opened, onEnded }: GuestBoardProps) {
     const connecting = connectGuest({
       opened,
       onReady: () => setConnection(connecting),
-      onEnded({ isEditRefused }) {
-        if (isEditRefused) addToast({ type: 'error', message: textOf('guest:editRefused') });
+      onEnded({ hasLostEdits }) {
+        // The guest may have been away when the connection returned.
+        const toast = { type: 'error', duration: 0, replaceKey: 'guest-edits' } as const;
+        if (hasLostEdits) addToast({ ...toast, message: textOf('guest:editsLost') });
         onEnded();
       },
     });

@@ -7,6 +7,7 @@ import { connectGuest } from './guestConnection.ts';
 interface ProviderOptions {
   document: Y.Doc;
   onSynced(event: { state: boolean }): void;
+  onUnsyncedChanges(event: { number: number }): void;
 }
 
 const providers = vi.hoisted((): { options: ProviderOptions }[] => []);
@@ -52,6 +53,31 @@ test('opens the link again if sharing ended and started again while the guest wa
     expect(connection.binding.snapshot.nodes).toHaveLength(1);
     Y.applyUpdate(document, now, provider);
     await vi.waitFor(() => expect(onEnded).toHaveBeenCalledOnce());
+    connection.dispose();
+  }
+});
+
+test('reports edits that were not sent before the connection ended', async () => {
+  vi.stubGlobal('location', { origin: 'http://cloud' });
+  const [first, second] = ['1', '2'].map((digit) =>
+    stateOf(`board_collab_${digit}b9c6d9e-6f1c-4c58-9c1c-0b9c6d9e6f1c`, `version ${digit}`),
+  ) as [Uint8Array, Uint8Array];
+  for (const isSent of [true, false]) {
+    const onEnded = vi.fn();
+    const guest = { id: 'AAAAAAAAAAAAAAAAAAAAAA', name: 'Jun' };
+    const opened = { boardId, canvasId: 'cv1_board_a', guest, ticket: 'ticket' } as never;
+    const connection = connectGuest({ opened, onReady: () => {}, onEnded });
+    const [provider] = providers.splice(0);
+    if (!provider) throw new Error('The guest has not connected.');
+    const { document, onSynced, onUnsyncedChanges } = provider.options;
+    Y.applyUpdate(document, first, provider);
+    onSynced({ state: true });
+    connection.binding.types.collections.nodes.records.get('a')?.set('position', { x: 5, y: 0 });
+    if (isSent) onUnsyncedChanges({ number: 0 });
+    // A new connection counts as one change until both documents are the same.
+    onUnsyncedChanges({ number: 1 });
+    Y.applyUpdate(document, second, provider);
+    await vi.waitFor(() => expect(onEnded).toHaveBeenCalledExactlyOnceWith({ hasLostEdits: !isSent }));
     connection.dispose();
   }
 });

@@ -30,13 +30,11 @@ const LONGEST_RECONNECT_DELAY_MS = 5_000;
 /** Guests who only view the board send nothing else, and the server closes silent connections. */
 const KEEP_ALIVE_MS = 10_000;
 const REFUSED_AGAIN_MS = 1_000;
-/** The server closes the connection with this code if it rejects an edit. */
-const EDIT_REFUSED_CODE = 4_400;
 /**
  * With these codes, the server ends the connection permanently: the link has expired, the board is deleted, or an edit
  * was rejected.
  */
-const FINAL_CODES: ReadonlySet<number> = new Set([EDIT_REFUSED_CODE, 4_403, 4_410]);
+const FINAL_CODES: ReadonlySet<number> = new Set([4_400, 4_403, 4_410]);
 
 export interface GuestConnectionState {
   status: 'connecting' | 'connected' | 'reconnecting';
@@ -49,7 +47,7 @@ export interface GuestConnectionOptions {
   opened: OpenedGuestBoard;
   onReady: () => void;
   /** Called when the connection has ended permanently. */
-  onEnded: (cause: { isEditRefused: boolean }) => void;
+  onEnded: (end: { hasLostEdits: boolean }) => void;
 }
 
 export type GuestConnection = ReturnType<typeof connectGuest>;
@@ -67,6 +65,8 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
   let binding: CollaborationBinding | null = null;
   let foreign: Uint8Array[] = [];
   let isOver = false;
+  /** Unlike `isUnsaved`, false while a connection only compares the two documents. */
+  let hasUnsentEdits = false;
   const showing = createDebouncedRun(showForeign, FOREIGN_TIMES);
 
   const socket = new HocuspocusProviderWebsocket({
@@ -81,12 +81,15 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
     websocketProvider: socket,
     forceSyncInterval: guest ? false : KEEP_ALIVE_MS,
     onSynced: ({ state: isSynced }) => isSynced && install(),
-    onUnsyncedChanges: ({ number }) => state.setState({ isUnsaved: guest !== null && number > 0 }),
+    onUnsyncedChanges({ number }) {
+      state.setState({ isUnsaved: guest !== null && number > 0 });
+      if (number === 0) hasUnsentEdits = false;
+    },
     onAwarenessChange: ({ states }) =>
       state.setState({ participants: normalizeRemoteAwarenessStates(states, sessionId) }),
     onAuthenticationFailed: () => end(),
     onClose: ({ event: { code } }) => {
-      if (FINAL_CODES.has(code)) end({ isEditRefused: guest !== null && code === EDIT_REFUSED_CODE });
+      if (FINAL_CODES.has(code)) end();
       else if (binding) state.setState({ status: 'reconnecting', participants: [] });
     },
   });
@@ -106,7 +109,9 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
       if (!binding) {
         binding = createCollaborationBinding({ boardId, state: Y.encodeStateAsUpdate(wire) });
         binding.doc.on('update', (update: Uint8Array, origin: unknown) => {
-          if (guest && origin !== REMOTE_ORIGIN) Y.applyUpdate(wire, update, 'guest');
+          if (!guest || origin === REMOTE_ORIGIN) return;
+          hasUnsentEdits = true;
+          Y.applyUpdate(wire, update, 'guest');
         });
         onReady();
       } else {
@@ -136,11 +141,11 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
     end();
   }
 
-  function end(cause = { isEditRefused: false }): void {
+  function end(): void {
     if (isOver) return;
     isOver = true;
     // Wait if the board could not be read. Otherwise, the page would reload it in a tight loop.
-    setTimeout(() => onEnded(cause), binding ? 0 : REFUSED_AGAIN_MS);
+    setTimeout(() => onEnded({ hasLostEdits: hasUnsentEdits }), binding ? 0 : REFUSED_AGAIN_MS);
   }
 
   const presence = createPresenceFeed(({ cursor, selection, drag }: CollaborationPresence) => {

@@ -34,7 +34,7 @@ const guest: English<typeof korean> = {
   noPreview: 'Only members of the project can see this.',
   unfinishedImage: 'Image in progress',
   noFiles: 'Guests can’t add images or files.',
-  editRefused: 'Your last change couldn’t be saved, so the board was reopened.',
+  editsLost: 'Your last changes couldn’t be saved. Check the board and make them again.',
 };
 
 export default guest;

@@ -31,7 +31,7 @@ const guest = {
   noPreview: '프로젝트에 참여한 사람만 볼 수 있어요.',
   unfinishedImage: '만드는 중인 이미지예요',
   noFiles: '게스트는 이미지와 파일을 추가할 수 없어요.',
-  editRefused: '마지막 변경 내용을 저장하지 못해서 보드를 다시 열었어요.',
+  editsLost: '마지막 변경 내용을 저장하지 못했어요. 보드를 확인하고 다시 입력해 주세요.',
 };
 
 export default guest;
