@@ -56,7 +56,7 @@ const CLOSED_ICONS: Readonly<Record<ClosedReason, LucideIcon>> = {
 
 function Closed({ reason, isBusy, onRetry }: { reason: ClosedReason; isBusy: boolean; onRetry: () => void }) {
   const { t } = useTranslation(['guest', 'common']);
-  const mayOpenLater = reason === 'paused' || reason === 'full';
+  const mayOpenLater = reason === 'paused' || reason === 'full' || reason === 'expired';
   return (
     <FullWindowMessage
       icon={CLOSED_ICONS[reason]}
