@@ -12,7 +12,7 @@ import { i18n } from '../../locales/index.ts';
 import { listLostDrafts } from '../../platform/drafts/draftSenders.ts';
 import { openBoards, projectActions, projects } from '../../project/index.ts';
 import type { LostEdits } from '../../project/live/lostEdits.ts';
-import { keepOwnImages } from '../../project/pictures/keepOwnImages.ts';
+import { hasLostFiles, keepOwnImages } from '../../project/pictures/keepOwnImages.ts';
 import { createBoardId } from '../../project/records/boardRecord.ts';
 import { fingerprintOf } from '../../project/saving/bodyFingerprints.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
@@ -71,12 +71,20 @@ async function keepImages({ boardId, content: { nodes } }: Omit<Edits, 'projectN
     () => true,
     (error) => {
       console.warn('[boards] images of others were not copied:', messageOf(error));
-      // The account has lost access, so waiting can't help.
-      return codeOf(error) === 'board_not_found';
+      if (codeOf(error) !== 'board_not_found') return false;
+      // The account has lost access, so another attempt can't help.
+      void reportLostFiles(nodes);
+      return true;
     },
   );
   const areOwnKept = !namesTeamBoard(boardId) || (await keepOwnImages(nodes));
   return areOthersKept && areOwnKept;
+}
+
+async function reportLostFiles(nodes: Edits['content']['nodes']): Promise<void> {
+  if (await hasLostFiles(nodes)) {
+    addToast({ type: 'warning', message: i18n.t('project:conflict.filesLost'), duration: 0 });
+  }
 }
 
 /**

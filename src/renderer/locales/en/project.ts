@@ -113,6 +113,8 @@ const project: English<typeof korean> = {
     copyName: '{{name}} (my version)',
     imagesMissing:
       'Some images couldn’t be copied to the new project. Your changes are still on this computer, so you can try again.',
+    filesLost:
+      'Some images or files couldn’t be copied, because they were deleted or you no longer have access to them.',
     documentsMissing_one: '{{count}} document on this board couldn’t be copied. Only its card was saved.',
     documentsMissing_other: '{{count}} documents on this board couldn’t be copied. Only their cards were saved.',
   },

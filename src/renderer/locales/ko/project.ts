@@ -107,6 +107,7 @@ const project = {
     copyName: '{{name}} (내 버전)',
     imagesMissing:
       '일부 이미지를 새 프로젝트에 복사하지 못했어요. 변경한 내용은 이 컴퓨터에 그대로 있으니 다시 시도할 수 있어요.',
+    filesLost: '삭제됐거나 접근 권한이 없어져 복사하지 못한 이미지나 파일이 있어요.',
     documentsMissing_other: '이 보드의 문서 {{count}}개를 복사하지 못했어요. 카드만 저장했어요.',
   },
 };

@@ -1,7 +1,8 @@
 import { expect, it, vi } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
-import { keepOwnImages } from './keepOwnImages.ts';
+import { hasLostFiles, keepOwnImages } from './keepOwnImages.ts';
 
 const nodes = ['unsent', 'colleague', 'unsent'].map((assetId, index) => ({
   id: `n${index}`,
@@ -33,4 +34,16 @@ it('saves each image that is on this computer once, and reports a failed save', 
   vi.spyOn(console, 'warn').mockReturnValue();
   invoke.mockRejectedValue(new Error('fetch failed'));
   expect(await keepOwnImages(nodes, { assets, invoke: invoke as unknown as InvokeMain })).toBe(false);
+});
+
+it.each([
+  ['remote_missing', true],
+  ['broken_reference', true],
+  ['remote_unavailable', false],
+])('reports that files are lost after %s: %s', async (failureCode, isLost) => {
+  const readFile = async (assetId: string) => {
+    if (assetId === 'colleague') throw codedError('board_document_source_load_failed', { failureCode });
+    return new Blob([assetId]);
+  };
+  expect(await hasLostFiles(nodes, { readFile })).toBe(isLost);
 });

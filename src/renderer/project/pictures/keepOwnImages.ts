@@ -3,10 +3,10 @@ import type { BoardNode } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { collectNodeAssetReferences } from '../../board/clipboard/assetImportScope.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
-import { accountAssets, type StoredAssets } from './accountAssets.ts';
+import { accountAssets, isPictureGone, type StoredAssets } from './accountAssets.ts';
 
-/** Each image is in memory while it is saved. */
-const SAVES_AT_ONCE = 3;
+/** Each image is in memory while it is read and saved. */
+const IMAGES_AT_ONCE = 3;
 
 /**
  * Saves the account's images of a team board in its own storage, before the nodes are saved as a new project. An image
@@ -21,9 +21,7 @@ export async function keepOwnImages(
   }: { assets?: Pick<StoredAssets, 'readFile'>; invoke?: InvokeMain } = {},
 ): Promise<boolean> {
   const expectedUserId = currentExpectedUserId() ?? '';
-  const references = nodes.flatMap(({ data }) => collectNodeAssetReferences(data));
-  const assetIds = new Set(references.map(({ sourceAssetId }) => sourceAssetId));
-  const permits = createPermits(SAVES_AT_ONCE);
+  const permits = createPermits(IMAGES_AT_ONCE);
 
   async function keep(assetId: string): Promise<boolean> {
     const image = await assets.readFile(assetId).catch(() => null); // The server copies the images that the team has.
@@ -38,6 +36,22 @@ export async function keepOwnImages(
     }
   }
 
-  const kept = await Promise.all([...assetIds].map((assetId) => permits.run(() => keep(assetId))));
+  const kept = await Promise.all(assetIdsOf(nodes).map((assetId) => permits.run(() => keep(assetId))));
   return !kept.includes(false);
+}
+
+/** Returns true if the nodes use files that were deleted, or that the account has lost access to. */
+export async function hasLostFiles(
+  nodes: readonly BoardNode[],
+  assets: Pick<StoredAssets, 'readFile'> = accountAssets,
+): Promise<boolean> {
+  const permits = createPermits(IMAGES_AT_ONCE);
+  const isLost = (assetId: string) => assets.readFile(assetId).then(() => false, isPictureGone);
+  const lost = await Promise.all(assetIdsOf(nodes).map((assetId) => permits.run(() => isLost(assetId))));
+  return lost.includes(true);
+}
+
+function assetIdsOf(nodes: readonly BoardNode[]): readonly string[] {
+  const references = nodes.flatMap(({ data }) => collectNodeAssetReferences(data));
+  return [...new Set(references.map(({ sourceAssetId }) => sourceAssetId))];
 }
