@@ -36,7 +36,7 @@ test('repeats the header of a long table on every sheet, and fits tall photos on
   surface.className = 'bn-editor';
   const row = (tag: string, attributes = '') => `<tr><${tag}${attributes}>Oak</${tag}></tr>`;
   const tables = [row('th') + row('td'), row('th', ' rowspan="2"') + row('td'), row('td')];
-  surface.innerHTML = `${tables.map((rows) => `<table><tbody>${rows}</tbody></table>`).join('')}<img src="data:,">`;
+  surface.innerHTML = `${tables.map((rows) => `<table><tbody>${rows}</tbody></table>`).join('')}<img class="bn-visual-media" src="data:,">`;
   const sizes = { complete: { value: true }, naturalWidth: { value: 500 }, naturalHeight: { value: 1000 } };
   Object.defineProperties(surface.querySelector('img'), sizes);
   document.body.append(surface);

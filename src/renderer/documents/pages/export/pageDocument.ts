@@ -91,7 +91,7 @@ function repeatHeader(table: HTMLTableElement): void {
 
 /** Tall photos would be cut in two, with an empty sheet before them. */
 function fitImages(surface: HTMLElement): void {
-  for (const image of imagesOf(surface)) {
+  for (const image of surface.querySelectorAll<HTMLImageElement>('img.bn-visual-media')) {
     const widest = (MAX_IMAGE_HEIGHT * image.naturalWidth) / image.naturalHeight;
     if (widest > 0) image.style.maxWidth = `${widest}mm`;
   }
