@@ -41,7 +41,7 @@ function setUp() {
   const sessions = createBoardSessionFreeze({ registry, freezer });
   const listeners = new Map<string, (event: object, payload: { requestId: string }) => void>();
   const answers: { channel: string; answer: unknown }[] = [];
-  const main = { closes: true };
+  const main = { closes: true, session: null as object | null };
   const window = createWindowClose({
     registry,
     freezer,
@@ -51,6 +51,7 @@ function setUp() {
       return () => {};
     }) as never,
     invoke: (async (channel: string, answer: unknown) => {
+      if (channel === 'auth:get-session') return main.session;
       answers.push({ channel, answer });
       return main.closes
         ? { ok: true, closing: true }
@@ -92,6 +93,22 @@ describe('closing the window', () => {
     expect(mainLeaseFence.deadlineAt - Date.now()).toBeGreaterThan(MAIN_PREPARATION_MS);
     await vi.advanceTimersByTimeAsync(MAIN_PREPARATION_MS);
     expect([canvas.frozen, page.frozen]).toEqual([true, true]);
+  });
+
+  it('reports an expired session that the page does not know of yet, but not the session of another user', async () => {
+    setCurrentAccount({ userId: 'user-a', sessionIncarnation: 2 });
+    const { registry, main, answers, push } = setUp();
+    registry.open(board('board_a'), work());
+    main.session = { user: null, reauthRequired: { userId: 'user-a' }, sessionIncarnation: 3 };
+    push(CLOSE, 'expired');
+    await vi.advanceTimersByTimeAsync(0);
+    main.session = { user: { id: 'user-b' }, reauthRequired: null, sessionIncarnation: 4 };
+    push(CLOSE, 'replaced');
+    await vi.advanceTimersByTimeAsync(0);
+    expect(answers.map(({ answer }) => answer)).toMatchObject([
+      { mainLeaseFence: { accountUserId: null, sessionIncarnation: 3 } },
+      { mainLeaseFence: { accountUserId: 'user-a', sessionIncarnation: 2 } },
+    ]);
   });
 
   it('accepts text that is still being typed before it freezes', async () => {

@@ -84,10 +84,12 @@ export function createWindowClose({
   async function closeFence(): Promise<RendererReadyFence> {
     const { userId, signedIn, generation, sessionIncarnation } = currentAccount();
     const sessions = registry.identities();
-    // After a sign-in, the main process knows the new session before the page does. A page without an account and
-    // boards has nothing of another session, so it can report the current one.
+    // The main process knows of a sign-in or an expired session before the page does. A page without an account and
+    // boards has nothing of another session, and the work of an expired session belongs to the same user.
+    const latest = await invoke('auth:get-session').catch(() => null);
     const isEmpty = userId === null && sessions.length === 0;
-    const current = isEmpty ? await invoke('auth:get-session').catch(() => null) : null;
+    const hasExpired = latest?.user === null && latest.reauthRequired?.userId === userId;
+    const current = isEmpty || hasExpired ? latest : null;
     return {
       kind: FENCE_KIND,
       accountUserId: current ? (current.user?.id ?? null) : signedIn ? userId : null,
