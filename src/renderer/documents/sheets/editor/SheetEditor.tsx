@@ -83,8 +83,9 @@ function LocalizedEditor({
   useEffect(() => editor?.setEditable(editable), [editor, editable, reloadToken]);
   useEffect(() => editor?.setDark(isDark), [editor, isDark]);
   useEffect(() => {
-    if (editor && editable) void repeatEarlyInput(container.current, { type: editor.type, isWhole: true });
-    else if (editor) dropEarlyInput();
+    if (editor && editable) {
+      void editor.ready.then(() => repeatEarlyInput(container.current, { type: editor.type, isWhole: true }));
+    } else if (editor) dropEarlyInput();
   }, [editor, editable]);
 
   return <div className={styles.editor} ref={container} data-sheet-editor />;

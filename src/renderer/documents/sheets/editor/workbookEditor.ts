@@ -159,6 +159,13 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     units.focusUnit(null);
     units.focusUnit(UNIT);
   }
+  // After a start, the first editor needs some seconds until its cells receive the keyboard. Letters that are typed
+  // before would be lost, and Tab and Enter would press a hidden button, such as the one that duplicates the sheet.
+  const { promise: ready, resolve: setReady } = Promise.withResolvers<void>();
+  container.addEventListener('focusin', () => setReady(), { once: true });
+  api.addEvent(api.Event.LifeCycleChanged, ({ stage }) => {
+    if (stage === api.Enum.LifecycleStages.Steady) setReady();
+  });
   // After renaming a tab, nothing would have the focus, and typing would be lost. Cells are edited in another element.
   container.addEventListener('focusout', ({ target }) => {
     if (!(target instanceof HTMLSpanElement)) return;
@@ -206,6 +213,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       isEditable = editable;
       api.getActiveWorkbook()?.setEditable(editable);
     },
+
+    /** Resolves when the cells receive the keyboard. */
+    ready,
 
     /** Types into the selected cell again, after the user has used a text field of the page. */
     focus,
