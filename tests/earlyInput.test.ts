@@ -2,13 +2,14 @@
  * A designer on a slow computer doesn't wait: whatever is typed, pasted or dropped while an editor is still opening is
  * there when it is ready.
  */
-import { join } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { recordOf } from '../src/shared/records/looseValues.ts';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
-import { button, dropFiles, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
+import { button, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
 
 const PATIENCE = { timeout: 240_000 };
 const SLOW_ANSWERS = { path: '/', effect: 'delay', ms: 700, times: 100_000 } as const;
@@ -44,7 +45,22 @@ beforeEach(async () => {
   await page.getByRole('banner').first().waitFor();
 });
 
-const dropPhotos = () => dropFiles(page, photos, { x: 700, y: 450 });
+/**
+ * Drops the photos in one step. Between the events of a simulated drag, the page may change on a busy computer, and the
+ * browser then sends `drop` to an element that no longer exists.
+ */
+async function dropPhotos(): Promise<void> {
+  const files = photos.map((path) => ({ name: basename(path), bytes: [...readFileSync(path)] }));
+  await page.evaluate((dropped) => {
+    const dataTransfer = new DataTransfer();
+    for (const { name, bytes } of dropped)
+      dataTransfer.items.add(new File([new Uint8Array(bytes)], name, { type: 'image/png' }));
+    const at = { bubbles: true, cancelable: true, clientX: 700, clientY: 450, dataTransfer };
+    const target = document.elementFromPoint(at.clientX, at.clientY);
+    const isAccepted = target?.dispatchEvent(new DragEvent('dragover', at)) === false;
+    if (isAccepted) target?.dispatchEvent(new DragEvent('drop', at));
+  }, files);
+}
 const single = async <Row>(query: string) => (await cloud.sql<Row>(query))[0];
 
 async function boardPictures(): Promise<string[]> {
@@ -129,4 +145,28 @@ test('writes the title of a second page there, and not into the open page', asyn
     `select content::text as text from pages where title = 'Kitchen' order by created_at desc limit 1`,
   );
   expect(first?.text).toContain('"Oak floor"');
+});
+
+test('keeps what is typed into the first sheet after a start while its cells are drawn', async () => {
+  const sheet = await single<{ id: string; board: string }>(
+    'select id, board_id as board from api.sheets order by created_at desc limit 1',
+  );
+  await page.evaluate((one) => {
+    location.hash = `#/sheets?id=${one?.board}&sheet=${one?.id}`;
+  }, sheet);
+  await page
+    .locator('[data-sheet-editor] canvas')
+    .first()
+    .waitFor({ state: 'attached', ...PATIENCE });
+  await page.keyboard.type('Sofas');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('12');
+  await page.keyboard.press('Enter');
+  const stored = () =>
+    single(
+      `select json_array_length(snapshot -> 'sheetOrder') as sheets, snapshot #>> '{sheets,sheet1,cellData,0,0,v}' as name,
+         snapshot #>> '{sheets,sheet1,cellData,0,1,v}' as count
+       from api.sheets order by created_at desc limit 1`,
+    );
+  await expect.poll(stored, PATIENCE).toEqual({ sheets: 1, name: 'Sofas', count: '12' });
 });
