@@ -8,6 +8,7 @@ import { chooseFiles, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { createFileNotices } from '../../platform/errors/fileNotices.ts';
+import { delayCopiesDuring } from '../../project/files/runningImports.ts';
 import { addToast, confirm, dismissToast } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { createEstimateSheet } from './excelFiles.ts';
@@ -40,7 +41,7 @@ export function importOfficeFiles(
   files: readonly File[],
   onAdded?: (file: AddedFile, index: number) => void,
 ): Promise<void> {
-  return holdWindowDuring(importAll(boardId, files, onAdded), 'close_import_running');
+  return holdWindowDuring(delayCopiesDuring(boardId, importAll(boardId, files, onAdded)), 'close_import_running');
 }
 
 async function importAll(

@@ -24,6 +24,7 @@ import { frameFor } from '../../board/gestures/frameMembers.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { type InvokeMain, invokeMain, pathForFile } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
+import { delayCopiesDuring } from './runningImports.ts';
 import { createWaitingDocuments, type WaitingDocument, type WaitingDocuments } from './waitingDocuments.ts';
 
 export interface BoardDocumentUploadsOptions {
@@ -92,7 +93,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       failure: null,
     };
     arriving.setState([...arriving.getState(), entry], true);
-    void upload(document);
+    void delayCopiesDuring(board.boardId, upload(document));
   }
 
   async function upload(document: WaitingDocument): Promise<void> {

@@ -3,8 +3,10 @@
 import { pause } from '../../../shared/async/pause.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { countUnfinished } from '../../board/files/boardDocuments.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import { sendDrafts } from '../../platform/drafts/draftSenders.ts';
+import { untilImported } from '../files/runningImports.ts';
 import type { LivePlace, UnsentEdits } from '../live/unsentEdits.ts';
 import type { BodyKey, LocalBodies, LocalBodyInfo } from '../saving/localBodies.ts';
 import { createPrivateBody } from '../saving/privateBody.ts';
@@ -67,25 +69,32 @@ export function createUnsyncedBoards(options: UnsyncedBoardsOptions) {
   }
 
   /**
-   * Sends all unsynced edits of a project, also those of its open board, pages and sheets. Returns false if some could not
-   * be sent.
+   * Sends all unsynced edits of a project, also those of its open board, pages and sheets, and waits for its imports. Returns
+   * false if something could not be sent.
    */
   async function saveProject(boardId: ProjectId): Promise<boolean> {
-    const userId = captureAccountScope().userId ?? '';
     const isSaved = async () => {
-      const session = sessionOf(boardId);
-      await session?.saveNow();
-      const copies = (await list(userId)).filter((copy) => copy.boardId === boardId);
-      const results = await Promise.all(copies.map(save));
-      const isUnsynced = results.some(({ status }) => status === 'pending');
-      const unsent = await sendDrafts(userId);
-      const projectIds = await Promise.all(unsent.map(({ readProjectId }) => readProjectId()));
-      if (projectIds.includes(boardId)) return false;
-      if (isUnsynced || (session && session.saving.getState().status !== 'saved')) return false;
-      return !options.isShared(boardId) || !(await hasUnsentEdits(userId, boardId));
+      const isSent = await sendEdits(boardId);
+      // Not before the edits are sent, because an import can take longer than the timeout.
+      return (await untilImported(boardId)) ? sendEdits(boardId) : isSent;
     };
     // A copy that cannot be read may contain unsynced edits.
     return Promise.race([isSaved().catch(() => false), pause(SENDING_TIMEOUT_MS).then(() => false)]);
+  }
+
+  async function sendEdits(boardId: ProjectId): Promise<boolean> {
+    const userId = captureAccountScope().userId ?? '';
+    const session = sessionOf(boardId);
+    await session?.saveNow();
+    const copies = (await list(userId)).filter((copy) => copy.boardId === boardId);
+    const results = await Promise.all(copies.map(save));
+    const isUnsynced = results.some(({ status }) => status === 'pending');
+    const unsent = await sendDrafts(userId);
+    const projectIds = await Promise.all(unsent.map(({ readProjectId }) => readProjectId()));
+    if (projectIds.includes(boardId)) return false;
+    if (isUnsynced || (session && session.saving.getState().status !== 'saved')) return false;
+    if (countUnfinished(session?.assets.documents?.arriving.getState() ?? []) > 0) return false;
+    return !options.isShared(boardId) || !(await hasUnsentEdits(userId, boardId));
   }
 
   /** Edits of shared boards are sent only while the board is open. */

@@ -11,6 +11,7 @@ import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts'
 import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
 import { createFileNotices } from '../../../platform/errors/fileNotices.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
+import { delayCopiesDuring } from '../../../project/files/runningImports.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
 import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
 import { toStorableImage } from '../../slides/deck/storableImage.ts';
@@ -47,7 +48,7 @@ export async function importOfficeFile(boardId: ProjectId, { id: fileId, title }
 
 /** Imports the files one after the other. Opens the last page, unless the user has opened another screen meanwhile. */
 export function importPages(boardId: ProjectId, files: readonly File[], canvas: string | null = null): Promise<void> {
-  return holdWindowDuring(importAll(boardId, files, canvas), 'close_import_running');
+  return holdWindowDuring(delayCopiesDuring(boardId, importAll(boardId, files, canvas)), 'close_import_running');
 }
 
 async function importAll(boardId: ProjectId, files: readonly File[], canvas: string | null): Promise<void> {
