@@ -118,6 +118,22 @@ test('keeps a position on its board when boards are reordered, and finds the boa
   }
 });
 
+test('keeps the first comment of every thread and the latest replies if there are too many comments', async () => {
+  const older = await begin(guest);
+  const { thread_id, comment_id } = await begin(guest);
+  await cloud.backEnd.database.sql(
+    `insert into board_review_comments (id, thread_id, board_id, body, created_at)
+     select gen_random_uuid(), $1, $2, 'Reply ' || i, now() + i * interval '1 second' from generate_series(1, 600) as i`,
+    [thread_id, BOARD],
+  );
+  const { threads } = await ask(owner, 'get_board_review_snapshot');
+  const commentsOf = (id: string) => threads.find((thread: { id: string }) => thread.id === id).comments;
+  expect(commentsOf(older.thread_id)).toMatchObject([{ id: older.comment_id }]);
+  expect(commentsOf(thread_id)[0]).toMatchObject({ id: comment_id });
+  expect(commentsOf(thread_id).at(-1)).toMatchObject({ body: 'Reply 600' });
+  await ask(owner, 'delete_board_review_thread', { p_thread_id: thread_id, p_expected_state_version: 1 });
+});
+
 test('lets only the author and the owner delete comments and threads', async () => {
   const { thread_id: p_thread_id, comment_id: p_comment_id } = await begin(owner);
   const comment = { p_thread_id, p_comment_id, p_expected_state_version: 1 };

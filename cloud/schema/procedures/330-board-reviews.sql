@@ -29,7 +29,8 @@ create policy threads_of_readable_boards on board_review_threads for select to a
 create policy comments_of_readable_boards on board_review_comments for select to authenticated
   using ((select auth.uid()) in (select internal.board_people(board_id)));
 
--- Returns at most 100 threads and 500 comments: open ones first, then the latest changes.
+-- Returns at most 100 threads and 500 comments: open threads first, then the latest changes. Every thread keeps its first
+-- comment, and then its latest ones. Without the first one, the thread would look like a deleted comment.
 create function get_board_review_snapshot(p_board_id text)
 returns table (status text, board_id text, access_role text, can_write boolean, can_moderate boolean, threads jsonb)
 language plpgsql stable security definer set search_path = public as $$
@@ -52,10 +53,12 @@ begin
       where c.board_id = p_board_id and c.deleted_at is null and exists (select from shown where anchor_kind = 'node')
         and node ->> 'id' in (select anchor_node_id from shown)
       group by 1
+    ), ranked as (
+      select c.*, shown.place as thread_place, row_number() over (partition by c.thread_id order by c.created_at, c.id) as place
+      from shown join board_review_comments c on c.thread_id = shown.id
     ), said as (
-      select c.*, internal.public_name(p.display_name) as author, row_number() over (order by shown.place, c.created_at, c.id) as place
-      from shown join board_review_comments c on c.thread_id = shown.id left join profiles p on p.id = c.author_user_id
-      order by place limit 500
+      select c.*, internal.public_name(p.display_name) as author from ranked c left join profiles p on p.id = c.author_user_id
+      order by c.place > 1, c.thread_place, c.place desc limit 500
     ), comments as (
       select thread_id, jsonb_agg(jsonb_build_object(
         'id', id, 'parentCommentId', parent_comment_id, 'authorUserId', author_user_id, 'authorDisplayName', author,

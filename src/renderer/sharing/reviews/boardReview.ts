@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import { createRetries } from '../../../shared/async/retries.ts';
+import { createThrottle } from '../../../shared/async/throttle.ts';
 import type {
   BoardReviewAnchor,
   BoardReviewCalls,
@@ -45,6 +46,8 @@ export interface BoardReviewOptions {
 }
 
 const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 60_000] as const;
+/** Each read loads up to 500 comments. Without a limit, a lively discussion would keep the server busy for minutes. */
+const READ_INTERVAL_MS = 1_000;
 /** If several people comment at once, the version is outdated. Each attempt uses the version from the last answer. */
 const MOST_ATTEMPTS = 4;
 
@@ -129,9 +132,10 @@ export function createBoardReview({
     else retries.later();
   }
 
+  const changes = createThrottle(() => void read().then((isRead) => isRead || retries.later()), READ_INTERVAL_MS);
   const unlisten = onEvent('board-review:changed', (_, event) => {
     if (event.subscriptionId !== subscriptionId || event.boardId !== boardId) return;
-    if (event.reason === 'changed') void read().then((isRead) => isRead || retries.later());
+    if (event.reason === 'changed') changes.run();
     else retries.later();
   });
 
@@ -195,6 +199,7 @@ export function createBoardReview({
     close(): void {
       isClosed = true;
       retries.cancel();
+      changes.cancel();
       unlisten();
       // The main process also ends the subscription when the window closes.
       invoke('board-review:unsubscribe', { ...common, subscriptionId }).catch(() => {});

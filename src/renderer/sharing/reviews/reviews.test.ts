@@ -130,6 +130,19 @@ it('shows each answer of a slow server, but never an older one after a newer one
   expect(versions).toEqual([undefined, 1, 2, 4, 4]);
 });
 
+it('reads once for many changes at once, and still shows the last one', async () => {
+  vi.useFakeTimers();
+  const { review, server, countOf, tell } = openReview({});
+  await vi.advanceTimersByTimeAsync(0);
+  for (let version = 2; version <= 50; version += 1) {
+    server.thread = threadOf(version, []);
+    tell({ reason: 'changed' });
+  }
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(review.store.getState().threads[0]?.stateVersion).toBe(50);
+  expect(countOf('board-review:get-snapshot')).toBeLessThan(5);
+});
+
 it('pointer events are applied in order, and pointers disappear with their participants', () => {
   const subscription = { boardId: 'b', subscriptionId: 's' };
   const event = (sequence: number, news: LiveReviewUpdate | { type: 'later' }, more: object = {}) =>
