@@ -80,21 +80,8 @@ export async function writeOnBoard(page: Page, text: string, x: number, y: numbe
 export async function dropFiles(page: Page, files: string[], at: { x: number; y: number }): Promise<void> {
   const session = await page.context().newCDPSession(page);
   const data = { items: [], files, dragOperationsMask: 1 };
-  // If the page changes after the last `dragover`, the browser sends `drop` to an element that no longer exists.
-  for (let isDropped = false; !isDropped; ) {
-    const seen = await page.evaluateHandle(() => {
-      const events = { drop: false };
-      const options = { capture: true, once: true };
-      addEventListener('drop', () => Object.assign(events, { drop: true }), options);
-      return events;
-    });
-    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-      await session.send('Input.dispatchDragEvent', { type, ...at, data });
-    }
-    isDropped = await seen.evaluate(
-      (events) =>
-        new Promise<boolean>((resolve) => requestAnimationFrame(() => setTimeout(() => resolve(events.drop)))),
-    );
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, ...at, data });
   }
 }
 
