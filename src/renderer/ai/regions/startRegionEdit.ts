@@ -177,10 +177,17 @@ export function findChangedLayer(node: BoardNode | null, changedJobId: string | 
 async function addSourceNode(session: BoardSession, source: SourcePicture, size: Size): Promise<BoardNode> {
   const { board, assets } = session;
   const id = `img2img_src_${crypto.randomUUID()}`;
-  const { rect } = placeUnseen(board, null, imageNodeSize(size));
+  const besideNodeId = source.boardId === session.boardId ? source.nodeId : null;
+  const { rect: free, parentId } = placeUnseen(board, besideNodeId, imageNodeSize(size));
+  // A free place beside the source has its size. After a crop, the picture that was sent has another shape.
+  const scale = Math.min(free.width / size.width, free.height / size.height);
+  const rect = { ...free, width: size.width * scale, height: size.height * scale };
   const file = await readPictureFile(assetsOfBoard(source.boardId), source.assetId);
   const saved = await assets.saveImage(file, { id, ...rect });
-  const node = newPicture({ id, rect, saved, natural: size, fileName: source.name });
+  const node = {
+    ...newPicture({ id, rect, saved, natural: size, fileName: source.name }),
+    ...(parentId && { parentId }),
+  };
   if (!board.edit([{ type: 'nodes.add', nodes: [node] }]).ok) throw codedError('board_read_only');
   return node;
 }
