@@ -32,7 +32,7 @@ import { openWithPicture } from './board/openWithPicture.ts';
 import { runTool } from './board/runTool.ts';
 import { CONCEPT_TOOL, restoreConcept, submitConcept } from './concept/submitConcept.ts';
 import { openToolWith } from './kit/page/openToolWith.ts';
-import { REGION_TOOL } from './regions/regionSettings.ts';
+import { carryRegionRequests, REGION_PICTURE_SETTINGS, REGION_TOOL } from './regions/regionSettings.ts';
 import { restoreRegionEdit, submitRegionEdit } from './regions/request/submitRegionEdit.ts';
 import { restoreCreate, submitCreate } from './tools/create.ts';
 import { submitCutOut } from './tools/cutOut.ts';
@@ -112,7 +112,8 @@ export const AI_TOOLS: readonly AiTool[] = [
     products: ['interiorEdit', 'archEdit'],
     restore: restoreRegionEdit,
     needsBoard: true,
-    pictureSettings: ['areas', 'analysisItems', 'sketch', 'sketchPrompt', 'domain', 'changedJobId', 'width', 'height'],
+    pictureSettings: REGION_PICTURE_SETTINGS,
+    carrySettings: carryRegionRequests,
     page: () => import('./regions/RegionEditPage.tsx'),
     toolbar: { group: 'change', run: openPageOf(REGION_TOOL) },
     dock: { order: 8, Panel: RegionDock },

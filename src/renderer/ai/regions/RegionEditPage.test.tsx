@@ -40,8 +40,9 @@ vi.mock('./startRegionEdit.ts', () => ({
 }));
 
 import { changeToolState, openToolState } from '../kit/page/toolState.ts';
+import { type AiTool, registerAiTools } from '../tools/registry.ts';
 import RegionEditPage from './RegionEditPage.tsx';
-import { REGION_TOOL } from './regionSettings.ts';
+import { carryRegionRequests, REGION_PICTURE_SETTINGS, REGION_TOOL, readRegionSettings } from './regionSettings.ts';
 
 const photo = (nodeId: string) => ({ assetId: nodeId, name: '', boardId: 'board', nodeId });
 
@@ -59,5 +60,26 @@ test.each([
   await act(async () => openToolState(REGION_TOOL, { source: photo(open) }));
   await act(async () => start.resolve({ jobId: `job of ${open}`, nodeId: 'first' }));
   expect(page.session.shown?.kind).toBe(expected);
+  await act(async () => root.unmount());
+});
+
+// Otherwise, the next photo would get the same changes, although the user only selects a wall there.
+test('sends a request for the whole picture with the next picture only if it was not sent yet', async () => {
+  const settings = { pictureSettings: REGION_PICTURE_SETTINGS, carrySettings: carryRegionRequests };
+  registerAiTools([{ id: REGION_TOOL, ...settings } as unknown as AiTool]);
+  changeToolState(REGION_TOOL, { source: photo('first'), shown: null, settings: { wishes: 'at night' } });
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<RegionEditPage params={{}} />));
+  const open = async (nodeId: string) => {
+    await act(async () => openToolState(REGION_TOOL, { source: photo(nodeId) }));
+    return readRegionSettings(page.session.settings).wishes;
+  };
+  expect(await open('second')).toBe('at night');
+  startRegionEdit.mockResolvedValue({ jobId: 'job', nodeId: 'second' });
+  await act(async () => page.action?.run());
+  expect(await open('third')).toBe('');
+  await act(async () => changeToolState(REGION_TOOL, { settings: { wishes: 'a garden outside' } }));
+  expect(await open('second')).toBe('at night');
+  expect(await open('third')).toBe('a garden outside');
   await act(async () => root.unmount());
 });

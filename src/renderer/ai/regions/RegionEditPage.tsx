@@ -20,6 +20,7 @@ import { RegionStage } from './RegionStage.tsx';
 import styles from './Regions.module.css';
 import {
   MOST_REFERENCES,
+  markSettingsSent,
   REGION_TOOL,
   type RegionSettings,
   readRegionSettings,
@@ -91,7 +92,7 @@ export default function RegionEditPage({ params }: PageProps) {
       if (editedKey !== key) removeDraft();
       // If another picture is open by now, `useRunningEdit` shows the run once the user returns to this one.
       showToolResult(REGION_TOOL, session, {
-        settings: session.settings,
+        settings: markSettingsSent(session.settings),
         source: edited,
         shown: { kind: 'run', jobId: started.jobId, boardId: board.boardId, source },
       });

@@ -1,4 +1,5 @@
 /** The settings that are saved with every region edit, so that it can be repeated and changed. */
+import type { PlainRecord } from '../../../shared/board/model.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type Box, readBox } from '../../../shared/vision/boxGeometryHelper.ts';
 import { type Quality, readEditQuality } from '../tools/quality.ts';
@@ -82,6 +83,24 @@ function readArea(area: LooseRecord): StoredArea {
 function readReference(value: unknown): AreaReference | null {
   const { assetId, label } = recordOf(value);
   return textOf(assetId) ? { assetId: textOf(assetId), label: textOf(label) } : null;
+}
+
+export const REGION_PICTURE_SETTINGS = [
+  ...['areas', 'analysisItems', 'sketch', 'sketchPrompt', 'domain', 'changedJobId', 'width', 'height'],
+  ...['wishes', 'atmosphere', 'isSent'],
+];
+
+/** Marks the settings of a started run. Any change by the user removes the mark, because `readRegionSettings` drops it. */
+export const markSettingsSent = (settings: PlainRecord): PlainRecord => ({ ...settings, isSent: true });
+
+/**
+ * Takes requests for the whole picture over to the next picture, but only until they are sent. Otherwise, the night light
+ * of one photo would also darken the next.
+ */
+export function carryRegionRequests(previous: PlainRecord, next: PlainRecord): PlainRecord {
+  if (previous.isSent || wholePictureRequests(readRegionSettings(next)).length > 0) return next;
+  const { wishes, atmosphere } = previous;
+  return { ...next, ...(wishes !== undefined && { wishes }), ...(atmosphere !== undefined && { atmosphere }) };
 }
 
 /** Returns all requests for the whole picture. Empty if only areas change. */

@@ -49,6 +49,8 @@ export interface AiTool {
    * removed when the user chooses another picture.
    */
   pictureSettings?: readonly string[] | 'all';
+  /** Returns the settings for the next picture, with those of the previous one that the user may still want to use. */
+  carrySettings?: (previous: PlainRecord, next: PlainRecord) => PlainRecord;
   /** The tool only uses a prompt, so it can't be opened with a picture. */
   takesNoPicture?: true;
   /** The page persists its settings itself. */

@@ -81,7 +81,8 @@ function settingsFor(
   const { source, settings } = state;
   if (next?.assetId === source?.assetId || pictureKey(next) === pictureKey(source)) return { settings };
   const { common, pictureSettings } = splitSettings(tool, state);
-  return { settings: { ...state.pictureSettings?.[pictureKey(next)], ...common }, pictureSettings };
+  const nextSettings = { ...state.pictureSettings?.[pictureKey(next)], ...common };
+  return { settings: aiToolOf(tool)?.carrySettings?.(settings, nextSettings) ?? nextSettings, pictureSettings };
 }
 
 /** Moves the settings that only fit the current picture to those of the other pictures. */
