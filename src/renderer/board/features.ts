@@ -19,6 +19,12 @@ export interface SettingsProps {
   items: readonly SceneItem[];
 }
 
+/** A node before it was cut, and after it was pasted. */
+export interface MovedNode {
+  before: BoardNode;
+  after: BoardNode;
+}
+
 export interface BoardFeature {
   id: string;
   /** The text namespaces of its labels, besides "canvas". They are loaded before the board is shown. */
@@ -42,6 +48,8 @@ export interface BoardFeature {
   limitPaste?: (canvas: BoardCanvasCore, clip: BoardClip) => BoardClip;
   /** Copies the documents of nodes from another project, before they are pasted. If it rejects, they are not pasted. */
   copyDocuments?: (boardId: ProjectId, nodes: readonly BoardNode[]) => Promise<void>;
+  /** Called after nodes were cut and pasted. Moves what this computer stores under their old ids. */
+  moveNodes?: (nodes: readonly MovedNode[], projects: { from: ProjectId; to: ProjectId }) => Promise<void>;
   /** Rendered over the board, inside the canvas context. It may also render nothing and only run effects. */
   Overlay?: ComponentType;
   /** Rendered beside the board while `sidePanel.ts` selects it. */

@@ -17,6 +17,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { besideSameNode } from '../canvas/freePlaces.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { isLocked } from '../canvas/selection.ts';
+import type { MovedNode } from '../features.ts';
 import { addNode } from '../gestures/placeGesture.ts';
 import { isEditingText, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
 import { addLinkCard, pastedLink } from '../links/linkCards.ts';
@@ -315,11 +316,13 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
   const { boardId: targetBoardId } = canvas.board;
   const hideNotice = showWaiting('canvas:paste.waiting');
+  const cutIds = nodeIdsOnlyOnClipboard(canvas.board);
+  let movedNodes: MovedNode[] = [];
   try {
     // No `await` for a clip of the same project: another paste in between could use the same ids.
     const records =
       clip.boardId === targetBoardId
-        ? clipWithNewIds(moved, targetBoardId, nodeIdsOnlyOnClipboard(canvas.board))
+        ? clipWithNewIds(moved, targetBoardId, cutIds)
         : await bringClip(moved, { targetBoardId, canShow, features: canvas.features });
     // The user may have undone an edit while the files were copied.
     const isInserted = insertRecords(canvas, records, { merge: addition.merge, keepsRedo: true });
@@ -329,6 +332,10 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
       canvas.board.undo();
       return;
     }
+    movedNodes = moved.nodes.flatMap((before, index) => {
+      const after = records.nodes[index];
+      return after && cutIds.has(before.id) ? { before, after } : [];
+    });
   } catch (error) {
     showPasteFailure(error);
     if (returnCutItems(clip)) showBoardNotice('canvas:paste.cutReturned', { type: 'info' });
@@ -341,6 +348,9 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   const area = clipBounds(moved);
   if (area) canvas.viewport.show(area, VIEW_MARGIN);
   void trashCutDocuments(clip, targetBoardId);
+  if (!movedNodes.length) return;
+  for (const { moveNodes } of canvas.features.list)
+    void moveNodes?.(movedNodes, { from: clip.boardId, to: targetBoardId });
 }
 
 function travelBesideSame(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Point): Point {

@@ -22,6 +22,7 @@ import { imageDocRefOf } from '../document/documentOnBoard.ts';
 import { isPsdFile } from '../document/psd/psdFiles.ts';
 import { openDocument, openInEditor } from '../page/openRequests.ts';
 import { EditorOverlay } from './EditorOverlay.tsx';
+import { moveUnsavedEdits } from './movedEdits.ts';
 import { psdDrops } from './psdDrops.ts';
 
 const placeOf = ({ board, viewId }: BoardCanvasCore) => ({ boardId: board.boardId, canvasId: viewId ?? null });
@@ -99,5 +100,6 @@ export const imageEditorFeature: BoardFeature = {
     return files.filter((file) => !isPsdFile(file));
   },
   copyDocuments: copyPastedDocuments,
+  moveNodes: moveUnsavedEdits,
   Overlay: EditorOverlay,
 };

@@ -3,7 +3,11 @@
 import type { Calls } from '../../../../shared/channels/index.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import type { ImageEditorDraft, ImageEditorDraftSummary } from '../../../../shared/imageEditor/draft.ts';
+import {
+  type ImageEditorDraft,
+  type ImageEditorDraftSummary,
+  referencedFiles,
+} from '../../../../shared/imageEditor/draft.ts';
 import type { ImageDocument } from '../../../../shared/imageEditor/imageDocument.ts';
 import { isImageDocument } from '../../../../shared/imageEditor/imageDocumentShape.ts';
 import { listOf, parsedJson, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
@@ -107,6 +111,49 @@ interface EarlierCopy {
   packs: readonly TilePack[];
 }
 
+type Files = ReadonlyMap<string, () => Uint8Array | null | Promise<Uint8Array>>;
+
+/** Sends the files in several messages. The copy only becomes valid once all of its files have arrived. */
+async function send(
+  copy: Omit<Parameters<typeof writeCopy>[0], 'files'>,
+  files: Files,
+  stored: ReadonlySet<string> = new Set(),
+): Promise<void> {
+  let part: { name: string; bytes: Uint8Array }[] = [];
+  for (const [name, read] of files) {
+    const bytes = stored.has(name) ? null : await read();
+    if (!bytes) continue;
+    const size = part.reduce((sum, file) => sum + file.bytes.length, bytes.length);
+    if (part.length > 0 && size > MAX_MESSAGE_BYTES) {
+      const answer = await writeCopy({ ...copy, files: part });
+      if (answer.ok) return;
+      if (answer.error !== 'image_editor_draft_file_missing') throw codedError(answer.error);
+      part = [];
+    }
+    part.push({ name, bytes });
+  }
+  await unwrap(writeCopy({ ...copy, files: part }));
+}
+
+/** Makes the unsaved changes of a document those of another one. `saveId` is the saved version of that document. */
+export async function copyWorkingCopy(
+  sourceDocId: string,
+  { docId, saveId, ...place }: WorkingCopyPlace & { docId: string; saveId: string | null },
+): Promise<void> {
+  const draft = await readWorkingCopy(sourceDocId);
+  if (!draft) return;
+  const { draftSeq, surfaces, originals, preview } = draft;
+  const copy = {
+    ...{ ...account(), docId, draftSeq, ...place, surfaces, originals, ...(preview && { preview }) },
+    base: { ...draft.base, saveId, attempts: [] },
+    doc: { ...draft.doc, docId },
+  };
+  await send(
+    copy,
+    new Map([...referencedFiles(draft)].map((name) => [name, () => readWorkingFile(sourceDocId, name)])),
+  );
+}
+
 export function createWorkingCopyWriter(
   docId: string,
   tiles: SurfaceTiles,
@@ -147,29 +194,8 @@ export function createWorkingCopyWriter(
       originals: Object.fromEntries([...packs.map(({ id }) => id), contentsId].map((id) => [id, nameOf(id)])),
       preview: preview.name,
     };
-    await send(copy, files);
+    await send(copy, files, stored);
     stored = new Set(files.keys());
-  }
-
-  /** Sends the files in several messages. The copy only becomes valid once all of its files have arrived. */
-  async function send(
-    copy: Omit<Parameters<typeof writeCopy>[0], 'files'>,
-    files: ReadonlyMap<string, () => Uint8Array | null | Promise<Uint8Array>>,
-  ): Promise<void> {
-    let part: { name: string; bytes: Uint8Array }[] = [];
-    for (const [name, read] of files) {
-      const bytes = stored.has(name) ? null : await read();
-      if (!bytes) continue;
-      const size = part.reduce((sum, file) => sum + file.bytes.length, bytes.length);
-      if (part.length > 0 && size > MAX_MESSAGE_BYTES) {
-        const answer = await writeCopy({ ...copy, files: part });
-        if (answer.ok) return;
-        if (answer.error !== 'image_editor_draft_file_missing') throw codedError(answer.error);
-        part = [];
-      }
-      part.push({ name, bytes });
-    }
-    await unwrap(writeCopy({ ...copy, files: part }));
   }
 
   return {
