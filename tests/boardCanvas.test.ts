@@ -1,4 +1,5 @@
 /** Everyday work on the real canvas, with mouse and keyboard. */
+import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type BoardLab, type LabPage, startBoardLab } from './support/boardLab.ts';
 
@@ -351,10 +352,17 @@ test('accepts typing in a new note and a new frame immediately, even when zoomed
   await page.keyboard.press('Escape');
   await page.evaluate(() => globalThis.boardLab.viewport.zoomTo(0.04));
   await page.waitForFunction(() => !globalThis.boardLab.state.getState().isMoving);
+  const contrast = async () => {
+    const clip = { x: 510, y: 310, width: 180, height: 80 };
+    const { channels } = await sharp(await page.screenshot({ clip })).stats();
+    return channels[0]?.stdev ?? 0;
+  };
+  const contrastBefore = await contrast();
   await page.keyboard.press('f');
   await board.drag({ x: 500, y: 300 }, { x: 200, y: 100 });
   await page.keyboard.type('Bathrooms');
   expect((await content()).nodes.at(-1)?.data.label).toBe('Bathrooms');
+  expect(await contrast(), 'the frame does not cover its content').toBeGreaterThan(contrastBefore / 2);
   await page.keyboard.press('Escape');
   await page.waitForFunction(() => globalThis.boardLab.state.getState().mounted.size === 0);
 });

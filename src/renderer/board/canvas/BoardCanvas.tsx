@@ -100,8 +100,10 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
         data-moving={isMoving || undefined}
       >
         <BoardGridBackdrop />
-        <FarLayer />
-        <FlowLayer />
+        <div className={styles.nodes}>
+          <FarLayer />
+          <FlowLayer />
+        </div>
         <SelectionOverlay />
         <ZoomStyleVariables target={frame} />
         <SelectionAnnouncement />

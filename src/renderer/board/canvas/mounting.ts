@@ -25,6 +25,21 @@ const MOUNT_MARGIN = 0.3;
 
 const MOUNTING_STATE = ['scene', 'editing', 'awaitingText', 'cells'] as const;
 
+/**
+ * Tells whether the far view is above the mounted nodes or below. Usually, it shows what has just scrolled into view. Below
+ * a frame or a floor plan, the nodes that stand on it would disappear until the view stops. On a board that is zoomed far
+ * out, only the node that is being written is mounted, and it must not be covered. Frames are, by their content.
+ */
+export function isFarViewOnTop(state: CanvasState): boolean {
+  const written = writtenNodeOf(state);
+  const isNear = [...state.mounted].some((id) => id !== written);
+  return isNear || (written !== undefined && state.scene.byId.get(written)?.node.type === 'frameNode');
+}
+
+function writtenNodeOf({ editing, awaitingText, cells }: CanvasState): string | undefined {
+  return editing ?? awaitingText ?? cells?.nodeId;
+}
+
 export interface View {
   state: StoreApi<CanvasState>;
   viewport: ViewportControl;
@@ -38,9 +53,9 @@ export function followView({ state, viewport, content }: View): () => void {
 
   function mountNext(): void {
     frame = 0;
-    const { scene, mounted, editing, awaitingText, cells } = state.getState();
+    const { scene, mounted } = state.getState();
     const { edges } = content();
-    const written = editing ?? awaitingText ?? cells?.nodeId;
+    const written = writtenNodeOf(state.getState());
     const next = nextMounted({ scene, edges, visible: viewport.visible(), mounted, written });
     if (next === mounted) return;
     state.setState({ mounted: next });

@@ -1,10 +1,11 @@
 import { useLayoutEffect, useRef } from 'react';
 import { themeSetting } from '../../../ui/appearance.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../CanvasContext.ts';
+import { isFarViewOnTop } from '../mounting.ts';
 import styles from './FarLayer.module.css';
 import { createFarSheet, type FarSheet } from './farView.ts';
 
-/** Paints the nodes that are not mounted, below those that are. */
+/** Paints the nodes that are not mounted. */
 export function FarLayer() {
   const canvas = useCanvas();
   const still = useRef<HTMLCanvasElement>(null);
@@ -13,6 +14,7 @@ export function FarLayer() {
   const scene = useCanvasState((state) => state.scene);
   const mounted = useCanvasState((state) => state.mounted);
   const carriedIds = useCanvasState((state) => state.draft?.moving?.ids);
+  const isOnTop = useCanvasState(isFarViewOnTop);
   const edges = useBoardView(({ content }) => content.edges);
 
   useLayoutEffect(() => {
@@ -42,8 +44,8 @@ export function FarLayer() {
 
   return (
     <>
-      <canvas ref={still} className={styles.sheet} aria-hidden />
-      <canvas ref={carried} className={styles.sheet} aria-hidden />
+      <canvas ref={still} className={styles.sheet} data-on-top={isOnTop || undefined} aria-hidden />
+      <canvas ref={carried} className={styles.sheet} data-on-top={isOnTop || undefined} aria-hidden />
     </>
   );
 }
