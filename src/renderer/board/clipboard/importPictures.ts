@@ -27,7 +27,7 @@ export async function readPictures(files: readonly Blob[]): Promise<{ pictures: 
   const permits = createPermits(MAX_PARALLEL);
   const measureUsable = async (file: Blob) =>
     !isTooLarge(file) && !(await hasBlobUnstableAppearance(file)) && measure(file);
-  const sizes = await Promise.all(files.map((file) => permits.run(() => measureUsable(file))));
+  const sizes = await mapWithProgress(files, (file) => permits.run(() => measureUsable(file)));
   const pictures = files.flatMap((file, index) => asPicture(file, sizes[index] || null, file) ?? []);
   return { pictures, others: files.filter((_, index) => !sizes[index]) };
 }
@@ -39,32 +39,40 @@ export async function confirmLargePictures(files: readonly Blob[]): Promise<read
   return mayShrink ? files : files.filter((file) => !isTooLarge(file));
 }
 
-/**
- * Converts files to supported images, and shows the progress if that takes long. Also returns the files that are no
- * images, or unreadable ones.
- */
+/** Converts files to supported images. Also returns the files that are no images, or unreadable ones. */
 export async function preparePictures(
   assets: Pick<BoardAssets, 'prepareImage'>,
   files: readonly Blob[],
 ): Promise<{ pictures: ReadPicture[]; refused: Blob[] }> {
+  const prepared = await mapWithProgress(files, (file) => prepare(assets, file).catch(() => null));
+  return {
+    pictures: prepared.filter((picture) => picture !== null),
+    refused: files.filter((_, index) => !prepared[index]),
+  };
+}
+
+/** Shows the progress if the work takes long. Otherwise, users would drop hundreds of photos a second time. */
+async function mapWithProgress<Result>(
+  files: readonly Blob[],
+  work: (file: Blob) => Promise<Result>,
+): Promise<Result[]> {
   const startedAt = performance.now();
   let done = 0;
   const showProgress = () =>
     showBoardNotice('canvas:notices.picturesPreparing', { duration: 0 }, { done, count: files.length });
   const slow = setTimeout(showProgress, PROGRESS_DELAY_MS);
-  const work = files.map(async (file) => {
-    const picture = await prepare(assets, file).catch(() => null);
+  const results = files.map(async (file) => {
+    const result = await work(file);
     done += 1;
     if (performance.now() - startedAt > PROGRESS_DELAY_MS) showProgress();
-    return picture;
+    return result;
   });
-  const prepared = await Promise.all(work);
-  clearTimeout(slow);
-  dismissToast('canvas:notices.picturesPreparing');
-  return {
-    pictures: prepared.filter((picture) => picture !== null),
-    refused: files.filter((_, index) => !prepared[index]),
-  };
+  try {
+    return await Promise.all(results);
+  } finally {
+    clearTimeout(slow);
+    dismissToast('canvas:notices.picturesPreparing');
+  }
 }
 
 async function prepare(assets: Pick<BoardAssets, 'prepareImage'>, file: Blob): Promise<ReadPicture | null> {
