@@ -132,7 +132,8 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     waiting.forget(nodeId);
     // Not earlier: the main process then forgets the file, and the next window would need it after a crash.
     void complete(completion);
-    await previews.run(() => drawFirstPage(nodeId, stored));
+    // Don't await this: converting a presentation takes long, and copies of the project wait for the upload.
+    void previews.run(() => drawFirstPage(nodeId, stored));
   }
 
   /**
