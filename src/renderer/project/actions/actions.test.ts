@@ -182,6 +182,37 @@ it('marks unsent edits of a deleted project until it is restored', async () => {
   expect(await marks()).toEqual([false, true]);
 });
 
+it('deletes a project or board only after it was copied', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const { parts, answers } = await setUp();
+  const { promise: saved, resolve } = Promise.withResolvers<boolean>();
+  const openBoards = { ...parts.openBoards, saveProject: () => saved };
+  const requests: string[] = [];
+  const changes = ['duplicate', 'copy-board-canvas', 'trash-board-canvas', 'delete-board'].map(
+    (name) => `project:${name}`,
+  );
+  for (const channel of changes) {
+    answers[channel] = () => {
+      requests.push(channel);
+      return { success: true, revision: 5, canvases: [] };
+    };
+  }
+  const copying = { ...parts, openBoards };
+  const life = createProjectLifecycle(copying, { ...createFolders(copying), ...createLocalCopies(copying) });
+  const canvases = createCanvases(copying);
+  const copy = { boardId: 'b', canvasId: 'c', targetBoardId: 'b', name: 'C', copySuffix: ' copy', newCanvasId: 'd' };
+  const done = [
+    life.copyProject('b', 'B copy', 'r'),
+    canvases.copyBoard(copy),
+    canvases.trashBoard('b', 'c'),
+    life.trashProject('b'),
+  ];
+  resolve(true);
+  await Promise.all(done);
+  expect(requests.slice(0, 2)).toEqual(changes.slice(0, 2));
+  expect(requests.toSorted()).toEqual(changes.toSorted());
+});
+
 it('detects that a creation succeeded although the answer was lost', async () => {
   const { parts, answers, projects } = await setUp();
   answers['board:create'] = () => {

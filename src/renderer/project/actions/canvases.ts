@@ -13,6 +13,7 @@ import type { BodyKey } from '../saving/localBodies.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { type ActionParts, requireUserId } from './actionParts.ts';
+import { copyQueue } from './copyQueue.ts';
 
 const SERVER_LIMIT = 'board_canvas_limit';
 
@@ -97,25 +98,22 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
         invoke('project:create-board-canvas', { expectedUserId, boardId, name, canvasId }),
       ),
     /** The server copies its own version, so all edits are sent first. `isWhole` is false if some could not be sent. */
-    async copyBoard({
-      boardId,
-      targetBoardId,
-      ...copy
-    }: BoardCopy): Promise<{ canvasId: BoardId | null; isWhole: boolean }> {
-      const isWhole = await openBoards.saveProject(boardId);
-      const source = findBoard(projects.store.getState().projects, boardId);
-      const canvasId = await change(targetBoardId, (_, expectedUserId) =>
-        invoke('project:copy-board-canvas', {
-          ...copy,
-          expectedUserId,
-          sourceBoardId: boardId,
-          targetBoardId,
-          sourceSharingMode: source?.board.collaborationSharingMode ?? null,
-          team: source !== null && isTeamProjectAccess(source.project),
-        }),
-      );
-      return { canvasId, isWhole };
-    },
+    copyBoard: ({ boardId, targetBoardId, ...copy }: BoardCopy) =>
+      copyQueue.run(boardId, async () => {
+        const isWhole = await openBoards.saveProject(boardId);
+        const source = findBoard(projects.store.getState().projects, boardId);
+        const canvasId = await change(targetBoardId, (_, expectedUserId) =>
+          invoke('project:copy-board-canvas', {
+            ...copy,
+            expectedUserId,
+            sourceBoardId: boardId,
+            targetBoardId,
+            sourceSharingMode: source?.board.collaborationSharingMode ?? null,
+            team: source !== null && isTeamProjectAccess(source.project),
+          }),
+        );
+        return { canvasId, isWhole };
+      }),
     renameBoard: (boardId: ProjectId, canvasId: BoardId, name: string) =>
       change(boardId, (_, expectedUserId) =>
         invoke('project:rename-board-canvas', { expectedUserId, boardId, canvasId, name }),
@@ -141,6 +139,7 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
     /** Closes the board first, so that its last edits are saved before it goes to the trash. */
     async trashBoard(boardId: ProjectId, canvasId: BoardId): Promise<void> {
       const userId = requireUserId();
+      await copyQueue.run(boardId, () => {});
       if (openBoards.get(boardId)?.canvasId === canvasId) {
         await openBoards.close(boardId, { keepsUndo: true });
       }

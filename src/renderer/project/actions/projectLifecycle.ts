@@ -15,6 +15,7 @@ import { fetchServerBoard, requestBoardCreate } from '../records/serverBoard.ts'
 import { findBoard } from '../state/projectsState.ts';
 import { planCreatedBoardActivation } from '../state/tabPlans.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
+import { copyQueue } from './copyQueue.ts';
 import type { FolderActions } from './folders.ts';
 import type { LocalCopyActions } from './localCopies.ts';
 
@@ -104,31 +105,36 @@ export function createProjectLifecycle(
      */
     async copyProject(boardId: ProjectId, title: string, requestId: string): Promise<{ isWhole: boolean }> {
       const expectedUserId = requireUserId();
-      const isWhole = await openBoards.saveProject(boardId);
-      const source = findBoard(store.getState().projects, boardId)?.board;
-      const answer = await changing(() =>
-        invoke('project:duplicate', {
-          expectedUserId,
-          sourceBoardId: boardId,
-          title,
-          newBoardId: `board_${requestId}`,
-          requestId,
-          sourceSharingMode: source?.collaborationSharingMode ?? null,
-          team: isTeamBoardAccess(source),
-        }),
-      );
-      confirmed(answer);
+      const isWhole = await copyQueue.run(boardId, async () => {
+        const isSaved = await openBoards.saveProject(boardId);
+        const source = findBoard(store.getState().projects, boardId)?.board;
+        const answer = await changing(() =>
+          invoke('project:duplicate', {
+            expectedUserId,
+            sourceBoardId: boardId,
+            title,
+            newBoardId: `board_${requestId}`,
+            requestId,
+            sourceSharingMode: source?.collaborationSharingMode ?? null,
+            team: isTeamBoardAccess(source),
+          }),
+        );
+        confirmed(answer);
+        return isSaved;
+      });
       await sync();
       return { isWhole };
     },
 
     async trashProject(boardId: ProjectId): Promise<void> {
       const expectedUserId = requireUserId();
-      await openBoards.close(boardId);
-      await changing(async () => {
-        confirmed(await invoke('project:delete-board', { expectedUserId, boardId }));
-        projects.removeBoard(boardId);
-        await noteTrashed(boardId, true);
+      await copyQueue.run(boardId, async () => {
+        await openBoards.close(boardId);
+        await changing(async () => {
+          confirmed(await invoke('project:delete-board', { expectedUserId, boardId }));
+          projects.removeBoard(boardId);
+          await noteTrashed(boardId, true);
+        });
       });
     },
 
