@@ -1,6 +1,6 @@
 /**
- * Takes the unsaved changes of an edited image along when it is cut and pasted. They are stored for the ids of its document
- * and node, which the pasted image doesn't have. The original keeps them too, because the cut can be undone.
+ * Takes the unsaved changes of an edited image along when it is cut and pasted. They are stored under the ids of its
+ * document and node, which the pasted image doesn't have.
  */
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -8,7 +8,7 @@ import type { MovedNode } from '../../board/features.ts';
 import { openBoards } from '../../project/index.ts';
 import { openDocuments } from '../ai/openDocuments.ts';
 import { imageDocRefOf } from '../document/documentOnBoard.ts';
-import { copyWorkingCopy, listWorkingCopies } from '../document/saving/workingCopy.ts';
+import { copyWorkingCopy, discardWorkingCopy, listWorkingCopies } from '../document/saving/workingCopy.ts';
 import { findUnsavedEdits } from '../page/unsavedEdits.ts';
 
 export async function moveUnsavedEdits(
@@ -33,6 +33,8 @@ export async function moveUnsavedEdits(
         nodeId: after.id,
         fileName: copy.fileName,
       });
+      // They would be reported as lost if the old project was deleted. Within a project, the cut is often undone.
+      if (from !== to) await discardWorkingCopy(copy.docId);
     }
   } catch (error) {
     // The start screen of the editor still lists the changes.
