@@ -170,3 +170,20 @@ test('keeps what is typed into the first sheet after a start while its cells are
     );
   await expect.poll(stored, PATIENCE).toEqual({ sheets: 1, name: 'Sofas', count: '12' });
 });
+
+test('starts a text on a slide page that is still being added', async () => {
+  await button(page, '새 슬라이드').first().click(PATIENCE);
+  await page.getByRole('menuitem').first().click();
+  await page.locator('[data-slide-stage][aria-busy="false"]').waitFor(PATIENCE);
+  const slowness = await page.context().newCDPSession(page);
+  await slowness.send('Emulation.setCPUThrottlingRate', { rate: 6 });
+  await button(page, '쪽 추가').first().click();
+  await page.keyboard.press('t');
+  await page.mouse.click(600, 400);
+  await page.keyboard.type('Kitchen');
+  await slowness.detach();
+  await page.getByRole('heading', { name: '텍스트', exact: true }).waitFor(PATIENCE);
+  await page.keyboard.press('Escape');
+  const written = () => cloud.sql(`select from api.drawing_pages where body::text like '%"Kitchen"%'`);
+  await expect.poll(async () => (await written()).length, PATIENCE).toBe(1);
+});
