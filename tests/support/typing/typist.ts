@@ -22,7 +22,7 @@ export async function createTypist(page: Page, random: () => number): Promise<Ty
   const session = await page.context().newCDPSession(page);
   await page.evaluate(followComposition);
   const pause = () => wait(random() * LONGEST_PAUSE_MS);
-  /** The last syllable stays in composition until the next key. A click leaves it to the browser. */
+  /** The last syllable stays in composition until the next key or click. */
   let composed = '';
 
   async function endComposition(): Promise<void> {
@@ -43,7 +43,8 @@ export async function createTypist(page: Page, random: () => number): Promise<Ty
   }
 
   async function point({ at, to, keys = [], count = 1 }: Exclude<Stroke, string | { text: string }>): Promise<void> {
-    composed = '';
+    // As the browser does before it handles a press of the mouse.
+    await endComposition();
     for (const key of keys) await page.keyboard.down(key);
     await page.mouse.move(at.x, at.y);
     if (to) {
