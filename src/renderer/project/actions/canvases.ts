@@ -13,6 +13,7 @@ import type { BodyKey } from '../saving/localBodies.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { type ActionParts, requireUserId } from './actionParts.ts';
+import { requestCopy } from './copyRequests.ts';
 
 const SERVER_LIMIT = 'board_canvas_limit';
 
@@ -102,18 +103,23 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
       targetBoardId,
       ...copy
     }: BoardCopy): Promise<{ canvasId: BoardId | null; isWhole: boolean }> {
-      const isWhole = await openBoards.saveProject(boardId);
+      let isWhole = await openBoards.saveProject(boardId);
       const source = findBoard(projects.store.getState().projects, boardId);
-      const canvasId = await change(targetBoardId, (_, expectedUserId) =>
-        invoke('project:copy-board-canvas', {
+      const canvasId = await change(targetBoardId, async (_, expectedUserId) => {
+        const request = {
           ...copy,
           expectedUserId,
           sourceBoardId: boardId,
           targetBoardId,
           sourceSharingMode: source?.board.collaborationSharingMode ?? null,
           team: source !== null && isTeamProjectAccess(source.project),
-        }),
-      );
+        };
+        const { answer, isEarlier } = await requestCopy(copy.newCanvasId, () =>
+          invoke('project:copy-board-canvas', request),
+        );
+        isWhole &&= !isEarlier;
+        return answer;
+      });
       return { canvasId, isWhole };
     },
     renameBoard: (boardId: ProjectId, canvasId: BoardId, name: string) =>

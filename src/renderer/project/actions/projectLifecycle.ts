@@ -15,6 +15,7 @@ import { fetchServerBoard, requestBoardCreate } from '../records/serverBoard.ts'
 import { findBoard } from '../state/projectsState.ts';
 import { planCreatedBoardActivation } from '../state/tabPlans.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
+import { requestCopy } from './copyRequests.ts';
 import type { FolderActions } from './folders.ts';
 import type { LocalCopyActions } from './localCopies.ts';
 
@@ -104,22 +105,23 @@ export function createProjectLifecycle(
      */
     async copyProject(boardId: ProjectId, title: string, requestId: string): Promise<{ isWhole: boolean }> {
       const expectedUserId = requireUserId();
-      const isWhole = await openBoards.saveProject(boardId);
+      const isSaved = await openBoards.saveProject(boardId);
       const source = findBoard(store.getState().projects, boardId)?.board;
-      const answer = await changing(() =>
-        invoke('project:duplicate', {
-          expectedUserId,
-          sourceBoardId: boardId,
-          title,
-          newBoardId: `board_${requestId}`,
-          requestId,
-          sourceSharingMode: source?.collaborationSharingMode ?? null,
-          team: isTeamBoardAccess(source),
-        }),
+      const request = {
+        expectedUserId,
+        sourceBoardId: boardId,
+        title,
+        newBoardId: `board_${requestId}`,
+        requestId,
+        sourceSharingMode: source?.collaborationSharingMode ?? null,
+        team: isTeamBoardAccess(source),
+      };
+      const { answer, isEarlier } = await changing(() =>
+        requestCopy(requestId, () => invoke('project:duplicate', request)),
       );
       confirmed(answer);
       await sync();
-      return { isWhole };
+      return { isWhole: isSaved && !isEarlier };
     },
 
     async trashProject(boardId: ProjectId): Promise<void> {
