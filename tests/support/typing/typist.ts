@@ -17,6 +17,8 @@ export interface Typist {
 
 const LONGEST_PAUSE_MS = 150;
 const HANGUL = /[가-힣]/;
+/** The first letters of syllables, as the input method writes them. Their Unicode parts would join with the next syllable. */
+const FIRST_LETTERS = 'ㄱㄲㄴㄷㄸㄹㅁㅂㅃㅅㅆㅇㅈㅉㅊㅋㅌㅍㅎ';
 
 export async function createTypist(page: Page, random: () => number): Promise<Typist> {
   const session = await page.context().newCDPSession(page);
@@ -92,7 +94,8 @@ async function compose(session: CDPSession, syllable: string, pause: () => Promi
     const text = letters
       .slice(0, count + 1)
       .join('')
-      .normalize('NFC');
+      .normalize('NFC')
+      .replace(/^[ᄀ-ᄒ]$/, (letter) => FIRST_LETTERS[letter.charCodeAt(0) - 0x1100] ?? letter);
     const key = { key: 'Process', code: 'KeyR', windowsVirtualKeyCode: 229 };
     await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
     await session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
