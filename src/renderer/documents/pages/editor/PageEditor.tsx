@@ -13,6 +13,7 @@ import {
   useCreateBlockNote,
   useEditorState,
 } from '@blocknote/react';
+import { Selection } from 'prosemirror-state';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { OFFICE_DESKTOP_FLAG } from '../../../../shared/office/officeDesktopSwitch.ts';
@@ -65,8 +66,8 @@ export interface PageEditorProps {
   ribbon?: HTMLElement | null;
   /** Call `readBlocks` only when the blocks are needed, because reading a large table is slow. */
   onChange: (readBlocks: () => readonly PageBlock[]) => void;
-  /** Called when the editor can receive the focus. */
-  onReady: () => void;
+  /** Called when the editor can receive the focus. The function moves the cursor to the start of the text. */
+  onReady: (focusStart: () => void) => void;
 }
 
 /** These buttons of the editor are for files with external addresses, but pages can only contain stored images. */
@@ -146,7 +147,12 @@ export default function PageEditor(props: PageEditorProps) {
   // Hidden borders are only shown while the page can be edited.
   useEffect(() => setLayout(layoutStylesOf(editor.document as readonly PageBlock[], editable)), [editor, editable]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each editor
-  useEffect(onReady, []);
+  useEffect(() => {
+    onReady(() => {
+      editor.transact((change) => change.setSelection(Selection.atStart(change.doc)));
+      editor.focus();
+    });
+  }, [editor]);
   useEffect(() => {
     const { domElement } = editor;
     return editable && domElement ? followWorkArea(domElement) : undefined;
