@@ -45,6 +45,7 @@ import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
 import { pasteCorrected } from './typing/foreignClipboard.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
+import { keepFocus } from './typing/keepFocus.ts';
 import { leavePastedTable, pasteBelowText } from './typing/pastedBlocks.ts';
 import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
@@ -122,6 +123,7 @@ export default function PageEditor(props: PageEditorProps) {
         pasteBelowText(),
         unwantedMenu(),
         keepCursor(),
+        keepFocus(),
         selectAll(),
       ],
       // Pages have no blocks of this kind, but the extension would read the whole table on every key press.

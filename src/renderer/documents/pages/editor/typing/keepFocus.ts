@@ -1,0 +1,22 @@
+/** Keeps the focus and the cursor where the user expects the next letters. */
+import { createExtension } from '@blocknote/core';
+
+export const keepFocus = createExtension(() => ({
+  key: 'keepFocus',
+  mount({ dom, signal }) {
+    // A check box would take the focus, and everything that is typed next would be lost.
+    const onMouseDown = (event: MouseEvent) => {
+      const isBox = event.target instanceof Element && event.target.matches('[data-content-type=checkListItem] input');
+      if (isBox) event.preventDefault();
+    };
+    dom.addEventListener('mousedown', onMouseDown, { signal });
+    // When the editor gets the focus, the browser remembers a cursor at the start as "before the first line". If Enter
+    // then adds a line above, the next letters would go there.
+    const onFocus = () => {
+      const cursor = getSelection();
+      if (cursor?.isCollapsed && dom.contains(cursor.anchorNode))
+        cursor.collapse(cursor.anchorNode, cursor.anchorOffset);
+    };
+    dom.addEventListener('focus', onFocus, { signal });
+  },
+}));
