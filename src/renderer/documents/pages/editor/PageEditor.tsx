@@ -42,6 +42,7 @@ import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pageP
 import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { showBlocks } from './showBlocks.ts';
 import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
+import { emptyLines } from './typing/emptyLines.ts';
 import { pasteCorrected } from './typing/foreignClipboard.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
@@ -124,6 +125,7 @@ export default function PageEditor(props: PageEditorProps) {
         unwantedMenu(),
         keepCursor(),
         keepFocus(),
+        emptyLines(),
         selectAll(),
       ],
       // Pages have no blocks of this kind, but the extension would read the whole table on every key press.
