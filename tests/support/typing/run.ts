@@ -44,7 +44,15 @@ export async function runTyping<State, Action>(
   editor: TypingEditor<State, Action>,
   options: TypingOptions,
 ): Promise<string[]> {
-  const { seed, actionsInRound, rounds, endAt = Infinity, repeats = 0, isStepwise = false, log = () => undefined } = options;
+  const {
+    seed,
+    actionsInRound,
+    rounds,
+    endAt = Infinity,
+    repeats = 0,
+    isStepwise = false,
+    log = () => undefined,
+  } = options;
   const problems: string[] = [];
   for (let round = 1; round <= rounds && Date.now() < endAt; round += 1) {
     const random = seededRandom(`${seed}/${round}`);
@@ -71,7 +79,7 @@ async function playRound<State, Action>(
   nextAction: (state: State) => Action | null,
   isStepwise = false,
 ): Promise<string | null> {
-  let state = await editor.open();
+  let state: State = await editor.open();
   for (let action = nextAction(state); action !== null; action = nextAction(state)) {
     const next = editor.apply(state, action);
     if (next === null) continue;
