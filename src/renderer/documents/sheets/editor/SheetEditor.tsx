@@ -54,6 +54,7 @@ function LocalizedEditor({
       isDark,
       onChange: sheets.session.changeLater,
       onStartTyping: sheets.session.edit,
+      onClose: sheets.session.finishWith,
     }).then((opened) => {
       if (isOver) return opened.dispose();
       created = opened;
@@ -63,12 +64,11 @@ function LocalizedEditor({
     return () => {
       isOver = true;
       // When another sheet is opened, this runs before the page leaves the old one.
-      void created?.finishTyping();
+      created?.close();
       setEditor(null);
       onEditor(null);
-      // Read the latest changes before the editor is disposed.
+      // If only the language changes, the next editor needs the latest content before this one is disposed.
       sheets.session.content();
-      created?.dispose();
       place.remove();
     };
   }, []);
