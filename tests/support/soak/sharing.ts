@@ -50,7 +50,7 @@ export function sharingSwitchWork(boardId: string): Work {
   };
 }
 
-async function switchSharing(page: Page): Promise<void> {
+export async function switchSharing(page: Page): Promise<void> {
   await button(page, '공유').click();
   const toggle = page.getByRole('switch');
   await toggle.waitFor({ state: 'attached' });
