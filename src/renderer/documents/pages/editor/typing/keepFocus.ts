@@ -1,7 +1,12 @@
 /** Keeps the focus and the cursor where the user expects the next letters. */
 import { createExtension } from '@blocknote/core';
 
-export const keepFocus = createExtension(() => ({
+/** A part of the view that its types don't declare. */
+interface ViewWithInput {
+  input: { lastFocus: number };
+}
+
+export const keepFocus = createExtension(({ editor }) => ({
   key: 'keepFocus',
   mount({ dom, signal }) {
     // A check box would take the focus, and everything that is typed next would be lost.
@@ -18,5 +23,11 @@ export const keepFocus = createExtension(() => ({
         cursor.collapse(cursor.anchorNode, cursor.anchorOffset);
     };
     dom.addEventListener('focus', onFocus, { signal });
+    // Shortly after the focus, the editor moves a cursor back that jumps to the start, because browsers may reset it. But
+    // after a key such as Home, the user has moved it, and would type at the old place.
+    const onKeyDown = () => {
+      (editor.prosemirrorView as unknown as ViewWithInput).input.lastFocus = 0;
+    };
+    dom.addEventListener('keydown', onKeyDown, { capture: true, signal });
   },
 }));
