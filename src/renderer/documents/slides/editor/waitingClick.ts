@@ -2,6 +2,7 @@
  * Repeats a click on a page that is still loading, and then enters what was typed after it. Without this, the letters of
  * a text that is started right after a page turn would choose tools.
  */
+import { pause } from '../../../../shared/async/pause.ts';
 import { dropEarlyInput, keepInputWhile, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
 import type { Workspace } from './createWorkspace.ts';
 
@@ -12,12 +13,14 @@ interface WaitingClick {
 }
 
 type ClickTarget = Pick<Workspace, 'whenLoaded'> & {
-  session: Pick<Workspace['session'], 'pageTurns'>;
+  session: Pick<Workspace['session'], 'pageTurns' | 'holdPage'>;
   editor: { store: { getState(): Pick<ReturnType<Workspace['editor']['store']['getState']>, 'tool'> } };
   surface: { canvas: Pick<Workspace['surface']['canvas'], 'upperCanvasEl'> };
 };
 
 const LONGEST_CLICK_PX = 4;
+/** They end the typing, so they are repeated after the text was entered. */
+const LEAVING_KEYS = ['Escape', 'PageUp', 'PageDown'];
 
 /** While a page is loading, the canvas takes no clicks, so they reach the stage below it. */
 export function followWaitingClick(
@@ -28,6 +31,7 @@ export function followWaitingClick(
   /** The click and the text after it must not reach another page that the user opens in the meantime. */
   let clickedTurn = 0;
   let pressed: MouseEvent | null = null;
+  const leavingKeys: KeyboardEvent[] = [];
   const ending = new AbortController();
   const { signal } = ending;
 
@@ -66,6 +70,14 @@ export function followWaitingClick(
     if (place && !signal.aborted) click();
   }
 
+  async function enter(): Promise<void> {
+    await keepInputWhile(repeat);
+    // The text is inserted a moment later.
+    await pause(0);
+    if (signal.aborted) return;
+    for (const key of leavingKeys.splice(0)) (document.activeElement ?? stage).dispatchEvent(key);
+  }
+
   function drop(): void {
     place = null;
     dropEarlyInput();
@@ -90,9 +102,18 @@ export function followWaitingClick(
       const isFirst = place === null;
       clickedTurn = session.pageTurns();
       place = { clientX, clientY, shiftKey };
-      if (isFirst) void keepInputWhile(repeat);
+      if (isFirst) session.holdPage(enter());
     },
     { signal },
+  );
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!place || !LEAVING_KEYS.includes(event.key)) return;
+      event.preventDefault();
+      leavingKeys.push(new KeyboardEvent('keydown', event));
+    },
+    { signal, capture: true },
   );
   return { isWaiting: () => place !== null, stop: () => ending.abort() };
 }
