@@ -7,7 +7,15 @@ import { boxWhenStill, button, textOnBoard } from '../pageActions.ts';
 import type { Program } from '../program.ts';
 import { openAddress } from './computer.ts';
 import { switchSharing } from './sharing.ts';
-import { openBoard, textsIn, textsOnBoard, type Work, waitUntilBoardIsSaved, writeText } from './works.ts';
+import {
+  clickIfShown,
+  openBoard,
+  textsIn,
+  textsOnBoard,
+  type Work,
+  waitUntilBoardIsSaved,
+  writeText,
+} from './works.ts';
 
 const RETRY_MS = 2_000;
 /** After this time, a user would duplicate the project again. */
@@ -139,8 +147,7 @@ export function duplicatedBoardWork(template: Template): Work {
 /** Another notice says that the latest text is not in the copy, or that there is no copy. Then the user tries again. */
 async function duplicate(item: Locator, { entry, notice }: { entry: string; notice: Locator }): Promise<void> {
   const page = item.page();
-  const failure = page.getByRole('alert').filter({ hasText: '변경하지 못했어요' });
-  const retry = failure.getByRole('button', { name: '다시 시도' });
+  const retry = retryButton(page);
   for (let isCopied = false; !isCopied; ) {
     if (await retry.isVisible()) await retry.click();
     else {
@@ -153,6 +160,10 @@ async function duplicate(item: Locator, { entry, notice }: { entry: string; noti
     );
   }
 }
+
+/** The button in the notice of a failed change. */
+const retryButton = (page: Page) =>
+  page.getByRole('alert').filter({ hasText: '변경하지 못했어요' }).getByRole('button', { name: '다시 시도' });
 
 /** Texts that two computers have moved, and that are kept in both versions. */
 export function keptVersionWork(template: Template): Work {
@@ -170,7 +181,10 @@ export function keptVersionWork(template: Template): Work {
       await page.keyboard.press('Control+a');
       await page.keyboard.press('ArrowRight');
       await button(page, '새 프로젝트로 저장').click();
-      await page.waitForURL((url) => url.hash.includes('id=board_') && !url.hash.includes(boardId));
+      while (page.url().includes(boardId)) {
+        await clickIfShown(retryButton(page));
+        await wait(RETRY_MS);
+      }
       await textOnBoard(page, mark).waitFor();
       await waitUntilBoardIsSaved(page);
     },
