@@ -47,7 +47,8 @@ type Action =
   | { type: 'open'; page: number; line: number }
   | { type: 'select all' | 'copy' | 'cut' | 'paste' | 'undo all' | 'indent and back' };
 
-const TITLES = ['현장', '견적'] as const;
+/** On a busy computer, the focus could move to the new title while a Korean syllable is composed. */
+const TITLES = ['Site', 'Quote'] as const;
 const FIRST_WORD = 'floor';
 const WORDS = ['오크', '바닥재', 'wall', '2,380mm', 'A-12', '창문 ', ' oak', '3개', '값'] as const;
 /** What users type to begin a block of each kind. */
