@@ -18,6 +18,7 @@ const HABITS: Habits = {
   doubleClickCreates: true,
   clickOpensSelected: false,
   keepsHistoryAndSelection: true,
+  undoesWords: true,
   pastesInPlace: false,
 };
 /** For each kind, its tool, and the distance from the corner of a new object to the place that was clicked. */

@@ -53,7 +53,8 @@ function apply(state: State, action: Action): State | null {
     if (isSame || !(task || action.edit === 'new')) return null;
     return { ...left, field: { kind: action.edit, row, text: openedText(left, action), isTyped: false } };
   }
-  if (!task) return null;
+  // While the name is edited, there is nothing else to click in its place.
+  if (!task || (field?.kind === 'name' && field.row === row)) return null;
   const tasks = left.history.now;
   const next = 'remove' in action ? tasks.toSpliced(row, 1) : withTask(tasks, row, { start: action.setDate });
   return { ...left, history: change(left.history, next) };
@@ -63,7 +64,8 @@ function press(state: State, key: string): State | null {
   const { field, history } = state;
   if (key === 'Control+z' || key === 'Control+Shift+z') {
     // A field with new text has undo steps of its own.
-    if (field?.isTyped || field?.kind === 'name' || (field?.kind === 'new' && state.newName)) return null;
+    if (field?.isTyped || (field?.kind === 'new' && state.newName)) return null;
+    if (field?.kind === 'name') return key === 'Control+z' ? state : null;
     const moved = key === 'Control+z' ? undoAndRedo(history, { undo: 1, redo: 0 }) : redo(history);
     if (!moved) return null;
     const next = { ...state, history: moved };

@@ -20,6 +20,7 @@ const HABITS: Habits = {
   doubleClickCreates: false,
   clickOpensSelected: true,
   keepsHistoryAndSelection: false,
+  undoesWords: false,
   pastesInPlace: true,
 };
 /** From the corner of a text into its first word. */

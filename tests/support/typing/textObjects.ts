@@ -58,6 +58,8 @@ export interface Habits {
   clickOpensSelected: boolean;
   /** Otherwise, undo clears the selection, and leaving a page clears its undo steps. */
   keepsHistoryAndSelection: boolean;
+  /** Undo in an open text reverts all words since the caret was moved. On slides, it can leave their first letter. */
+  undoesWords: boolean;
   /** Copies are pasted where they were copied, and not under the pointer. */
   pastesInPlace: boolean;
 }
@@ -137,7 +139,7 @@ function type(sheet: Sheet, text: string): Sheet | null {
 }
 
 function press(sheet: Sheet, key: string, habits: Habits): Sheet | null {
-  if (sheet.open) return pressInText(sheet, sheet.open, key);
+  if (sheet.open) return pressInText(sheet, sheet.open, key, habits);
   const { objects, selected, past, future } = sheet;
   const [only, ...others] = objects.filter(({ id }) => selected.includes(id));
   if (key === 'Control+z' || key === 'Control+Shift+z') {
@@ -174,14 +176,14 @@ function press(sheet: Sheet, key: string, habits: Habits): Sheet | null {
   return habits.openingKeys.includes(key) && others.length === 0 ? openText(sheet, only) : null;
 }
 
-function pressInText(sheet: Sheet, open: OpenText, key: string): Sheet | null {
+function pressInText(sheet: Sheet, open: OpenText, key: string, { undoesWords }: Habits): Sheet | null {
   const { field, undone, object } = open;
   const write = (next: TextField, hasMovedCaret = false) => ({
     ...sheet,
     open: { ...open, field: next, undone: null, hasMovedCaret },
   });
   if (key === 'Escape') return select(closed(sheet), [object.id]);
-  if (key === 'Control+z') return undone && write(undone);
+  if (key === 'Control+z') return undoesWords && undone ? write(undone) : null;
   if (key === 'Enter' || key === 'Shift+Enter') return write(insertText(field, '\n'));
   const isLongLine = field.text.split('\n').some((line) => line.length > MAX_LINE);
   if (!isTextKey(key) || (isLongLine && ['Home', 'End'].includes(key))) return null;
