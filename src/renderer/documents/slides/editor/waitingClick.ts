@@ -19,7 +19,7 @@ type ClickTarget = Pick<Workspace, 'whenLoaded'> & {
 };
 
 const LONGEST_CLICK_PX = 4;
-/** They end the typing, so they are repeated after the text was entered. */
+/** They end the typing, so they are repeated after the text was entered. So is a click beside it. */
 const LEAVING_KEYS = ['Escape', 'PageUp', 'PageDown'];
 
 /** While a page is loading, the canvas takes no clicks, so they reach the stage below it. */
@@ -31,7 +31,7 @@ export function followWaitingClick(
   /** The click and the text after it must not reach another page that the user opens in the meantime. */
   let clickedTurn = 0;
   let pressed: MouseEvent | null = null;
-  const leavingKeys: KeyboardEvent[] = [];
+  const leaving: (() => void)[] = [];
   const ending = new AbortController();
   const { signal } = ending;
 
@@ -44,8 +44,13 @@ export function followWaitingClick(
   const isOtherPage = () => session.pageTurns() !== clickedTurn;
 
   function click(): void {
-    const at = { ...place, bubbles: true, cancelable: true };
+    const at = place ?? {};
     place = null;
+    clickAt(at);
+  }
+
+  function clickAt(position: MouseEventInit): void {
+    const at = { ...position, bubbles: true, cancelable: true };
     surface.canvas.upperCanvasEl.dispatchEvent(new MouseEvent('mousedown', at));
     document.dispatchEvent(new MouseEvent('mouseup', at));
   }
@@ -75,7 +80,7 @@ export function followWaitingClick(
     // The text is inserted a moment later.
     await pause(0);
     if (signal.aborted) return;
-    for (const key of leavingKeys.splice(0)) (document.activeElement ?? stage).dispatchEvent(key);
+    for (const repeatEvent of leaving.splice(0)) repeatEvent();
   }
 
   function drop(): void {
@@ -111,7 +116,20 @@ export function followWaitingClick(
     (event) => {
       if (!place || !LEAVING_KEYS.includes(event.key)) return;
       event.preventDefault();
-      leavingKeys.push(new KeyboardEvent('keydown', event));
+      const key = new KeyboardEvent('keydown', event);
+      leaving.push(() => (document.activeElement ?? stage).dispatchEvent(key));
+    },
+    { signal, capture: true },
+  );
+  stage.addEventListener(
+    'mousedown',
+    (event) => {
+      const { target, button, isTrusted, clientX, clientY, shiftKey } = event;
+      if (!place || !isTrusted || button !== 0 || target !== surface.canvas.upperCanvasEl) return;
+      // The page is loaded, but the text is not on it yet.
+      event.preventDefault();
+      event.stopPropagation();
+      leaving.push(() => clickAt({ clientX, clientY, shiftKey }));
     },
     { signal, capture: true },
   );
