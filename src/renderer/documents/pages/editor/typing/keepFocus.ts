@@ -24,9 +24,9 @@ export const keepFocus = createExtension(({ editor }) => ({
     };
     dom.addEventListener('focus', onFocus, { signal });
     // Shortly after the focus, the editor moves a cursor back that jumps to the start, because browsers may reset it. But
-    // after a key such as Home, the user has moved it, and would type at the old place.
-    const onKeyDown = () => {
-      (editor.prosemirrorView as unknown as ViewWithInput).input.lastFocus = 0;
+    // after Home, the user has moved it, and would type at the old place.
+    const onKeyDown = ({ key }: KeyboardEvent) => {
+      if (key === 'Home') (editor.prosemirrorView as unknown as ViewWithInput).input.lastFocus = 0;
     };
     dom.addEventListener('keydown', onKeyDown, { capture: true, signal });
   },
