@@ -66,7 +66,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
     setEnteredId(sheetId);
     return () => {
       // The editor stores the text of the open cell before this call returns.
-      editor.current?.close();
+      void editor.current?.finishTyping();
       void leaveSheet();
     };
   }, [sheetId]);

@@ -116,35 +116,23 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     if (doc.retry && !doc.saving && doc.version === version) show(doc, { contentSaveStatus: 'waiting' });
   }
 
-  async function flush(doc = open): Promise<SaveOutcome> {
+  async function flush(): Promise<SaveOutcome> {
+    const doc = open;
     let outcome: SaveOutcome = { success: true };
     while (doc && outcome.success && hasUnsentChanges(doc)) {
-      // The user may be typing in the next document already.
-      if (open === doc) {
-        debouncedSave.cancel();
-        debouncedDraft.cancel();
-      }
+      debouncedSave.cancel();
+      debouncedDraft.cancel();
       await persist(doc);
       outcome = await save(doc);
     }
     return outcome;
   }
 
-  async function waitForFinalContent(doc: Doc): Promise<void> {
-    // A kill must not lose the text while its formulas are calculated.
-    if (hasUnsentChanges(doc)) await persist(doc);
-    // If it can't be read, the content without the last results is sent.
-    const content = await doc.finalContent?.content.catch(() => null);
-    if (content && doc.isDirty && doc.finalContent?.version === doc.version) doc.content = content;
-  }
-
   /** Saving continues in the background. Changes that cannot be sent now are sent later by `sendDraft`. */
   async function closeDocument(): Promise<SaveOutcome> {
     const doc = open;
     if (!doc) return { success: true };
-    // Without a final content, the editor is removed after this call, so its changes must be read now.
-    const sending = doc.finalContent ? waitForFinalContent(doc).then(() => flush(doc)) : flush(doc);
-    const closing = sending.finally(async () => {
+    const closing = flush().finally(async () => {
       clearTimeout(doc.retry);
       await lease.release(doc);
       doc.endHold();
@@ -283,7 +271,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   }
 
   return {
-    flush: () => flush(),
+    flush,
     content: () => open?.content ?? null,
 
     async openDocument(id: string): Promise<void> {
@@ -321,11 +309,6 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       open.readContentWith(read);
       open.isDirty = true;
       edited(open);
-    },
-
-    /** For an editor that is closing. Its last change is only complete when `content` resolves. */
-    finishWith(content: Promise<Content>): void {
-      if (open) open.finalContent = { version: open.version, content };
     },
 
     changeTitle(title: string): void {

@@ -15,8 +15,6 @@ export interface OpenDocument<Content> {
   isUnreadable: boolean;
   /** The content is read from the editor when it is needed, because copying a large document takes time. */
   readContentWith(reader: () => Content): void;
-  /** What the closing editor still calculates, and the version that it belongs to. */
-  finalContent: { version: number; content: Promise<Content> } | null;
   /** Counts the edits, so that a save knows whether it has sent the last one. */
   version: number;
   isDirty: boolean;
@@ -68,7 +66,6 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     draft: drafts.of(id, account),
     revision: -1,
     isUnreadable: false,
-    finalContent: null,
     version: 0,
     isDirty: false,
     title: null,

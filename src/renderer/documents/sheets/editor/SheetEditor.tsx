@@ -54,7 +54,6 @@ function LocalizedEditor({
       isDark,
       onChange: sheets.session.changeLater,
       onStartTyping: sheets.session.edit,
-      onClose: sheets.session.finishWith,
     }).then((opened) => {
       if (isOver) return opened.dispose();
       created = opened;
@@ -64,11 +63,12 @@ function LocalizedEditor({
     return () => {
       isOver = true;
       // When another sheet is opened, this runs before the page leaves the old one.
-      created?.close();
+      void created?.finishTyping();
       setEditor(null);
       onEditor(null);
-      // If only the language changes, the next editor needs the latest content before this one is disposed.
+      // Read the latest changes before the editor is disposed.
       sheets.session.content();
+      created?.dispose();
       place.remove();
     };
   }, []);

@@ -49,15 +49,12 @@ export interface WorkbookEditorOptions {
    * else is editing.
    */
   onStartTyping: () => Promise<boolean>;
-  /** Called when the editor closes, with the last content, which includes the results of formulas. */
-  onClose: (content: Promise<WorkbookSnapshot>) => void;
 }
 
 export type WorkbookEditor = Awaited<ReturnType<typeof createWorkbookEditor>>;
 
 const UNIT = 'workbook';
 const MUTATION = 2;
-const LONGEST_CALCULATION_MS = 5_000;
 
 const SET_NUMBER_FORMAT = 'sheet.command.numfmt.set.numfmt';
 interface NumberFormats {
@@ -96,7 +93,7 @@ const LOCALES = {
 showGeneralNumbers();
 
 export async function createWorkbookEditor(options: WorkbookEditorOptions) {
-  const { container, isDark, onChange, onStartTyping, onClose } = options;
+  const { container, isDark, onChange, onStartTyping } = options;
   const { type: locale, load } = LOCALES[options.language];
   const texts = explainReadOnly(mergeLocales(...(await load()).map((file) => file.default)), options.readOnlyTexts);
   const { univer, univerAPI: api } = createUniver({
@@ -124,9 +121,6 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   let hasWorkbook = false;
   let opened: WorkbookSnapshot | null = null;
   let isEditable = true;
-  let isClosed = false;
-  /** Whether the results of all formulas belong to the present content. */
-  let isCalculated = true;
   /** Whether the text of the open cell was typed while nobody else could edit. */
   let mayKeepTyping = false;
   const editablePoint = new WorkbookEditablePermission(UNIT).id;
@@ -143,11 +137,10 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   }
 
   api.addEvent(api.Event.CommandExecuted, ({ id, type, params, options: origin }) => {
-    if (type !== MUTATION || id.startsWith('doc.') || isClosed) return;
+    if (type !== MUTATION || id.startsWith('doc.')) return;
     // Results of formulas are also stored, but only after an edit, so that opening a sheet doesn't save it.
     if (origin?.onlyLocal && !(hasChanged && origin.applyFormulaCalculationResult)) return;
     hasChanged = true;
-    if (!origin?.onlyLocal) isCalculated = false;
     columns.noteChange(id, params);
     onChange(snapshot);
   });
@@ -175,24 +168,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     });
   });
 
-  /**
-   * Commits the text of the cell that is being edited. The editor stores it before this call returns, and calculates the
-   * formulas afterwards.
-   */
+  /** Commits the text of the cell that is being edited. The editor stores it before this call returns. */
   async function finishTyping(): Promise<void> {
     await api.getActiveWorkbook()?.endEditingAsync(true);
-    if (isCalculated) return;
-    isCalculated = true;
-    // Very large sheets are saved with the results that they have by then.
-    await api
-      .getFormula()
-      .onCalculationResultApplied(LONGEST_CALCULATION_MS)
-      .catch(() => {});
-  }
-
-  function dispose(): void {
-    columns.dispose();
-    univer.dispose();
   }
 
   return {
@@ -258,16 +236,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     /** Everything that is shown, for printing. */
     printedSheets: () => readPrintedSheets(api),
 
-    dispose,
-
-    /** Commits the text of the open cell at once, and disposes the editor when its formulas are calculated. */
-    close(): void {
-      if (isClosed) return;
-      const finished = finishTyping();
-      isClosed = true;
-      // The next editor has the keyboard now.
-      units.focusUnit(null);
-      onClose(finished.then(snapshot).finally(dispose));
+    dispose(): void {
+      columns.dispose();
+      univer.dispose();
     },
   };
 }

@@ -102,22 +102,3 @@ test('lists a restored sheet although the list was already being read', async ()
   await Promise.all([reading, restoring]);
   expect(lists.find('restored')).toBeDefined();
 });
-
-test('sends the sums that a closing editor still calculates', async () => {
-  const sheet = { id: 's', boardId: 'b', title: 'Costs', revision: 1, updatedAt: null };
-  let stored = { sheetOrder: ['old'], sheets: {} };
-  const invoke = async (channel: string, { snapshot }: { snapshot?: typeof stored }) => {
-    if (channel === 'sheets:save' && snapshot) stored = snapshot;
-    return { success: true, granted: true, locked: false, revision: 2, sheet: { ...sheet, snapshot: stored } };
-  };
-  const { session } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
-  await session.openDocument('s');
-  session.changeLater(() => ({ sheetOrder: ['typed'], sheets: {} }));
-  const calculated = Promise.withResolvers<typeof stored>();
-  session.finishWith(calculated.promise);
-  const closing = session.closeDocument();
-  await vi.advanceTimersByTimeAsync(1_000);
-  calculated.resolve({ sheetOrder: ['calculated'], sheets: {} });
-  await closing;
-  expect(stored.sheetOrder).toEqual(['calculated']);
-});
