@@ -25,10 +25,10 @@ import { invokeMain } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
-import { undo } from '../undo.ts';
 import { EstimateBar } from './EstimateBar.tsx';
 import { EstimateSheet } from './EstimateSheet.tsx';
 import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
+import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow, pasteEstimateCells } from './estimateRows.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
@@ -76,30 +76,13 @@ export const estimateBlock = createReactBlockSpec(
     render({ block, editor }) {
       const { design, data } = block.props;
       if (!editor.isEditable) return <EstimateBlockStaticView design={design} data={data} />;
-      const history: EstimateHistory = {
-        write(props, typing) {
-          editor.transact((change) => {
-            editor.updateBlock(block, { props });
-            // The history joins all changes of one composition, so that they are undone together.
-            if (typing !== null) change.setMeta('composition', typing);
-          });
-        },
-        undo: () => undo(editor as unknown as PageEditorCore),
-        redo: () => void editor.redo(),
-      };
+      const history = createEstimateHistory(editor as unknown as PageEditorCore, block.id);
       return <LiveEstimate design={normalizePageEstimateDesign(design)} data={data} history={history} />;
     },
     // For other programs, such as Excel and email. They would ignore the values of text fields, and show the buttons.
     toExternalHTML: ({ block }) => <EstimateBlockStaticView {...block.props} />,
   },
 );
-
-interface EstimateHistory {
-  /** Changes with the same `typing` number are undone together. */
-  write(props: { design?: PageEstimateDesign; data?: string }, typing: number | null): void;
-  undo(): void;
-  redo(): void;
-}
 
 /** The editor numbers its own compositions from 1, so count down. -1 means "none". */
 let lastTyping = -1;
@@ -135,7 +118,7 @@ function LiveEstimate({
     let isWanted = true;
     const fill = (supplier: EstimateBusinessProfile | null) => {
       if (!isWanted) return;
-      history.write({ data: serializeEstimateData(createEstimateData({ supplier, today: todayIsoDate() })) }, null);
+      history.begin(serializeEstimateData(createEstimateData({ supplier, today: todayIsoDate() })));
       // The cursor is in the line below, where the user would otherwise write the name of the client.
       if (document.activeElement?.matches('.bn-editor')) focusField('recipient.name');
     };
