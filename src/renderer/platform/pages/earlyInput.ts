@@ -11,6 +11,8 @@ interface EarlyInput {
   /** Receives the focus, because an input method composes Korean letters only in a text field. */
   field: HTMLTextAreaElement;
   isComposing: boolean;
+  /** Set while the first line waits to be moved to its own field. */
+  lineMove?: Promise<void>;
   /** Copies of the events, in their order. */
   events: Event[];
   ending: AbortController;
@@ -72,7 +74,10 @@ export async function keepInputWhile<Result>(create: () => Promise<Result>): Pro
  */
 export async function moveEarlyLine(target: HTMLTextAreaElement): Promise<boolean> {
   const kept = early;
-  if (kept) await untilComposed(kept);
+  if (kept) {
+    kept.lineMove = untilComposed(kept);
+    await kept.lineMove;
+  }
   // The user may have opened another document in the meantime.
   const field = kept === early ? kept?.field : null;
   const [line = '', ...others] = field?.value.split('\n') ?? [];
@@ -111,6 +116,8 @@ export async function repeatEarlyInput(
 ): Promise<void> {
   const kept = early;
   if (!kept || !editor) return;
+  // Otherwise, the title would be written into the text, and what follows into the title.
+  if (kept.lineMove) await kept.lineMove;
   // The rest of a word would otherwise be taken for shortcuts.
   const isText = isWhole || (typeWords !== undefined && isWord(kept.events));
   if (isText && kept.field.value) {

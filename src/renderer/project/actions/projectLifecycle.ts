@@ -16,6 +16,7 @@ import { findBoard } from '../state/projectsState.ts';
 import { planCreatedBoardActivation } from '../state/tabPlans.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
 import { copyQueue } from './copyQueue.ts';
+import { requestCopy } from './copyRequests.ts';
 import type { FolderActions } from './folders.ts';
 import type { LocalCopyActions } from './localCopies.ts';
 
@@ -105,22 +106,23 @@ export function createProjectLifecycle(
      */
     async copyProject(boardId: ProjectId, title: string, requestId: string): Promise<{ isWhole: boolean }> {
       const expectedUserId = requireUserId();
-      const isWhole = await copyQueue.run(boardId, async () => {
+      const { isWhole } = await copyQueue.run(boardId, async () => {
         const isSaved = await openBoards.saveProject(boardId);
         const source = findBoard(store.getState().projects, boardId)?.board;
-        const answer = await changing(() =>
-          invoke('project:duplicate', {
-            expectedUserId,
-            sourceBoardId: boardId,
-            title,
-            newBoardId: `board_${requestId}`,
-            requestId,
-            sourceSharingMode: source?.collaborationSharingMode ?? null,
-            team: isTeamBoardAccess(source),
-          }),
+        const request = {
+          expectedUserId,
+          sourceBoardId: boardId,
+          title,
+          newBoardId: `board_${requestId}`,
+          requestId,
+          sourceSharingMode: source?.collaborationSharingMode ?? null,
+          team: isTeamBoardAccess(source),
+        };
+        const { answer, isEarlier } = await changing(() =>
+          requestCopy(requestId, () => invoke('project:duplicate', request)),
         );
         confirmed(answer);
-        return isSaved;
+        return { isWhole: isSaved && !isEarlier };
       });
       await sync();
       return { isWhole };

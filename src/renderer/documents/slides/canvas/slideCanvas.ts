@@ -309,7 +309,12 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     ports.onChange();
   });
   canvas.on('text:editing:exited', ({ target }) => {
-    if (!target.text.trim() && !target.sornMasterBinding) canvas.remove(target);
+    if (!target.text.trim() && !target.sornMasterBinding) {
+      canvas.remove(target);
+      // The library sends another event through this reference. Without it, the click or page turn that ended the
+      // editing would fail.
+      target.canvas = canvas;
+    }
     commit();
     if (hasTyped) ports.onChange();
     hasTyped = false;

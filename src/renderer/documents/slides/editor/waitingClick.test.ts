@@ -43,7 +43,7 @@ test('starts a text where the user clicked while the page was loading, with all 
     load = action;
   };
   let pageTurns = 0;
-  const session = { pageTurns: () => pageTurns };
+  const session = { pageTurns: () => pageTurns, holdPage: vi.fn() };
   const clicks = followWaitingClick(stage, { whenLoaded, session, editor, surface });
 
   function clickAndType(text: string): void {
@@ -63,7 +63,9 @@ test('starts a text where the user clicked while the page was loading, with all 
   clickAndType('Hall');
   expect(surface.ownObjects()).toEqual([]);
   load();
-  await expect.poll(() => surface.storedObjects().map(({ text }) => text)).toEqual(['Hall']);
+  // Until then, the user can't open another page.
+  await session.holdPage.mock.lastCall?.[0];
+  expect(surface.storedObjects().map(({ text }) => text)).toEqual(['Hall']);
   expect(clicks.isWaiting()).toBe(false);
   clicks.stop();
 });
