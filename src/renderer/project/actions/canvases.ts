@@ -13,7 +13,7 @@ import type { BodyKey } from '../saving/localBodies.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { type ActionParts, requireUserId } from './actionParts.ts';
-import { requestCopy } from './copyRequests.ts';
+import { requestCopy, versionOf } from './copyRequests.ts';
 
 const SERVER_LIMIT = 'board_canvas_limit';
 
@@ -114,10 +114,11 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
           sourceSharingMode: source?.board.collaborationSharingMode ?? null,
           team: source !== null && isTeamProjectAccess(source.project),
         };
-        const { answer, isEarlier } = await requestCopy(copy.newCanvasId, () =>
+        const version = isWhole ? versionOf(source?.board, rows) : null;
+        const { answer, isOutdated } = await requestCopy({ id: copy.newCanvasId, version }, () =>
           invoke('project:copy-board-canvas', request),
         );
-        isWhole &&= !isEarlier;
+        isWhole &&= !isOutdated;
         return answer;
       });
       return { canvasId, isWhole };

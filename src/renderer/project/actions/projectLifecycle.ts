@@ -15,7 +15,7 @@ import { fetchServerBoard, requestBoardCreate } from '../records/serverBoard.ts'
 import { findBoard } from '../state/projectsState.ts';
 import { planCreatedBoardActivation } from '../state/tabPlans.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
-import { requestCopy } from './copyRequests.ts';
+import { requestCopy, versionOf } from './copyRequests.ts';
 import type { FolderActions } from './folders.ts';
 import type { LocalCopyActions } from './localCopies.ts';
 
@@ -42,7 +42,7 @@ export function createProjectLifecycle(
     noteTrashed,
   }: Pick<FolderActions, 'ensureFolder'> & Pick<LocalCopyActions, 'dropKept' | 'noteTrashed'>,
 ) {
-  const { projects, openBoards, invoke, sync, changing } = parts;
+  const { projects, openBoards, rows, invoke, sync, changing } = parts;
   const { store } = projects;
 
   async function createProject(wish: NewProject): Promise<string> {
@@ -116,12 +116,13 @@ export function createProjectLifecycle(
         sourceSharingMode: source?.collaborationSharingMode ?? null,
         team: isTeamBoardAccess(source),
       };
-      const { answer, isEarlier } = await changing(() =>
-        requestCopy(requestId, () => invoke('project:duplicate', request)),
+      const copy = { id: requestId, version: isSaved ? versionOf(source, rows) : null };
+      const { answer, isOutdated } = await changing(() =>
+        requestCopy(copy, () => invoke('project:duplicate', request)),
       );
       confirmed(answer);
       await sync();
-      return { isWhole: isSaved && !isEarlier };
+      return { isWhole: isSaved && !isOutdated };
     },
 
     async trashProject(boardId: ProjectId): Promise<void> {
