@@ -1,5 +1,4 @@
 /** Slides: texts on several pages. */
-import { setTimeout as wait } from 'node:timers/promises';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
 import { seededRandom } from '../seededRandom.ts';
 import { openAddress, type TypingDesk } from './desk.ts';
@@ -27,7 +26,6 @@ const HABITS: Habits = {
 /** From the corner of a text into its first word. */
 const INTO_WORD = { x: 30, y: 24 };
 const COPY_OFFSET = 24;
-const TYPING_PAUSE_MS = 500;
 const READY = '[data-slide-stage][aria-busy="false"]';
 
 interface Point {
@@ -41,7 +39,6 @@ export async function typeOnSlides(desk: TypingDesk, options: TypingOptions): Pr
   let documentId = '';
   let pageIds: readonly string[] = [];
   let shown = 0;
-  let isNewPage = false;
   let zoom = 1;
   let corner: Point = { x: 0, y: 0 };
 
@@ -133,14 +130,9 @@ export async function typeOnSlides(desk: TypingDesk, options: TypingOptions): Pr
     choose: (state, random) => chooseAction(state, random, HABITS),
     apply: (state, action) => applyAction(state, action, HABITS),
     async perform(action, state) {
-      if ('show' in action) isNewPage = true;
       if ('show' in action) return showPage(action.show, state.sheets[state.shown]?.open !== null);
-      // People click on a text when they see it, but begin a new one at once. If the next one follows before the first
-      // is on the page, the key of its tool is still typed into the first.
-      const isFirst = 'create' in action && isNewPage;
-      if (!isFirst && !('type' in action)) await page.locator(READY).waitFor();
-      if ('create' in action && !isNewPage) await wait(TYPING_PAUSE_MS);
-      isNewPage = isNewPage && !('create' in action);
+      // People click on a text when they see it, but begin a new one at once.
+      if (!('create' in action || 'type' in action)) await page.locator(READY).waitFor();
       await typist.send(strokesOf(action, state));
     },
     contentOf,

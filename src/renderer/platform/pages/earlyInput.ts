@@ -29,6 +29,7 @@ const DOCUMENTS: Readonly<Record<string, readonly string[]>> = {
 const KEY_OWNERS = 'input, textarea, select, [contenteditable="true"], [role="dialog"], [role="menu"]';
 /** After this pause, a Korean syllable is complete. Moving the focus earlier would split it. */
 const TYPING_PAUSE_MS = 400;
+const TEXT_COMPLETE = 'textcomplete';
 
 let early: EarlyInput | null = null;
 let creations = 0;
@@ -238,6 +239,16 @@ function endEarlyInput(): { text: string; hadFocus: boolean; events: readonly Ev
   return { text: field.value, hadFocus, events };
 }
 
+/** Returns the length of the text that was typed until now. After the text was repeated, nothing belongs to it. */
+export function earlyLength(): number {
+  return early?.field.value.length ?? Infinity;
+}
+
+/** Call it when the user leaves the text, so that `repeatEarlyInput` doesn't wait for a pause in typing. */
+export function completeEarlyText(): void {
+  early?.field.dispatchEvent(new Event(TEXT_COMPLETE));
+}
+
 /** Call it if the document can't be edited. Also used if it was not opened, or left before it was ready. */
 export function dropEarlyInput(): void {
   const count = endEarlyInput()?.events.flatMap(filesOf).length ?? 0;
@@ -257,6 +268,7 @@ async function untilComposed({ field, isComposing }: EarlyInput): Promise<void> 
 async function untilPause(field: HTMLTextAreaElement): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   let pause = setTimeout(resolve, TYPING_PAUSE_MS);
+  field.addEventListener(TEXT_COMPLETE, () => resolve());
   field.addEventListener('input', () => {
     clearTimeout(pause);
     pause = setTimeout(resolve, TYPING_PAUSE_MS);
@@ -287,7 +299,7 @@ function filesOf(event: Event): readonly File[] {
 }
 
 /** The browser clears the data after the event. */
-function copyTransfer(transfer: DataTransfer | null): DataTransfer {
+export function copyTransfer(transfer: DataTransfer | null): DataTransfer {
   const copy = new DataTransfer();
   for (const type of transfer?.types ?? []) if (type !== 'Files') copy.setData(type, transfer?.getData(type) ?? '');
   for (const file of transfer?.files ?? []) copy.items.add(file);

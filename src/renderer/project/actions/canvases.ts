@@ -14,7 +14,7 @@ import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { type ActionParts, requireUserId } from './actionParts.ts';
 import { copyQueue } from './copyQueue.ts';
-import { requestCopy } from './copyRequests.ts';
+import { requestCopy, versionOf } from './copyRequests.ts';
 
 const SERVER_LIMIT = 'board_canvas_limit';
 
@@ -112,10 +112,11 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
             sourceSharingMode: source?.board.collaborationSharingMode ?? null,
             team: source !== null && isTeamProjectAccess(source.project),
           };
-          const { answer, isEarlier } = await requestCopy(copy.newCanvasId, () =>
+          const version = isWhole ? versionOf(source?.board, rows) : null;
+          const { answer, isOutdated } = await requestCopy({ id: copy.newCanvasId, version }, () =>
             invoke('project:copy-board-canvas', request),
           );
-          isWhole &&= !isEarlier;
+          isWhole &&= !isOutdated;
           return answer;
         });
         return { canvasId, isWhole };

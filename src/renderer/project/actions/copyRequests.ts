@@ -1,31 +1,42 @@
 import { pause } from '../../../shared/async/pause.ts';
+import type { BoardRecord } from '../../../shared/board/records.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { commonFailureOf } from '../../platform/errors/commonFailures.ts';
+import type { BoardRows } from '../saving/boardRows.ts';
 
 interface CopyOutcome<Answer> {
   answer: Answer;
-  /** True if an earlier attempt has made the copy. It may lack the latest edits. */
-  isEarlier: boolean;
+  /** True if an earlier attempt has made the copy, and the source may have changed since. */
+  isOutdated: boolean;
 }
 
 const RETRY_AFTER_MS = [1_000, 4_000];
-/** The ids of all copies that were requested so far. */
-const requested = new Set<string>();
+/** The versions of the sources when their copies were first requested, by the ids of the copies. */
+const firstVersions = new Map<string, number | null>();
+
+/** Returns null if the version is unknown: edits of shared boards don't change the revision. */
+export function versionOf(source: BoardRecord | undefined, rows: BoardRows): number | null {
+  return source?.collaborationSharingMode === 'private' ? rows.revisionOf(source.id) : null;
+}
 
 /**
  * Repeats the request if its answer may have been lost. The server makes only one copy for each id. Otherwise, users would
  * read that the copy has failed, and choosing the command again would make a second one.
  */
-export async function requestCopy<Answer>(id: string, ask: () => Promise<Answer>): Promise<CopyOutcome<Answer>> {
-  const isRepeated = requested.has(id);
-  requested.add(id);
+export async function requestCopy<Answer>(
+  { id, version }: { id: string; version: number | null },
+  ask: () => Promise<Answer>,
+): Promise<CopyOutcome<Answer>> {
+  const first = firstVersions.get(id);
+  if (first === undefined) firstVersions.set(id, version);
+  const isSameVersion = first === undefined || (first !== null && first === version);
   let answer = await ask();
   for (const delay of RETRY_AFTER_MS) {
     if (!isLost(answer)) break;
     await pause(delay);
     answer = await ask();
   }
-  return { answer, isEarlier: isRepeated && recordOf(answer).replay === true };
+  return { answer, isOutdated: !isSameVersion && recordOf(answer).replay === true };
 }
 
 function isLost(answer: unknown): boolean {

@@ -16,7 +16,7 @@ import { findBoard } from '../state/projectsState.ts';
 import { planCreatedBoardActivation } from '../state/tabPlans.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
 import { copyQueue } from './copyQueue.ts';
-import { requestCopy } from './copyRequests.ts';
+import { requestCopy, versionOf } from './copyRequests.ts';
 import type { FolderActions } from './folders.ts';
 import type { LocalCopyActions } from './localCopies.ts';
 
@@ -43,7 +43,7 @@ export function createProjectLifecycle(
     noteTrashed,
   }: Pick<FolderActions, 'ensureFolder'> & Pick<LocalCopyActions, 'dropKept' | 'noteTrashed'>,
 ) {
-  const { projects, openBoards, invoke, sync, changing } = parts;
+  const { projects, openBoards, rows, invoke, sync, changing } = parts;
   const { store } = projects;
 
   async function createProject(wish: NewProject): Promise<string> {
@@ -118,11 +118,12 @@ export function createProjectLifecycle(
           sourceSharingMode: source?.collaborationSharingMode ?? null,
           team: isTeamBoardAccess(source),
         };
-        const { answer, isEarlier } = await changing(() =>
-          requestCopy(requestId, () => invoke('project:duplicate', request)),
+        const copy = { id: requestId, version: isSaved ? versionOf(source, rows) : null };
+        const { answer, isOutdated } = await changing(() =>
+          requestCopy(copy, () => invoke('project:duplicate', request)),
         );
         confirmed(answer);
-        return { isWhole: isSaved && !isEarlier };
+        return { isWhole: isSaved && !isOutdated };
       });
       await sync();
       return { isWhole };

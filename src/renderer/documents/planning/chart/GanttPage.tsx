@@ -291,7 +291,8 @@ export function BoardPlanningGanttPage({
             onRename={setRenaming}
             onRenamed={(taskId, text) => {
               setRenaming(null);
-              if (text) context?.editTask(taskId, { text });
+              // Otherwise, the next undo would seem to do nothing.
+              if (text && text !== taskOf(taskId)?.text) context?.editTask(taskId, { text });
             }}
             onToggle={({ id, open, parent }) => {
               if (canEdit) change(applyTaskEdit(id, { open: !open }, parent), 'none');

@@ -67,5 +67,22 @@ test('starts a text where the user clicked while the page was loading, with all 
   await session.holdPage.mock.lastCall?.[0];
   expect(surface.storedObjects().map(({ text }) => text)).toEqual(['Hall']);
   expect(clicks.isWaiting()).toBe(false);
+
+  // The next text is begun before the page is loaded. Its tool is chosen with a key.
+  addEventListener('keydown', ({ key, defaultPrevented }) => {
+    if (defaultPrevented) return;
+    if (key === 't') editor.chooseTool('text');
+  });
+  const press = (key: string) =>
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  await pause(0);
+  editor.cancel();
+  editor.chooseTool('text');
+  clickAndType('Oak');
+  for (const key of ['Escape', 't']) press(key);
+  clickAndType('OakSofa');
+  load();
+  await session.holdPage.mock.lastCall?.[0];
+  expect(surface.storedObjects().map(({ text }) => text)).toEqual(['Hall', 'Oak', 'Sofa']);
   clicks.stop();
 });
