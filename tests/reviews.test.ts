@@ -120,8 +120,26 @@ test('keeps a reply as a new comment when somebody deletes the thread meanwhile'
   await mina.getByRole('menuitem', { name: '대화 삭제' }).click();
   await button(mina, '대화 삭제').last().click();
   await jun.getByText('그사이 삭제된 댓글이에요.').waitFor();
+  await jun.keyboard.type(' or oak');
   await button(jun, '보내기').click();
-  await button(mina, '박준 님의 댓글: Walnut').waitFor();
+  await button(mina, '박준 님의 댓글: Walnut or oak').waitFor();
+});
+
+test('keeps the text field of a reply when somebody resolves the thread meanwhile', async () => {
+  await button(jun, '박준 님의 댓글: Walnut or oak').click();
+  await button(mina, '박준 님의 댓글: Walnut or oak').click();
+  await jun.getByRole('textbox', { name: '답글을 적어 주세요' }).click();
+  await jun.keyboard.type('Is it ');
+  await button(mina, '해결').click();
+  await button(jun, '다시 열기').waitFor();
+  await jun.keyboard.type('big?\n');
+  await jun.getByText('해결된 대화예요').waitFor();
+  await button(jun, '다시 열기').click();
+  await button(jun, '해결').waitFor();
+  await button(jun, '보내기').click();
+  await mina.getByText('Is it big?').waitFor();
+  await jun.keyboard.press('Escape');
+  await mina.keyboard.press('Escape');
 });
 
 test('keeps a new comment open when somebody deletes its item meanwhile', async () => {

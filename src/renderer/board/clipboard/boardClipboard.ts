@@ -348,7 +348,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   const area = clipBounds(moved);
   if (area) canvas.viewport.show(area, VIEW_MARGIN);
   void trashCutDocuments(clip, targetBoardId);
-  if (!movedNodes.length) return;
+  if (!movedNodes.length || clip.boardId === targetBoardId) return;
   for (const { moveNodes } of canvas.features.list)
     void moveNodes?.(movedNodes, { from: clip.boardId, to: targetBoardId });
 }

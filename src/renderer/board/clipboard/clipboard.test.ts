@@ -249,11 +249,18 @@ test('copies the content of a node unchanged', () => {
   expect(clipWithNewIds(clip, 'board').nodes).toEqual([{ ...original, id: expect.not.stringMatching(/^n$/) }]);
 });
 
-test('keeps the id of a node that was cut from the same project, so that its comments stay with it', () => {
-  const clip = { boardId: 'board', scope: null, nodes: [node('cut'), node('copied')], edges: [], strokes: [] };
-  const idsOn = (target: string) => clipWithNewIds(clip, target, new Set(['cut'])).nodes.map(({ id }) => id);
-  expect(idsOn('board')).toEqual(['cut', expect.stringMatching(/^copied_/)]);
-  expect(idsOn('other')).toEqual([expect.stringMatching(/^cut_/), expect.stringMatching(/^copied_/)]);
+test('keeps the ids of a node that was cut from the same project, so that its comments and unsaved changes stay with it', () => {
+  setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
+  const nodes = ['cut', 'copied'].map((id) => node(id, { imageDocRef: { docId: `${id}-image`, saveId: 's' } }));
+  const idsOn = (target: string) =>
+    clipWithNewIds(
+      { boardId: 'board', scope: null, nodes, edges: [], strokes: [] },
+      target,
+      new Set(['cut']),
+    ).nodes.map(({ id, data }) => [id, (data.imageDocRef as PlainRecord).docId]);
+  const newIds = (id: string) => [expect.stringMatching(`^${id}_`), expect.not.stringMatching(id)];
+  expect(idsOn('board')).toEqual([['cut', 'cut-image'], newIds('copied')]);
+  expect(idsOn('other')).toEqual([newIds('cut'), newIds('copied')]);
 });
 
 test('links a copied document to its new node and board', () => {

@@ -135,7 +135,7 @@ export async function bringClip(
 
 /**
  * Returns the clip with new ids and without references to jobs, documents or layers of the originals. In the same project,
- * the nodes in `cutIds` keep their ids, because comments refer to them.
+ * the nodes in `cutIds` keep their ids and image documents, because comments and unsaved changes refer to them.
  */
 export function clipWithNewIds(
   { nodes, edges, strokes, boardId }: Omit<BoardClip, 'userId'>,
@@ -152,7 +152,9 @@ export function clipWithNewIds(
   const renewed = nodes.map((node): BoardNode => {
     const { parentId, ...detached } = detachNodeLayerStack(detachNodeJob(node), { sameBoard, stackIds, makeId });
     // `_needsResize` is used only during the paste and must not be stored.
-    const { _needsResize: _, ...data } = detachImageDocument(detached as BoardNode, userId, boardId).data;
+    const isMoved = ids.get(node.id) === node.id;
+    const own = isMoved ? detached : detachImageDocument(detached as BoardNode, userId, boardId);
+    const { _needsResize: _, ...data } = own.data;
     const copy = { ...detached, data };
     const home = sameBoard ? copy : rehomeNodeToBoard(copy as BoardNode, targetBoardId);
     const parent = parentId && ids.get(parentId);

@@ -1,5 +1,5 @@
 /**
- * Takes the unsaved changes of an edited image along when it is cut and pasted. They are stored under the ids of its
+ * Takes the unsaved changes of an edited image along when it is moved to another project. They are stored under the ids of its
  * document and node, which the pasted image doesn't have.
  */
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -24,8 +24,7 @@ export async function moveUnsavedEdits(
     for (const { before, after } of moved) {
       const [old, next] = [imageDocRefOf(before), imageDocRefOf(after)];
       const copy = old ? copies.find(({ docId }) => docId === old.docId) : findUnsavedEdits(copies, before.id, nodes);
-      // A photo has the same id in the same project.
-      if (!copy || (!next && before.id === after.id)) continue;
+      if (!copy) continue;
       await copyWorkingCopy(copy.docId, {
         docId: next?.docId ?? crypto.randomUUID(),
         saveId: next?.saveId ?? null,
@@ -33,8 +32,8 @@ export async function moveUnsavedEdits(
         nodeId: after.id,
         fileName: copy.fileName,
       });
-      // They would be reported as lost if the old project was deleted. Within a project, the cut is often undone.
-      if (from !== to) await discardWorkingCopy(copy.docId);
+      // Otherwise, they would be reported as lost when the old project is deleted.
+      await discardWorkingCopy(copy.docId);
     }
   } catch (error) {
     // The start screen of the editor still lists the changes.

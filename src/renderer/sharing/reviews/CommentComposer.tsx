@@ -1,5 +1,5 @@
 import { ImagePlus, SendHorizontal, X } from 'lucide-react';
-import { type RefObject, useRef } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -19,6 +19,7 @@ export interface CommentComposerProps {
   label: string;
   autoFocus?: boolean;
   field?: RefObject<HTMLTextAreaElement | null>;
+  onFocusChange?: (hasFocus: boolean) => void;
   /**
    * Returns false if sending failed. The text then stays in the field. To keep it apart from what the user writes there
    * now, return the name of another draft.
@@ -46,6 +47,8 @@ interface Draft extends WrittenComment {
 }
 
 const LONGEST = 4_000;
+/** Larger than the length of any text. The browser then uses the length. */
+const END = 2 ** 31 - 1;
 const NOTHING: WrittenComment = { words: '', photos: [], ids: { threadId: '', commentId: '' } };
 const NO_DRAFT: Draft = { ...NOTHING, sending: [] };
 /** Drafts outlive the composer. Otherwise, closing it would lose photos, and reopening it could send a text twice. */
@@ -61,6 +64,11 @@ function join(first: WrittenComment, second: WrittenComment): WrittenComment {
   if (isEmpty(second)) return first;
   const words = [first.words, second.words].filter((text) => text.trim() !== '').join('\n\n');
   return { words, photos: [...first.photos, ...second.photos].slice(0, MOST_PHOTOS), ids: newIds() };
+}
+
+/** Returns whether an unsent text or photo waits in the composer with this name. */
+export function useHasDraft(userId: string, name: string): boolean {
+  return useStore(drafts, (all) => !isEmpty(all[draftKey(userId, name)] ?? NO_DRAFT));
 }
 
 /**
@@ -104,12 +112,17 @@ export function CommentComposer({
   label,
   autoFocus = false,
   field,
+  onFocusChange,
   onSend,
 }: CommentComposerProps) {
   const { t } = useTranslation('tools');
   const key = draftKey(userId, name);
   const { words, photos, ids, sending } = useStore(drafts, (all) => all[key]) ?? NO_DRAFT;
   const files = useRef<HTMLInputElement>(null);
+  const ownField = useRef<HTMLTextAreaElement>(null);
+  const textField = field ?? ownField;
+  // The browser starts before a restored draft. What the user types next would be in front of it.
+  useEffect(() => textField.current?.setSelectionRange(END, END), [textField]);
   const body = words.trim();
   const excess = [...body].length - LONGEST;
   const canSend = body !== '' && excess <= 0 && photos.every(({ assetId }) => assetId);
@@ -178,13 +191,15 @@ export function CommentComposer({
       }}
     >
       <textarea
-        ref={field}
+        ref={textField}
         // biome-ignore lint/a11y/noAutofocus: the user has just placed a comment and wants to write it
         autoFocus={autoFocus}
         rows={1}
         value={words}
         aria-label={label}
         placeholder={label}
+        onFocus={() => onFocusChange?.(true)}
+        onBlur={() => onFocusChange?.(false)}
         onChange={({ target: { value } }) => change(() => ({ words: value, ids: newIds() }))}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;

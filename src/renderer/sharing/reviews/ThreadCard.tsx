@@ -9,7 +9,7 @@ import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { ActionMenu, Button, confirm, IconButton, useEscape } from '../../ui/index.ts';
 import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
-import { CommentComposer } from './CommentComposer.tsx';
+import { CommentComposer, useHasDraft } from './CommentComposer.tsx';
 import { ReviewPhotoStrip } from './ReviewPhotoStrip.tsx';
 import { checkReviewChange } from './reviewTexts.ts';
 import { reviewTimeLabel } from './reviewTimeLabel.ts';
@@ -37,6 +37,10 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
   const otherBoard = useOtherBoard(thread);
   const [answered, setAnswered] = useState<BoardReviewComment | null>(null);
   const isOpen = thread.status === 'open';
+  const [isReplying, setReplying] = useState(false);
+  const hasDraft = useHasDraft(review.userId, thread.id);
+  // Keep the text field if somebody else resolves the thread or changes the role of the user, who may be typing a reply.
+  const hasComposer = isReplying || (canWrite && (isOpen || hasDraft));
   const mayDelete = canModerate || thread.createdBy === review.userId;
   const field = useRef<HTMLTextAreaElement>(null);
   const list = useRef<HTMLOListElement>(null);
@@ -153,7 +157,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
           />
         ))}
       </ol>
-      {canWrite && isOpen && (
+      {hasComposer && (
         <footer className={styles.footer}>
           {answered && (
             <p className={styles.answered}>
@@ -170,6 +174,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
           )}
           <CommentComposer
             field={field}
+            onFocusChange={setReplying}
             name={thread.id}
             userId={review.userId}
             assets={assets}

@@ -108,7 +108,7 @@ function splitSettings(
  * `undoRestore`.
  */
 export function fillToolState(tool: string, saved: SavedToolState): void {
-  const { source, settings, restoreId, replaced } = states.getState()[tool] ?? EMPTY;
+  const { source, settings, restoreId, replaced, boardId } = states.getState()[tool] ?? EMPTY;
   if (restoreId) {
     const { pictureSettings } = splitSettings(tool, saved);
     if (!replaced) changeToolState(tool, { pictureSettings, replaced: { ...EMPTY, ...saved } });
@@ -118,7 +118,9 @@ export function fillToolState(tool: string, saved: SavedToolState): void {
     const isKnown = source !== null && (source.boardId !== null || source.assetId !== saved.source?.assetId);
     const next = isKnown ? source : saved.source;
     const { pictureSettings = {} } = saved;
-    changeToolState(tool, { source: next, pictureSettings, ...settingsFor(tool, next, saved) });
+    // By default, results go to the project that was opened last. For a photo of another project, that would be wrong.
+    const place = boardId === undefined && !isKnown && next?.boardId ? { boardId: next.boardId } : {};
+    changeToolState(tool, { source: next, pictureSettings, ...place, ...settingsFor(tool, next, saved) });
   }
 }
 

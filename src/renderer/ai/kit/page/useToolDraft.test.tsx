@@ -30,7 +30,7 @@ let modules: Awaited<ReturnType<typeof loadModules>>;
 function Page() {
   const state = modules.useToolState('retouch');
   modules.useToolDraft('retouch', state, draft);
-  return JSON.stringify(state.settings);
+  return JSON.stringify(state);
 }
 
 /** Starts the window again: only the draft remains. */
@@ -43,14 +43,15 @@ async function openWindow() {
   const root = createRoot(screen);
   await act(async () => root.render(<Page />));
   return {
-    settings: () => JSON.parse(screen.textContent),
+    settings: () => JSON.parse(screen.textContent).settings,
+    boardId: () => JSON.parse(screen.textContent).boardId,
     open: (assetId: string) => act(async () => openToolState('retouch', { source: photo(assetId) })),
     change: (exposure: number) => act(async () => changeToolState('retouch', { settings: { exposure } })),
     close: () => act(async () => root.unmount()),
   };
 }
 
-it('keeps the unsaved settings of every picture after a restart', async () => {
+it('keeps the unsaved settings of every picture and the place of its results after a restart', async () => {
   let page = await openWindow();
   await page.open('a');
   await page.change(1);
@@ -60,6 +61,7 @@ it('keeps the unsaved settings of every picture after a restart', async () => {
 
   page = await openWindow();
   expect(page.settings()).toEqual({ exposure: 2 });
+  expect(page.boardId()).toBe('board');
   await page.open('a');
   expect(page.settings()).toEqual({ exposure: 1 });
   await page.close();

@@ -51,7 +51,10 @@ function NoteNode({ node }: NodeViewProps) {
   );
 }
 
-/** The title field of a new card. Leaving it creates the page. Escape deletes the card instead. */
+/**
+ * The title field of a new card. Leaving it creates the page. Escape deletes a card without a title, but keeps a typed
+ * title, because it also keeps the text of all other items.
+ */
 function TitleField({ node: card }: { node: BoardNode }) {
   const { id } = card;
   const isCanceled = useRef(false);
@@ -89,7 +92,7 @@ function TitleField({ node: card }: { node: BoardNode }) {
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.nativeEvent.isComposing) return;
-        isCanceled.current = event.key === 'Escape';
+        isCanceled.current = event.key === 'Escape' && !event.currentTarget.value.trim();
         if (event.key === 'Escape' || event.key === 'Enter') canvas.editText(null);
       }}
     />
