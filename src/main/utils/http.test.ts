@@ -3,6 +3,7 @@ import { createServer as createHttpServer, type IncomingMessage } from 'node:htt
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../desktop/testFolders.ts';
 import { createConnectionPool, httpFetch } from './http.ts';
@@ -89,5 +90,17 @@ test('a pool does not exceed its number of connections', async () => {
   await Promise.all(Array.from({ length: 8 }, async () => (await httpFetch(address, { pool })).text()));
   expect(open).toBe(2);
   await pool.close();
+  server.close();
+});
+
+test('sends long texts unchanged, although they are split', async () => {
+  const server = createHttpServer(async (request, response) => {
+    response.end(`${request.headers['content-type']} ${await text(request)}`);
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const body = '거실'.repeat(50_000);
+  const answer = await httpFetch(address, { method: 'POST', headers: { 'content-type': 'application/json' }, body });
+  expect((await answer.text()) === `application/json ${body}`).toBe(true);
   server.close();
 });

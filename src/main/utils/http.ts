@@ -21,18 +21,32 @@ export interface HttpRequestInit extends RequestInit {
 }
 
 const CONNECT_TIMEOUT_MS = 10_000;
+const PART_BYTES = 64 * 1024;
 
 const connectors = new Map<string, buildConnector.connector>();
 const sharedPool = new Dispatcher1Wrapper(new Agent({ connect: connectToServer }));
 
 export function httpFetch(input: string | URL | Request, init: HttpRequestInit = {}): Promise<Response> {
-  const { pool = sharedPool, ...request } = init;
+  const { pool = sharedPool, body, ...request } = init;
   const options: RequestInit & { dispatcher: ConnectionPool; duplex: 'half' } = {
     ...request,
+    body: typeof body === 'string' && body.length > PART_BYTES ? inParts(body) : body,
     dispatcher: pool,
     duplex: 'half',
   };
   return fetch(input, options);
+}
+
+/**
+ * The timeout for the answer starts again with each part. For a whole text, it would include the upload, so a large board
+ * could never be saved over a slow connection.
+ */
+function inParts(text: string): Blob {
+  const bytes = new TextEncoder().encode(text);
+  const count = Math.ceil(bytes.length / PART_BYTES);
+  const parts = Array.from({ length: count }, (_, part) => bytes.subarray(part * PART_BYTES, (part + 1) * PART_BYTES));
+  // The type that `fetch` uses for texts if the headers contain none.
+  return new Blob(parts, { type: 'text/plain;charset=UTF-8' });
 }
 
 /**
@@ -54,7 +68,7 @@ export function createConnectionPool(options: {
   connections: number;
   /** How long idle connections stay open. A server can't extend this. */
   keepAliveMs: number;
-  /** How long to wait for the response headers. The default is five minutes. */
+  /** How long to wait for the response headers after the last part of the request. The default is five minutes. */
   answerTimeoutMs?: number;
 }): ConnectionPool {
   return new Dispatcher1Wrapper(

@@ -22,6 +22,18 @@ test.each([
   expect(onDone.mock.calls).toEqual([[expected]]);
 });
 
+test('leaves undo to the browser only after the name was changed', () => {
+  const root = createRoot(document.body.appendChild(document.createElement('ul')));
+  act(() => root.render(<InlineName name="Oak" label="Name" onDone={() => {}} />));
+  const field = document.body.querySelector('ul:last-of-type input') as HTMLInputElement;
+  const undo = () =>
+    field.dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyZ', ctrlKey: true, bubbles: true, cancelable: true }));
+  expect(undo()).toBe(false);
+  field.value = 'Hannam';
+  expect(undo()).toBe(true);
+  act(() => root.unmount());
+});
+
 function List({ names, renamed }: { names: readonly string[]; renamed: string | null }) {
   return useUnchangedWhileRenaming(names).map((name) => (
     <li key={name}>{name === renamed ? <InlineName name={name} label="Name" onDone={() => {}} /> : name}</li>

@@ -34,8 +34,13 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
   }, []);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
-    if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
     const { currentTarget } = event;
+    const isUnchanged = currentTarget.value === currentTarget.defaultValue;
+    // The browser has one undo history for all fields. It would revert the last typing in another one and move the focus
+    // there, and the new name would go into that field.
+    const isUndo = event.code === 'KeyZ' && (event.ctrlKey || event.metaKey) && !event.shiftKey;
+    if (isUndo && isUnchanged) event.preventDefault();
+    if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
     // Otherwise the same key press would also activate the element that gets the focus next.
     event.preventDefault();
     finish(event.key === 'Enter' ? currentTarget.value : null);

@@ -23,7 +23,7 @@ export async function changeAccount(page: Page, name: string): Promise<void> {
     await password.or(menu).first().waitFor();
     if (await password.isVisible()) await enterPassword(page, name).catch(ignoreTimeout);
     else if (await button(page, `계정: ${name}@example.com`).isVisible()) return;
-    else await signOut(page);
+    else await signOut(page).catch(ignoreTimeout);
   }
 }
 
@@ -37,15 +37,16 @@ async function enterPassword(page: Page, name: string): Promise<void> {
   await page.locator('input[type=password]').waitFor({ state: 'detached', ...limit });
 }
 
-/** The form disappears by itself when the program has restored the session. */
+/** The form and the menu disappear by themselves when the program has signed in or out. */
 function ignoreTimeout(error: Error): void {
   if (error.name !== 'TimeoutError') throw error;
 }
 
 /** Uses the menu, because the program only saves and asks there. */
 async function signOut(page: Page): Promise<void> {
-  await button(page, /^계정: /).click();
-  await page.getByRole('menuitem', { name: '로그아웃' }).click();
+  const limit = { timeout: RETRY_AFTER_MS };
+  await button(page, /^계정: /).click(limit);
+  await page.getByRole('menuitem', { name: '로그아웃' }).click(limit);
   const dialog = page.getByRole('alertdialog').or(page.getByRole('dialog'));
   for (const endAt = Date.now() + RETRY_AFTER_MS; Date.now() < endAt; await wait(POLL_MS)) {
     if (await page.locator('input[type=email]').isVisible()) return;

@@ -6,7 +6,16 @@ import { nodesOn } from '../carriedItems/items.ts';
 import { boxWhenStill, button, textOnBoard } from '../pageActions.ts';
 import type { Program } from '../program.ts';
 import { openAddress } from './computer.ts';
-import { openBoard, textsIn, textsOnBoard, type Work, waitUntilBoardIsSaved, writeText } from './works.ts';
+import { switchSharing } from './sharing.ts';
+import {
+  clickIfShown,
+  openBoard,
+  textsIn,
+  textsOnBoard,
+  type Work,
+  waitUntilBoardIsSaved,
+  writeText,
+} from './works.ts';
 
 const RETRY_MS = 2_000;
 /** After this time, a user would duplicate the project again. */
@@ -96,12 +105,13 @@ async function textsInProjects(program: Program, addition: string): Promise<stri
   return (await Promise.all(found.map(({ id }) => textsOnBoard(program, id)))).flat();
 }
 
-/** Projects that are duplicated in the list before their latest text is saved. */
-export function duplicatedProjectWork(template: Template): Work {
+/** Projects that are duplicated in the list before their latest text is saved, or right after sharing was started. */
+export function duplicatedProjectWork(template: Template, { isShared = false } = {}): Work {
   return {
     async add({ program }, mark) {
       const page = await program.page('main');
       const boardId = await writeInNewProject({ program, page }, template, mark);
+      if (isShared) await switchSharing(page);
       const project = page.getByRole('link', { name: boardId }).first();
       await openAddress(page, '#/home', project);
       await duplicate(project, { entry: '복제', notice: page.getByText('프로젝트를 복제했어요.', { exact: true }) });
@@ -136,15 +146,24 @@ export function duplicatedBoardWork(template: Template): Work {
 
 /** Another notice says that the latest text is not in the copy, or that there is no copy. Then the user tries again. */
 async function duplicate(item: Locator, { entry, notice }: { entry: string; notice: Locator }): Promise<void> {
+  const page = item.page();
+  const retry = retryButton(page);
   for (let isCopied = false; !isCopied; ) {
-    await item.click({ button: 'right' });
-    await item.page().getByRole('menuitem', { name: entry }).click();
+    if (await retry.isVisible()) await retry.click();
+    else {
+      await item.click({ button: 'right' });
+      await page.getByRole('menuitem', { name: entry }).click();
+    }
     isCopied = await notice.waitFor({ timeout: COPY_LIMIT_MS }).then(
       () => true,
       () => false,
     );
   }
 }
+
+/** The button in the notice of a failed change. */
+const retryButton = (page: Page) =>
+  page.getByRole('alert').filter({ hasText: '변경하지 못했어요' }).getByRole('button', { name: '다시 시도' });
 
 /** Texts that two computers have moved, and that are kept in both versions. */
 export function keptVersionWork(template: Template): Work {
@@ -162,7 +181,10 @@ export function keptVersionWork(template: Template): Work {
       await page.keyboard.press('Control+a');
       await page.keyboard.press('ArrowRight');
       await button(page, '새 프로젝트로 저장').click();
-      await page.waitForURL((url) => url.hash.includes('id=board_') && !url.hash.includes(boardId));
+      while (page.url().includes(boardId)) {
+        await clickIfShown(retryButton(page));
+        await wait(RETRY_MS);
+      }
       await textOnBoard(page, mark).waitFor();
       await waitUntilBoardIsSaved(page);
     },

@@ -28,7 +28,12 @@ import * as works from './works.ts';
 const ACCOUNTS = ['mina', 'jun'] as const;
 const TEAM_BOARD = 'teamboard_soak';
 const DOCUMENTS = ['upload', 'page', 'sheet', 'slides', 'image document', 'tour'] as const;
-const ACCOUNT_CHANGES = ['signed out and in', 'second account'];
+const ACCOUNT_CHANGES = [
+  'signed out and in',
+  'signed out of the shared board',
+  'signed out of the team board',
+  'second account',
+];
 
 /** How a user edits each kind of board or document, by its name in the log. */
 type Works = Readonly<Record<string, works.Work>>;
@@ -94,6 +99,7 @@ export async function prepareDesks(
         'text cut from the team board': carryWork('x', { from: TEAM_BOARD, to: copiesId }),
         'restored project': restoredProjectWork(template.boardId, userId),
         'duplicated project': duplicatedProjectWork(template),
+        'duplicated shared project': duplicatedProjectWork(template, { isShared: true }),
         'duplicated board': duplicatedBoardWork(template),
         'version kept as a new project': keptVersionWork(template),
         'sharing switched': sharingSwitchWork(`${boardId}_switched`),
@@ -102,8 +108,13 @@ export async function prepareDesks(
         'undo on the team board': undoneTextWork(TEAM_BOARD),
         'generated image': generatedImageWork(cloud, `${boardId}_images`),
         'generated image on the shared board': generatedImageWork(cloud, togetherId),
+        'generated image on the team board': generatedImageWork(cloud, TEAM_BOARD),
+        'upload on the shared board': works.uploadWork(togetherId, folder),
+        'upload on the team board': works.uploadWork(TEAM_BOARD, folder),
         ...(second && {
           'signed out and in': signOutWork(boardId, second),
+          'signed out of the shared board': signOutWork(togetherId, second),
+          'signed out of the team board': signOutWork(TEAM_BOARD, second),
           'second account': secondAccountWork(second),
         }),
       };

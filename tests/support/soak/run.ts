@@ -13,7 +13,7 @@ import { type SoakComputer, startComputer } from './computer.ts';
 import { describeStep, planStep, type Step, type Victim } from './plan.ts';
 import { type Desk, prepareDesks } from './prepare.ts';
 import { type SoakCloud, startSoakCloud } from './soakCloud.ts';
-import { undoneTextOf } from './works.ts';
+import { clickIfShown, undoneTextOf } from './works.ts';
 
 /** Long enough for a step with several faults on a busy computer. */
 const STEP_LIMIT_MS = 180_000;
@@ -108,7 +108,11 @@ export async function runSoak({
 
   function addProblem(problem: string, { account, number, mark, kind }: Entry): void {
     const around = entries.filter((one) => one.account === account && Math.abs(one.number - number) <= STEPS_AROUND);
-    report.problems.push([`${mark} ${kind} ${problem}`, ...around.map(({ story }) => story)].join('\n  '));
+    noteProblem(`${mark} ${kind} ${problem}`, ...around.map(({ story }) => story));
+  }
+
+  function noteProblem(problem: string, ...details: string[]): void {
+    report.problems.push([problem, ...details].join('\n  '));
     log(`PROBLEM: ${report.problems.at(-1)}`);
   }
 
@@ -119,7 +123,7 @@ export async function runSoak({
     await fresh.signIn();
     for (const [kind, { read }] of Object.entries(works)) {
       const texts = await read(fresh.program).catch((error: Error) => {
-        report.problems.push(`${kind} of ${account} ${when}: ${error.message}`);
+        noteProblem(`${kind} of ${account} ${when}: ${error.message}`);
         return null;
       });
       if (!texts) continue;
@@ -147,8 +151,7 @@ export async function runSoak({
     await Promise.all(computers.map(async (computer) => changeAccount(await computer.page(), computer.account)));
     for (const boardId of desks[0]?.commonBoards ?? []) {
       const differences = await findDifferences(cloud, computers, boardId);
-      if (differences.length > 0)
-        report.problems.push([`The screens differ after round ${report.rounds}:`, ...differences].join('\n  '));
+      if (differences.length > 0) noteProblem(`The screens differ after round ${report.rounds}:`, ...differences);
     }
     // Close all documents and quit normally, so that all pending changes are sent.
     await Promise.all(
@@ -220,8 +223,12 @@ async function takeScreenshots({ account, program }: SoakComputer, seed: string,
 async function openQuestions({ program }: SoakComputer): Promise<string[]> {
   const pages = (await program.page('main')).context().pages();
   for (const endAt = Date.now() + OFFLINE_MESSAGE_MS; ; await wait(1_000)) {
-    const texts = await Promise.all(pages.map((page) => page.getByRole('alert').allInnerTexts()));
+    const alerts = pages.map((page) => page.getByRole('alert'));
+    const texts = await Promise.all(alerts.map((alert) => alert.allInnerTexts()));
     if (texts.flat().length === 0 || Date.now() > endAt) return texts.flat();
+    // Lists that could not be loaded only have this button.
+    const failedLists = alerts.map((alert) => alert.filter({ hasText: '불러오지 못했어요' }));
+    await Promise.all(failedLists.map((list) => clickIfShown(list.getByRole('button', { name: '다시 시도' }).first())));
   }
 }
 

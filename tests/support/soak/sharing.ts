@@ -50,16 +50,17 @@ export function sharingSwitchWork(boardId: string): Work {
   };
 }
 
-async function switchSharing(page: Page): Promise<void> {
+export async function switchSharing(page: Page): Promise<void> {
   await button(page, '공유').click();
   const toggle = page.getByRole('switch');
   await toggle.waitFor({ state: 'attached' });
   const isShared = await toggle.isChecked();
   await page.locator('label', { has: toggle }).click();
-  if (isShared) await button(page, '공유 끄기').click();
   // The links in the dialog have such a button, too.
   const retry = page.getByRole('alert').getByRole('button', { name: '다시 시도' }).first();
   while ((await toggle.count()) === 0 || (await toggle.isChecked()) === isShared) {
+    // The program asks before it stops sharing, also after a failure.
+    await clickIfShown(button(page, '공유 끄기'));
     await clickIfShown(retry);
     await wait(POLL_MS);
   }

@@ -126,26 +126,35 @@ export function uploadWork(boardId: string, folder: string): Work {
           .png()
           .toBuffer(),
       );
-      const place = await freePlace(page);
-      const nodes = page.locator('.react-flow__node');
-      const count = await nodes.count();
-      const session = await page.context().newCDPSession(page);
-      const data = { items: [], files: [file], dragOperationsMask: 1 };
-      for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-        await session.send('Input.dispatchDragEvent', { type, ...place, data });
-      // The board was shown as saved before, too, so first wait for the new node.
-      while ((await nodes.count()) === count) await wait(100);
+      // The board was shown as saved before, too. So first wait until the new image is selected: then its name is read
+      // out, unlike those of a colleague's images.
+      const selected = page.getByText(mark).first();
+      // With a full disk, the user has to drop the image again.
+      const failure = page.getByRole('alert').filter({ hasText: '다시 추가해 주세요' }).first();
+      while ((await selected.count()) === 0) {
+        await failure.waitFor({ state: 'detached' });
+        await dropFile(page, file);
+        await selected.or(failure).first().waitFor({ state: 'attached' });
+      }
       await waitUntilBoardIsSaved(page);
     },
     async read(program) {
-      const found = (await nodesOf(program, boardId)).map(async ({ data: { assetId = '', fileName = '' } }) => {
-        const loaded = await program.invoke('asset:load', { assetId });
-        if ('dataUrl' in loaded) return fileName;
+      const found = (await nodesOf(program, boardId)).map(async ({ data: { assetId, fileName = '' } }) => {
+        const loaded = assetId ? await program.invoke('asset:load', { assetId, sharedBoardId: boardId }) : null;
+        if (!loaded || 'dataUrl' in loaded) return fileName;
         throw new Error(`${fileName} has no picture: ${JSON.stringify(loaded)}`);
       });
       return Promise.all(found);
     },
   };
+}
+
+async function dropFile(page: Page, file: string): Promise<void> {
+  const place = await freePlace(page);
+  const session = await page.context().newCDPSession(page);
+  const data = { items: [], files: [file], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, ...place, data });
 }
 
 export function pageWork(boardId: string, pageId: string): Work {

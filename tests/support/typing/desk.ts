@@ -14,10 +14,16 @@ export async function openDesk(cloud: LocalCloud, program: Program): Promise<Typ
   const page = await program.page('main');
   await signUp(program, { email: 'typist@example.com', password: 'correct horse 1' });
   await button(page, '건너뛰기').click();
+  return { cloud, program, page, projectId: await createProject(page) };
+}
+
+/** Creates a project on the home page, opens its first board, and returns its id. */
+export async function createProject(page: Page): Promise<string> {
   await button(page, '새 프로젝트').first().click();
+  await page.waitForURL((url) => url.hash.startsWith('#/board'));
   await page.locator('[data-board-canvas]').waitFor();
   const { hash } = new URL(page.url());
-  return { cloud, program, page, projectId: new URLSearchParams(hash.split('?')[1]).get('id') ?? '' };
+  return new URLSearchParams(hash.split('?')[1]).get('id') ?? '';
 }
 
 /** Creates a document with a button of the project page, and returns its address. */

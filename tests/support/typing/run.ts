@@ -36,7 +36,8 @@ export interface TypingOptions {
 }
 
 const SETTLE_MS = 20_000;
-const STEP_SETTLE_MS = 3_000;
+/** After a single action, or if the same difference is only looked for again. */
+const SHORT_SETTLE_MS = 4_000;
 const POLL_MS = 250;
 
 /** Returns a description of each failed round. */
@@ -44,7 +45,15 @@ export async function runTyping<State, Action>(
   editor: TypingEditor<State, Action>,
   options: TypingOptions,
 ): Promise<string[]> {
-  const { seed, actionsInRound, rounds, endAt = Infinity, repeats = 0, isStepwise = false, log = () => undefined } = options;
+  const {
+    seed,
+    actionsInRound,
+    rounds,
+    endAt = Infinity,
+    repeats = 0,
+    isStepwise = false,
+    log = () => undefined,
+  } = options;
   const problems: string[] = [];
   for (let round = 1; round <= rounds && Date.now() < endAt; round += 1) {
     const random = seededRandom(`${seed}/${round}`);
@@ -58,6 +67,7 @@ export async function runTyping<State, Action>(
     const difference = await playRound(editor, chooseNext, isStepwise);
     log(`Round ${round}: ${actions.length} actions, ${difference ? 'different' : 'as expected'}`);
     if (!difference) continue;
+    log(difference);
     const problem = await describeShortest(editor, { actions, difference, repeats });
     log(problem);
     problems.push(problem);
@@ -70,20 +80,21 @@ async function playRound<State, Action>(
   editor: TypingEditor<State, Action>,
   nextAction: (state: State) => Action | null,
   isStepwise = false,
+  patience = SETTLE_MS,
 ): Promise<string | null> {
-  let state = await editor.open();
+  let state: State = await editor.open();
   for (let action = nextAction(state); action !== null; action = nextAction(state)) {
     const next = editor.apply(state, action);
     if (next === null) continue;
     await editor.perform(action, state);
     state = next;
     const shown = editor.contentOf(state);
-    const found = isStepwise ? await waitForContent(() => editor.readScreen(), shown, STEP_SETTLE_MS) : null;
+    const found = isStepwise ? await waitForContent(() => editor.readScreen(), shown, SHORT_SETTLE_MS) : null;
     if (found) return `Expected: ${JSON.stringify(shown)}\nScreen: ${JSON.stringify(found.content)}`;
   }
   const expected = editor.contentOf(state);
   for (const [place, read] of Object.entries({ Screen: editor.readScreen, Stored: editor.readStored })) {
-    const found = await waitForContent(() => read.call(editor), expected);
+    const found = await waitForContent(() => read.call(editor), expected, patience);
     if (found) return `Expected: ${JSON.stringify(expected)}\n${place}: ${JSON.stringify(found.content)}`;
   }
   return null;
@@ -93,7 +104,7 @@ async function playRound<State, Action>(
 async function waitForContent(
   read: () => Promise<unknown>,
   expected: unknown,
-  patience = SETTLE_MS,
+  patience: number,
 ): Promise<{ content: unknown } | null> {
   const deadline = Date.now() + patience;
   for (;;) {
@@ -114,7 +125,7 @@ async function describeShortest<State, Action>(
     for (let start = 0; start < actions.length && repeats > 0; repeats -= 1) {
       const fewer = actions.toSpliced(start, size);
       const remaining = [...fewer];
-      const stillFails = await playRound(editor, () => remaining.shift() ?? null);
+      const stillFails = await playRound(editor, () => remaining.shift() ?? null, false, SHORT_SETTLE_MS);
       if (stillFails) [actions, difference] = [fewer, stillFails];
       else start += size;
     }

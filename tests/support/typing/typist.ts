@@ -17,12 +17,14 @@ export interface Typist {
 
 const LONGEST_PAUSE_MS = 150;
 const HANGUL = /[가-힣]/;
+/** The first letters of syllables, as the input method writes them. Their Unicode parts would join with the next syllable. */
+const FIRST_LETTERS = 'ㄱㄲㄴㄷㄸㄹㅁㅂㅃㅅㅆㅇㅈㅉㅊㅋㅌㅍㅎ';
 
 export async function createTypist(page: Page, random: () => number): Promise<Typist> {
   const session = await page.context().newCDPSession(page);
   await page.evaluate(followComposition);
   const pause = () => wait(random() * LONGEST_PAUSE_MS);
-  /** The last syllable stays in composition until the next key. A click leaves it to the browser. */
+  /** The last syllable stays in composition until the next key or click. */
   let composed = '';
 
   async function endComposition(): Promise<void> {
@@ -43,7 +45,8 @@ export async function createTypist(page: Page, random: () => number): Promise<Ty
   }
 
   async function point({ at, to, keys = [], count = 1 }: Exclude<Stroke, string | { text: string }>): Promise<void> {
-    composed = '';
+    // As the browser does before it handles a press of the mouse.
+    await endComposition();
     for (const key of keys) await page.keyboard.down(key);
     await page.mouse.move(at.x, at.y);
     if (to) {
@@ -91,7 +94,8 @@ async function compose(session: CDPSession, syllable: string, pause: () => Promi
     const text = letters
       .slice(0, count + 1)
       .join('')
-      .normalize('NFC');
+      .normalize('NFC')
+      .replace(/^[ᄀ-ᄒ]$/, (letter) => FIRST_LETTERS[letter.charCodeAt(0) - 0x1100] ?? letter);
     const key = { key: 'Process', code: 'KeyR', windowsVirtualKeyCode: 229 };
     await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
     await session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });

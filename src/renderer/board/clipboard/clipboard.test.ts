@@ -5,7 +5,7 @@ import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { registerDraftSenders } from '../../platform/drafts/draftSenders.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { hasOnlyCells, readCells, readWholeTable } from '../nodes/table/readCells.ts';
+import { hasOnlyCells, readCells, readSeveralCells, readWholeTable } from '../nodes/table/readCells.ts';
 import { collectNodeAssetReferences, snapshotAssetImportScope } from './assetImportScope.ts';
 import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
 import type { BoardClip } from './boardClip.ts';
@@ -216,6 +216,16 @@ test.each([
     getData: (type) => (type === `text/${format === 'html' ? 'html' : 'plain'}` ? content : ''),
   });
   expect(pasted).toMatchObject({ isWhole, table: { rows: 200, columns: 2 } });
+});
+
+test.each([
+  ['cells of a spreadsheet', '<table><tr><td>Oak</td><td>12</td></tr></table>', 'Oak\t12', true],
+  ['cells of a text editor', '', 'Oak\t12', true],
+  ['one cell', '<table><tr><td>Oak</td></tr></table>', 'Oak', false],
+  ['two lines of text', '', 'Oak\n12', false],
+])('a paste of %s into an open cell fills several cells: %s %s %s', (_case, html, text, isSeveral) => {
+  const cells = readSeveralCells({ getData: (type) => (type === 'text/html' ? html : text) });
+  expect(cells !== null).toBe(isSeveral);
 });
 
 test('keeps the paragraphs of table cells apart', () => {

@@ -10,7 +10,7 @@ import { backgroundIdOf } from '../frames/captionColors.ts';
 import { plainColorOf } from '../nodes/colors.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
 
-export type CaptionData = { colorOnBackground: string };
+type CaptionData = { colorOnBackground: string };
 
 const SAMPLE_SIDE = 8;
 

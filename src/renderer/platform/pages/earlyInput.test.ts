@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { addToast } from '../../ui/index.ts';
 import { followWorkArea } from '../../ui/workArea.ts';
-import { followOpenedDocuments, keepInputWhile, repeatEarlyInput } from './earlyInput.ts';
+import { followOpenedDocuments, keepInputWhile, moveEarlyLine, repeatEarlyInput } from './earlyInput.ts';
 
 vi.mock('../../ui/index.ts', () => ({ addToast: vi.fn() }));
 
@@ -90,6 +90,24 @@ test('keeps a text whole, although the editor takes the focus before its end', a
   await repeated;
   expect(typed).toEqual(['Oak 120']);
   expect(document.activeElement).toBe(editor);
+});
+
+test('writes a composed title into its field, although the text is ready before the title is complete', async () => {
+  await open('#/pages?id=a&page=b');
+  const field = document.querySelector('textarea') as HTMLTextAreaElement;
+  const title = document.body.appendChild(document.createElement('textarea'));
+  document.execCommand = (_command, _hasDialog, text) => {
+    title.value += text;
+    return true;
+  };
+  field.dispatchEvent(new Event('compositionstart'));
+  const moved = moveEarlyLine(title);
+  field.dispatchEvent(new Event('compositionend'));
+  const typed: string[] = [];
+  const repeated = repeatEarlyInput(document.querySelector('section'), { type: (text) => typed.push(text) });
+  field.value = '현장\nOak';
+  await Promise.all([moved, repeated]);
+  expect([title.value, typed]).toEqual(['현장', ['Oak']]);
 });
 
 test('keeps a drop during the creation for the created document only', async () => {

@@ -11,6 +11,8 @@ interface EarlyInput {
   /** Receives the focus, because an input method composes Korean letters only in a text field. */
   field: HTMLTextAreaElement;
   isComposing: boolean;
+  /** Set while the first line waits to be moved to its own field. */
+  lineMove?: Promise<void>;
   /** Copies of the events, in their order. */
   events: Event[];
   ending: AbortController;
@@ -27,6 +29,7 @@ const DOCUMENTS: Readonly<Record<string, readonly string[]>> = {
 const KEY_OWNERS = 'input, textarea, select, [contenteditable="true"], [role="dialog"], [role="menu"]';
 /** After this pause, a Korean syllable is complete. Moving the focus earlier would split it. */
 const TYPING_PAUSE_MS = 400;
+const TEXT_COMPLETE = 'textcomplete';
 
 let early: EarlyInput | null = null;
 let creations = 0;
@@ -72,7 +75,10 @@ export async function keepInputWhile<Result>(create: () => Promise<Result>): Pro
  */
 export async function moveEarlyLine(target: HTMLTextAreaElement): Promise<boolean> {
   const kept = early;
-  if (kept) await untilComposed(kept);
+  if (kept) {
+    kept.lineMove = untilComposed(kept);
+    await kept.lineMove;
+  }
   // The user may have opened another document in the meantime.
   const field = kept === early ? kept?.field : null;
   const [line = '', ...others] = field?.value.split('\n') ?? [];
@@ -111,6 +117,8 @@ export async function repeatEarlyInput(
 ): Promise<void> {
   const kept = early;
   if (!kept || !editor) return;
+  // Otherwise, the title would be written into the text, and what follows into the title.
+  if (kept.lineMove) await kept.lineMove;
   // The rest of a word would otherwise be taken for shortcuts.
   const isText = isWhole || (typeWords !== undefined && isWord(kept.events));
   if (isText && kept.field.value) {
@@ -231,6 +239,16 @@ function endEarlyInput(): { text: string; hadFocus: boolean; events: readonly Ev
   return { text: field.value, hadFocus, events };
 }
 
+/** Returns the length of the text that was typed until now. After the text was repeated, nothing belongs to it. */
+export function earlyLength(): number {
+  return early?.field.value.length ?? Infinity;
+}
+
+/** Call it when the user leaves the text, so that `repeatEarlyInput` doesn't wait for a pause in typing. */
+export function completeEarlyText(): void {
+  early?.field.dispatchEvent(new Event(TEXT_COMPLETE));
+}
+
 /** Call it if the document can't be edited. Also used if it was not opened, or left before it was ready. */
 export function dropEarlyInput(): void {
   const count = endEarlyInput()?.events.flatMap(filesOf).length ?? 0;
@@ -250,6 +268,7 @@ async function untilComposed({ field, isComposing }: EarlyInput): Promise<void> 
 async function untilPause(field: HTMLTextAreaElement): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   let pause = setTimeout(resolve, TYPING_PAUSE_MS);
+  field.addEventListener(TEXT_COMPLETE, () => resolve());
   field.addEventListener('input', () => {
     clearTimeout(pause);
     pause = setTimeout(resolve, TYPING_PAUSE_MS);
@@ -280,7 +299,7 @@ function filesOf(event: Event): readonly File[] {
 }
 
 /** The browser clears the data after the event. */
-function copyTransfer(transfer: DataTransfer | null): DataTransfer {
+export function copyTransfer(transfer: DataTransfer | null): DataTransfer {
   const copy = new DataTransfer();
   for (const type of transfer?.types ?? []) if (type !== 'Files') copy.setData(type, transfer?.getData(type) ?? '');
   for (const file of transfer?.files ?? []) copy.items.add(file);

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { textBoard } from '../saving/testRow.ts';
@@ -188,9 +189,12 @@ it('deletes a project or board only after it was copied', async () => {
   const { promise: saved, resolve } = Promise.withResolvers<boolean>();
   const openBoards = { ...parts.openBoards, saveProject: () => saved };
   const requests: string[] = [];
-  const changes = ['duplicate', 'copy-board-canvas', 'trash-board-canvas', 'delete-board'].map(
-    (name) => `project:${name}`,
-  );
+  const changes = [
+    'project:duplicate',
+    'project:copy-board-canvas',
+    'project:trash-board-canvas',
+    'project:delete-board',
+  ] as const;
   for (const channel of changes) {
     answers[channel] = () => {
       requests.push(channel);
@@ -211,6 +215,30 @@ it('deletes a project or board only after it was copied', async () => {
   await Promise.all(done);
   expect(requests.slice(0, 2)).toEqual(changes.slice(0, 2));
   expect(requests.toSorted()).toEqual(changes.toSorted());
+});
+
+it.each([
+  ['reports a copy whose answer was lost once as complete', 1, [true]],
+  ['says that a copy can lack the latest edits if only a later attempt could confirm it', 3, ['fetch failed', false]],
+])('%s', async (_, lostAnswers, outcomes) => {
+  const { parts, answers } = await setUp();
+  const openBoards = { ...parts.openBoards, saveProject: async () => true };
+  const { copyProject } = createProjectLifecycle({ ...parts, openBoards } as never, {} as never);
+  const copies: unknown[] = [];
+  answers['project:duplicate'] = ({ newBoardId }: { newBoardId: string }) => {
+    const replay = copies.includes(newBoardId);
+    return copies.push(newBoardId) > lostAnswers
+      ? { success: true, replay }
+      : { success: false, error: 'fetch failed' };
+  };
+  vi.useFakeTimers();
+  const id = crypto.randomUUID();
+  for (const outcome of outcomes) {
+    const copied = copyProject('b', 'Copy', id).then(({ isWhole }) => isWhole, messageOf);
+    await vi.runAllTimersAsync();
+    expect(await copied).toBe(outcome);
+  }
+  expect(new Set(copies).size).toBe(1);
 });
 
 it('detects that a creation succeeded although the answer was lost', async () => {

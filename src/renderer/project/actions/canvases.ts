@@ -14,6 +14,7 @@ import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { type ActionParts, requireUserId } from './actionParts.ts';
 import { copyQueue } from './copyQueue.ts';
+import { requestCopy, versionOf } from './copyRequests.ts';
 
 const SERVER_LIMIT = 'board_canvas_limit';
 
@@ -100,18 +101,24 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
     /** The server copies its own version, so all edits are sent first. `isWhole` is false if some could not be sent. */
     copyBoard: ({ boardId, targetBoardId, ...copy }: BoardCopy) =>
       copyQueue.run(boardId, async () => {
-        const isWhole = await openBoards.saveProject(boardId);
+        let isWhole = await openBoards.saveProject(boardId);
         const source = findBoard(projects.store.getState().projects, boardId);
-        const canvasId = await change(targetBoardId, (_, expectedUserId) =>
-          invoke('project:copy-board-canvas', {
+        const canvasId = await change(targetBoardId, async (_, expectedUserId) => {
+          const request = {
             ...copy,
             expectedUserId,
             sourceBoardId: boardId,
             targetBoardId,
             sourceSharingMode: source?.board.collaborationSharingMode ?? null,
             team: source !== null && isTeamProjectAccess(source.project),
-          }),
-        );
+          };
+          const version = isWhole ? versionOf(source?.board, rows) : null;
+          const { answer, isOutdated } = await requestCopy({ id: copy.newCanvasId, version }, () =>
+            invoke('project:copy-board-canvas', request),
+          );
+          isWhole &&= !isOutdated;
+          return answer;
+        });
         return { canvasId, isWhole };
       }),
     renameBoard: (boardId: ProjectId, canvasId: BoardId, name: string) =>

@@ -16,6 +16,7 @@ import { findBoard } from '../state/projectsState.ts';
 import { planCreatedBoardActivation } from '../state/tabPlans.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
 import { copyQueue } from './copyQueue.ts';
+import { requestCopy, versionOf } from './copyRequests.ts';
 import type { FolderActions } from './folders.ts';
 import type { LocalCopyActions } from './localCopies.ts';
 
@@ -42,7 +43,7 @@ export function createProjectLifecycle(
     noteTrashed,
   }: Pick<FolderActions, 'ensureFolder'> & Pick<LocalCopyActions, 'dropKept' | 'noteTrashed'>,
 ) {
-  const { projects, openBoards, invoke, sync, changing } = parts;
+  const { projects, openBoards, rows, invoke, sync, changing } = parts;
   const { store } = projects;
 
   async function createProject(wish: NewProject): Promise<string> {
@@ -105,22 +106,24 @@ export function createProjectLifecycle(
      */
     async copyProject(boardId: ProjectId, title: string, requestId: string): Promise<{ isWhole: boolean }> {
       const expectedUserId = requireUserId();
-      const isWhole = await copyQueue.run(boardId, async () => {
+      const { isWhole } = await copyQueue.run(boardId, async () => {
         const isSaved = await openBoards.saveProject(boardId);
         const source = findBoard(store.getState().projects, boardId)?.board;
-        const answer = await changing(() =>
-          invoke('project:duplicate', {
-            expectedUserId,
-            sourceBoardId: boardId,
-            title,
-            newBoardId: `board_${requestId}`,
-            requestId,
-            sourceSharingMode: source?.collaborationSharingMode ?? null,
-            team: isTeamBoardAccess(source),
-          }),
+        const request = {
+          expectedUserId,
+          sourceBoardId: boardId,
+          title,
+          newBoardId: `board_${requestId}`,
+          requestId,
+          sourceSharingMode: source?.collaborationSharingMode ?? null,
+          team: isTeamBoardAccess(source),
+        };
+        const copy = { id: requestId, version: isSaved ? versionOf(source, rows) : null };
+        const { answer, isOutdated } = await changing(() =>
+          requestCopy(copy, () => invoke('project:duplicate', request)),
         );
         confirmed(answer);
-        return isSaved;
+        return { isWhole: isSaved && !isOutdated };
       });
       await sync();
       return { isWhole };

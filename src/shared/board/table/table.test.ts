@@ -73,6 +73,13 @@ it('continues in the next row after the last column, and in a new row after the 
   expect(run(table, { row: 0, column: 0 }, { action: 'previous' })).toBeNull();
 });
 
+it.each(['up', 'left'] as const)(
+  'stays in the first cell with "%s", so that the next letter replaces nothing',
+  (action) => {
+    expect(run(labelled(2, 2), { row: 0, column: 0 }, { action })).toBeNull();
+  },
+);
+
 it.each([
   [
     { key: 'Tab', shiftKey: true },

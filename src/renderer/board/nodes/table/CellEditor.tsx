@@ -1,15 +1,16 @@
 import { type KeyboardEvent as ReactKeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { TableCommand, TableDirection } from '../../../../shared/board/table/tableCommands.ts';
+import { fitsTable, type TableCommand, type TableDirection } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { changesOf } from '../../../../shared/board/text/mergeTexts.ts';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
-import { isLetter, WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
+import { isLetter, isWholeTextSelected, WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
 import { caretAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
 import { undoInText } from '../../text/richTextEditing.ts';
 import { createTextSync, type TextSync } from '../../text/textSync.ts';
 import { isStepOfCell } from './boardTables.ts';
+import { readSeveralCells } from './readCells.ts';
 import styles from './TableNode.module.css';
 
 interface CellEditorProps {
@@ -26,7 +27,8 @@ interface CellEditorProps {
   isMoved: boolean;
   /** The caret of the last editor in this table. A moved cell gets a new editor, in which the user continues typing. */
   caret: RefObject<Caret>;
-  onChange: (command: TableCommand) => void;
+  /** Returns false if the command changes nothing. */
+  onChange: (command: TableCommand) => boolean;
 }
 
 export type Caret = readonly [start: number, end: number];
@@ -45,7 +47,7 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
    * move the caret.
    */
   const arrowsLeave = useRef(false);
-  /** The user has written into an empty cell, and not corrected an older text. */
+  /** The whole text was replaced, and not only corrected. */
   const isNewText = useRef(false);
   useEffect(() => {
     field.current?.focus({ preventScroll: true });
@@ -87,13 +89,13 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
   const write = () => {
     if (!isWaiting) return sync.current?.(latest.current.text, isComposing.current);
     isTyped.current = true;
-    isNewText.current = !latest.current.text;
     onChange({ action: 'edit' });
     onChange({ action: 'change-cells', payload: { text: field.current?.value ?? '' } });
   };
   // Who writes a list downwards needs another row at the end. Otherwise the next letter would replace the last text.
-  const leave = (direction: TableDirection) => {
-    onChange({ action: direction === 'down' && isInLastRow && isNewText.current ? 'insert-row' : direction });
+  const leave = (direction: TableDirection): boolean => {
+    const needsRow = direction === 'down' && isInLastRow && isNewText.current && field.current?.value !== '';
+    return onChange({ action: needsRow ? 'insert-row' : direction });
   };
   return (
     <div className={styles.editorFrame}>
@@ -106,6 +108,13 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
         data-own-escape={isWaiting ? undefined : true}
         {...{ [WAITING_FIELD]: isWaiting || undefined }}
         onChange={write}
+        onPaste={(event) => {
+          isNewText.current ||= isWholeTextSelected(event.currentTarget);
+          const cells = isWaiting ? null : readSeveralCells(event.clipboardData);
+          if (!cells || !fitsTable(cells, selection) || !onChange({ action: 'paste-cells', payload: cells })) return;
+          event.preventDefault();
+          event.stopPropagation();
+        }}
         onPointerDown={() => {
           arrowsLeave.current = false;
         }}
@@ -118,6 +127,7 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
         }}
         onKeyDown={(event) => {
           if (isWaiting && !isLetter(event.nativeEvent)) return;
+          isNewText.current ||= isLetter(event.nativeEvent) && isWholeTextSelected(event.currentTarget);
           event.stopPropagation();
           if (isWaiting) return;
           const isItsStep = (mergeKey: string) => isStepOfCell(canvas, mergeKey);
@@ -127,17 +137,18 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
             return;
           }
           const arrow = arrowsLeave.current && !event.nativeEvent.isComposing ? arrowOf(event) : undefined;
-          if (arrow) {
+          // At the edge of the table, the arrow key only moves the caret.
+          if (arrow && leave(arrow)) {
             event.preventDefault();
-            leave(arrow);
             return;
           }
           const command = tableKeyCommand(event);
           if (!command) return;
           event.preventDefault();
           if (command.type === 'newline') document.execCommand('insertText', false, '\n');
-          else if (command.type === 'move') leave(command.direction);
-          else onChange({ action: 'cancel' });
+          // Enter in the last row ends the correction.
+          else if (command.type !== 'move' || (!leave(command.direction) && command.direction === 'down'))
+            onChange({ action: 'cancel' });
         }}
       />
     </div>

@@ -25,6 +25,14 @@ export function readCells(transfer: Transfer): TableBlock | null {
   return text ? { cells: textToLines(text).map((line) => line.map((cell) => ({ text: cell }))) } : null;
 }
 
+/** Reads cells for a paste into an open cell. Returns null for a text, which belongs at the caret. */
+export function readSeveralCells(transfer: Transfer): TableBlock | null {
+  const body = parse(transfer);
+  const isTable = body.childNodes.length ? tableAlone(body) : transfer.getData('text/plain').includes('\t');
+  const block = isTable ? readCells(transfer) : null;
+  return block && block.cells.flat().length > 1 ? block : null;
+}
+
 export interface PastedTable {
   table: TableModel;
   /** False if the clipboard contains more cells than a table can have. */

@@ -40,7 +40,8 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   // At first, the state is that of the previous page. An editor with its text would take the early input of this one.
   const isLoading = state.detailLoading || state.selectedPageId !== pageId;
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
-  const [isReady, setReady] = useState(false);
+  const [focusStart, setFocusStart] = useState<(() => void) | null>(null);
+  const isReady = focusStart !== null;
   const surface = useRef<HTMLElement>(null);
   const [ribbon, setRibbon] = useState<HTMLElement | null>(null);
   const view = usePageView(surface);
@@ -101,7 +102,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
         data-page-detail
         ref={surface}
       >
-        <PageHeader page={page ?? null} isEditable={isEditable && !isLoading} isReady={isReady} />
+        <PageHeader page={page ?? null} isEditable={isEditable && !isLoading} focusStart={focusStart} />
         <PageBanners page={page ?? null} canEdit={canEdit} />
         {isLoading ? (
           <Loading />
@@ -113,7 +114,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
             boardId={boardId}
             ribbon={view.hasRibbon ? ribbon : null}
             onChange={pages.detail.change}
-            onReady={() => setReady(true)}
+            onReady={(focus) => setFocusStart(() => focus)}
           />
         )}
       </article>

@@ -22,20 +22,29 @@ export function PageBar({ children }: { children: ReactNode }) {
 export interface PageHeaderProps {
   page: PageRecord | null;
   isEditable: boolean;
-  /** True when the editor below the title is loaded. */
-  isReady: boolean;
+  /** Moves the cursor to the start of the text. Null until the editor below the title is loaded. */
+  focusStart: (() => void) | null;
 }
 
-export function PageHeader({ page, isEditable, isReady }: PageHeaderProps) {
+export function PageHeader({ page, isEditable, focusStart }: PageHeaderProps) {
   return (
     <header className={styles.title}>
       <IconField page={page} disabled={!isEditable} />
-      <TitleField page={page} disabled={!isEditable} isReady={isReady} />
+      <TitleField page={page} disabled={!isEditable} focusStart={focusStart} />
     </header>
   );
 }
 
-function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disabled: boolean; isReady: boolean }) {
+function TitleField({
+  page,
+  disabled,
+  focusStart,
+}: {
+  page: PageRecord | null;
+  disabled: boolean;
+  focusStart: PageHeaderProps['focusStart'];
+}) {
+  const isReady = focusStart !== null;
   const { t } = useTranslation('pages');
   const field = useRef<HTMLTextAreaElement>(null);
   const { pendingOpenPage, selectedPageId, unsentTitle } = useStore(pages.store);
@@ -79,7 +88,8 @@ function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disa
       onKeyDown={(event) => {
         if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
         event.preventDefault();
-        if (isReady) return focusText();
+        // At its old place, the cursor may have text selected, which the next letters would replace.
+        if (focusStart) return focusStart();
         // The title is complete, so the text gets the focus as soon as it is loaded.
         isTitleDone.current = true;
         event.currentTarget.blur();

@@ -13,6 +13,7 @@ import {
   useCreateBlockNote,
   useEditorState,
 } from '@blocknote/react';
+import { Selection } from 'prosemirror-state';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { OFFICE_DESKTOP_FLAG } from '../../../../shared/office/officeDesktopSwitch.ts';
@@ -41,9 +42,11 @@ import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pageP
 import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { showBlocks } from './showBlocks.ts';
 import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
+import { emptyLines } from './typing/emptyLines.ts';
 import { pasteCorrected } from './typing/foreignClipboard.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
+import { keepFocus } from './typing/keepFocus.ts';
 import { leavePastedTable, pasteBelowText } from './typing/pastedBlocks.ts';
 import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
@@ -65,8 +68,8 @@ export interface PageEditorProps {
   ribbon?: HTMLElement | null;
   /** Call `readBlocks` only when the blocks are needed, because reading a large table is slow. */
   onChange: (readBlocks: () => readonly PageBlock[]) => void;
-  /** Called when the editor can receive the focus. */
-  onReady: () => void;
+  /** Called when the editor can receive the focus. The function moves the cursor to the start of the text. */
+  onReady: (focusStart: () => void) => void;
 }
 
 /** These buttons of the editor are for files with external addresses, but pages can only contain stored images. */
@@ -121,6 +124,8 @@ export default function PageEditor(props: PageEditorProps) {
         pasteBelowText(),
         unwantedMenu(),
         keepCursor(),
+        keepFocus(),
+        emptyLines(),
         selectAll(),
       ],
       // Pages have no blocks of this kind, but the extension would read the whole table on every key press.
@@ -146,7 +151,12 @@ export default function PageEditor(props: PageEditorProps) {
   // Hidden borders are only shown while the page can be edited.
   useEffect(() => setLayout(layoutStylesOf(editor.document as readonly PageBlock[], editable)), [editor, editable]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each editor
-  useEffect(onReady, []);
+  useEffect(() => {
+    onReady(() => {
+      editor.transact((change) => change.setSelection(Selection.atStart(change.doc)));
+      editor.focus();
+    });
+  }, [editor]);
   useEffect(() => {
     const { domElement } = editor;
     return editable && domElement ? followWorkArea(domElement) : undefined;

@@ -63,7 +63,10 @@ export function BoardPlanningGanttPage({
   const [editing, setEditing] = useState<{ task: PlanningTask; isNew: boolean } | null>(null);
   /** The groups that a read-only user has opened or closed. This is not saved. */
   const [toggled, setToggled] = useState<ReadonlySet<string>>(new Set());
-  /** The first task moves the field for new ones below the chart. It keeps the focus, or the next task would be lost. */
+  /**
+   * The first task moves the field for new ones below the chart, also if undo brings it back. The field keeps the focus,
+   * or the next task would be lost.
+   */
   const [isAdding, setAdding] = useState(false);
   /** Kept here, because the field also moves when somebody else adds the first task while the user is typing. */
   const [newTaskName, setNewTaskName] = useState('');
@@ -237,7 +240,8 @@ export function BoardPlanningGanttPage({
     <QuickAdd
       text={newTaskName}
       onType={setNewTaskName}
-      hasFocus={isAdding || newTaskName !== ''}
+      hasFocus={isAdding}
+      onFocus={setAdding}
       onAdd={addQuickTask}
       hint={
         secondId && t('planning.linkHint', { first: nameOf(taskOf(firstId ?? null)), second: nameOf(taskOf(secondId)) })
@@ -287,7 +291,8 @@ export function BoardPlanningGanttPage({
             onRename={setRenaming}
             onRenamed={(taskId, text) => {
               setRenaming(null);
-              if (text) context?.editTask(taskId, { text });
+              // Otherwise, the next undo would seem to do nothing.
+              if (text && text !== taskOf(taskId)?.text) context?.editTask(taskId, { text });
             }}
             onToggle={({ id, open, parent }) => {
               if (canEdit) change(applyTaskEdit(id, { open: !open }, parent), 'none');

@@ -13,10 +13,11 @@ interface QuickAddProps {
   hint: string | undefined;
   /** Whether the field has the focus when it appears. */
   hasFocus: boolean;
+  onFocus: (hasFocus: boolean) => void;
 }
 
 /** Adds a task with only a name, or one of the common trades. */
-export function QuickAdd({ text, onType, onAdd, hint, hasFocus }: QuickAddProps) {
+export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: QuickAddProps) {
   const { t } = useTranslation('canvas');
   return (
     <div className={styles.quickAdd}>
@@ -28,6 +29,8 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus }: QuickAddProps)
         maxLength={200}
         // biome-ignore lint/a11y/noAutofocus: the user is adding tasks
         autoFocus={hasFocus}
+        onFocus={() => onFocus(true)}
+        onBlur={() => onFocus(false)}
         onChange={({ currentTarget }) => onType(currentTarget.value)}
         onKeyDown={(event) => {
           event.stopPropagation();

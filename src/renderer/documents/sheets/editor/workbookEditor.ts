@@ -26,6 +26,7 @@ import { showGeneralNumbers } from './generalNumbers.ts';
 import { addJumpKeys } from './jumpKeys.ts';
 import { readKoreanInput } from './koreanInput.ts';
 import { asText, hasLeadingZeros, keepLeadingZeros } from './leadingZeros.ts';
+import { keepSelectionAfterPaste } from './pasteSelection.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
@@ -200,6 +201,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         addJumpKeys(api, univer.__getInjector());
         forgetOldTabStarts(univer.__getInjector());
         startArrowsAtFormula(univer.__getInjector());
+        keepSelectionAfterPaste(univer.__getInjector());
       }
       hasWorkbook = true;
       units.focusUnit(UNIT);

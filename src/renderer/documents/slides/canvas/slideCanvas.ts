@@ -309,9 +309,16 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     ports.onChange();
   });
   canvas.on('text:editing:exited', ({ target }) => {
-    if (!target.text.trim() && !target.sornMasterBinding) canvas.remove(target);
+    const isEmpty = !target.text.trim() && !target.sornMasterBinding;
+    if (isEmpty) {
+      canvas.remove(target);
+      // The library sends another event through this reference. Without it, the click or page turn that ended the
+      // editing would fail.
+      target.canvas = canvas;
+    }
     commit();
-    if (hasTyped) ports.onChange();
+    // An empty text may have been saved while it was open, for example with an earlier change.
+    if (hasTyped || isEmpty) ports.onChange();
     hasTyped = false;
   });
 

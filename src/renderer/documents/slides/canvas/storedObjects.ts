@@ -13,6 +13,7 @@ import { applyControls } from './controls.ts';
 import { clipPathOf } from './imageMask.ts';
 import { newObjectId, unusedFieldsOf } from './markupObject.ts';
 import './smallerCopies.ts';
+import './textKeys.ts';
 import './textWrapping.ts';
 
 /** Returns a URL for the image, or null if its file cannot be read. */

@@ -49,10 +49,23 @@ test.each([
   const opened = typed.map((text) => {
     const field = store.getState().openText;
     field?.done(text);
-    field?.move?.(direction);
+    field?.cell?.move(direction, true);
     return field?.key;
   });
   const cells = surface.ownObjects()[0]?.sornTable?.cells.map((cell) => cell?.text);
   expect(cells).toEqual([...typed, ...Array(columns).fill('')]);
   expect(new Set(opened).size).toBe(typed.length);
+});
+
+test('opens the cell again after a paste and after an undo, so that the next letters stay in the table', async () => {
+  const { surface, store, edit } = openEditing();
+  const emptyTable = () => createTableObject(createTable(1, 1));
+  surface.add(emptyTable());
+  const replaceTable = async () => surface.ownObjects().forEach((table) => void surface.replace(table, emptyTable()));
+  for (const table of surface.ownObjects()) edit(table);
+  store.getState().openText?.cell?.paste({ cells: [[{ text: 'Oak' }, { text: '12' }]] });
+  expect(store.getState().openText?.text).toBe('Oak');
+  await store.getState().openText?.cell?.reopenAfter(replaceTable);
+  store.getState().openText?.done('Pine');
+  expect(surface.ownObjects()[0]?.sornTable).toMatchObject({ columns: 1, cells: [{ text: 'Pine' }] });
 });

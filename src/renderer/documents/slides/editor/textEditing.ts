@@ -15,6 +15,7 @@ import {
   expandRectToMerges,
   MAX_TABLE_COLUMNS,
   MAX_TABLE_ROWS,
+  normalizeTableSelection,
   type TableModel,
   type TableRect,
   type TableSelection,
@@ -43,8 +44,17 @@ export interface OpenText {
   done: (text: string) => void;
   /** True for a new shape or table, until the first letter is typed. All other keys then go to the canvas. */
   isWaiting?: boolean;
-  /** Only for tables: opens another cell. */
-  move?: (direction: CellDirection) => void;
+  /** Only for tables. Call `done` first if the text was changed. */
+  cell?: OpenCell;
+}
+
+export interface OpenCell {
+  /** Opens another cell. `isNewText` is true if the whole text was replaced. */
+  move(direction: CellDirection, isNewText: boolean): void;
+  /** Fills the cells from this one on. */
+  paste(cells: TableBlock): void;
+  /** Opens the cell again after an undo step, which replaces the table. Otherwise, the next letters would choose tools. */
+  reopenAfter(step: () => Promise<void>): Promise<void>;
 }
 
 export type CellDirection = Extract<TableKeyCommand, { type: 'move' }>['direction'];
@@ -164,16 +174,34 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
         // The selection may have changed since. Without a cell, the text would overwrite the whole table.
         current = changeTable(object, { action: 'change-cells', payload: { text } }, opened) ?? object;
       },
-      move(direction) {
-        const { rows, cells } = current.sornTable ?? table;
-        // As on boards, Enter adds a row if the user has written into an empty cell of the last one.
-        const isNewText = !cell?.text && !!cells[cellIndex(table, row, column)]?.text;
-        const action = direction === 'down' && isNewText && opened.endRow === rows - 1 ? 'insert-row' : direction;
-        const moved = applyTableCommand(current.sornTable, { row, column }, { action });
-        if (!moved || (moved.selection.row === row && moved.selection.column === column)) return;
-        if (moved.model.rows > rows) current = changeTable(current, { action }, opened) ?? current;
-        showCell(current, moved.selection);
-        openCell(current, moved.selection.row, moved.selection.column);
+      cell: {
+        move(direction, isNewText) {
+          const { rows, cells } = current.sornTable ?? table;
+          // As on boards, Enter adds a row if the user has written a new text into the last one.
+          const isFilled = isNewText && !!cells[cellIndex(table, row, column)]?.text;
+          const action = direction === 'down' && isFilled && opened.endRow === rows - 1 ? 'insert-row' : direction;
+          const moved = applyTableCommand(current.sornTable, { row, column }, { action });
+          if (!moved) {
+            // Enter in the last row ends the correction. Other keys find no further cell, so this one stays open.
+            if (direction !== 'down') openCell(current, row, column);
+            return;
+          }
+          if (moved.model.rows > rows) current = changeTable(current, { action }, opened) ?? current;
+          showCell(current, moved.selection);
+          openCell(current, moved.selection.row, moved.selection.column);
+        },
+        paste(cells) {
+          current = changeTable(current, { action: 'paste-cells', payload: cells }, opened) ?? current;
+          openCell(current, row, column);
+        },
+        async reopenAfter(step) {
+          await step();
+          const next = surface.ownObjects().find(({ id }) => id === current.id);
+          if (!next || !isTable(next) || !next.sornTable) return store.setState({ openText: null });
+          canvas.setActiveObject(next);
+          const place = normalizeTableSelection(opened, next.sornTable);
+          openCell(next, place.row, place.column);
+        },
       },
     });
   }

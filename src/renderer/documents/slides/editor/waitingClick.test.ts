@@ -43,7 +43,7 @@ test('starts a text where the user clicked while the page was loading, with all 
     load = action;
   };
   let pageTurns = 0;
-  const session = { pageTurns: () => pageTurns };
+  const session = { pageTurns: () => pageTurns, holdPage: vi.fn() };
   const clicks = followWaitingClick(stage, { whenLoaded, session, editor, surface });
 
   function clickAndType(text: string): void {
@@ -63,7 +63,26 @@ test('starts a text where the user clicked while the page was loading, with all 
   clickAndType('Hall');
   expect(surface.ownObjects()).toEqual([]);
   load();
-  await expect.poll(() => surface.storedObjects().map(({ text }) => text)).toEqual(['Hall']);
+  // Until then, the user can't open another page.
+  await session.holdPage.mock.lastCall?.[0];
+  expect(surface.storedObjects().map(({ text }) => text)).toEqual(['Hall']);
   expect(clicks.isWaiting()).toBe(false);
+
+  // The next text is begun before the page is loaded. Its tool is chosen with a key.
+  addEventListener('keydown', ({ key, defaultPrevented }) => {
+    if (defaultPrevented) return;
+    if (key === 't') editor.chooseTool('text');
+  });
+  const press = (key: string) =>
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  await pause(0);
+  editor.cancel();
+  editor.chooseTool('text');
+  clickAndType('Oak');
+  for (const key of ['Escape', 't']) press(key);
+  clickAndType('OakSofa');
+  load();
+  await session.holdPage.mock.lastCall?.[0];
+  expect(surface.storedObjects().map(({ text }) => text)).toEqual(['Hall', 'Oak', 'Sofa']);
   clicks.stop();
 });

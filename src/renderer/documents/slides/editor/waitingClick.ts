@@ -1,33 +1,55 @@
 /**
- * Repeats a click on a page that is still loading, and then enters what was typed after it. Without this, the letters of
- * a text that is started right after a page turn would choose tools.
+ * Repeats clicks on a page that is still loading, and enters what was typed after them. Without this, the letters of a
+ * text that is started right after a page turn would choose tools.
  */
-import { dropEarlyInput, keepInputWhile, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
+import { pause } from '../../../../shared/async/pause.ts';
+import {
+  completeEarlyText,
+  copyTransfer,
+  dropEarlyInput,
+  earlyLength,
+  keepInputWhile,
+  repeatEarlyInput,
+} from '../../../platform/pages/earlyInput.ts';
 import type { Workspace } from './createWorkspace.ts';
 
 interface WaitingClick {
-  /** True until the click and the text after it are on the page. */
+  /** True until the clicks and the texts after them are on the page. */
   isWaiting(): boolean;
   stop(): void;
 }
 
 type ClickTarget = Pick<Workspace, 'whenLoaded'> & {
-  session: Pick<Workspace['session'], 'pageTurns'>;
+  session: Pick<Workspace['session'], 'pageTurns' | 'holdPage'>;
   editor: { store: { getState(): Pick<ReturnType<Workspace['editor']['store']['getState']>, 'tool'> } };
   surface: { canvas: Pick<Workspace['surface']['canvas'], 'upperCanvasEl'> };
 };
 
+/** A click, and what the user did after it. */
+interface EarlyClick {
+  at: MouseEventInit;
+  /** The part of the early text that was typed after this click. */
+  start: number;
+  end?: number;
+  /** Keys and pastes after the text. The first one leaves the text, so the others are shortcuts. */
+  events: Event[];
+}
+
 const LONGEST_CLICK_PX = 4;
+const LEAVING_KEYS = ['Escape', 'PageUp', 'PageDown'];
+const OTHER_FIELDS = 'input, [role="dialog"], [role="menu"]';
 
 /** While a page is loading, the canvas takes no clicks, so they reach the stage below it. */
 export function followWaitingClick(
   stage: HTMLElement,
   { whenLoaded, session, editor, surface }: ClickTarget,
 ): WaitingClick {
-  let place: MouseEventInit | null = null;
-  /** The click and the text after it must not reach another page that the user opens in the meantime. */
+  let clicks: EarlyClick[] = [];
+  /** The clicks and their texts must not reach another page that the user opens in the meantime. */
   let clickedTurn = 0;
   let pressed: MouseEvent | null = null;
+  let entering: Promise<void> | null = null;
+  let isRepeating = false;
   const ending = new AbortController();
   const { signal } = ending;
 
@@ -39,36 +61,73 @@ export function followWaitingClick(
 
   const isOtherPage = () => session.pageTurns() !== clickedTurn;
 
-  function click(): void {
-    const at = { ...place, bubbles: true, cancelable: true };
-    place = null;
+  function add(at: MouseEventInit): void {
+    if (clicks.length > 0 && isOtherPage()) drop();
+    const last = clicks.at(-1);
+    const start = last ? earlyLength() : 0;
+    // Some users click again if nothing happens at once.
+    if (last?.start === start && last.events.length === 0) last.at = at;
+    else {
+      if (last) last.end ??= start;
+      clicks.push({ at, start, events: [] });
+      completeEarlyText();
+    }
+    if (last) return;
+    clickedTurn = session.pageTurns();
+    entering ??= enter().finally(() => {
+      entering = null;
+    });
+    const entered = entering;
+    session.holdPage(keepInputWhile(() => entered));
+  }
+
+  async function enter(): Promise<void> {
+    await untilLoaded();
+    if (signal.aborted) return;
+    const { tool } = editor.store.getState();
+    let text = '';
+    if (tool !== 'select' && tool !== 'hand' && !isOtherPage()) {
+      // The click opens a text field, which would split a Korean syllable that is still being typed.
+      const type = (typed: string) => {
+        text = typed;
+      };
+      await repeatEarlyInput(stage, { type, isWhole: true });
+    }
+    if (isOtherPage()) drop();
+    for (let [click] = clicks; click && !signal.aborted; [click] = clicks) {
+      clickAt(click.at);
+      await repeatEarlyInput(stage);
+      // Some fields open a moment later.
+      await pause(0);
+      const written = text.slice(click.start, click.end);
+      if (written) document.execCommand('insertText', false, written);
+      repeatEvents(click.events);
+      clicks.shift();
+    }
+  }
+
+  function clickAt(position: MouseEventInit): void {
+    const at = { ...position, bubbles: true, cancelable: true };
     surface.canvas.upperCanvasEl.dispatchEvent(new MouseEvent('mousedown', at));
     document.dispatchEvent(new MouseEvent('mouseup', at));
   }
 
-  async function repeat(): Promise<void> {
-    await untilLoaded();
-    if (signal.aborted || !place) return;
-    if (isOtherPage()) return drop();
-    const { tool } = editor.store.getState();
-    if (tool === 'select' || tool === 'hand') {
-      click();
-      return repeatEarlyInput(stage);
-    }
-    // The click opens a text field, which would split a Korean syllable that is still being typed.
-    const type = (text: string) => {
-      if (isOtherPage()) return drop();
-      click();
-      // Some fields open a moment later.
-      if (text) setTimeout(() => document.execCommand('insertText', false, text));
-    };
-    await repeatEarlyInput(stage, { type, isWhole: true });
-    if (place && !signal.aborted) click();
+  function repeatEvents(events: readonly Event[]): void {
+    isRepeating = true;
+    for (const event of events) (document.activeElement ?? stage).dispatchEvent(event);
+    isRepeating = false;
   }
 
   function drop(): void {
-    place = null;
+    clicks = [];
     dropEarlyInput();
+  }
+
+  /** Returns the click whose text the user has left, or leaves with this key. */
+  function leftClick({ target }: Event, key = ''): EarlyClick | null {
+    const click = clicks.at(-1);
+    if (!click || isRepeating || (target instanceof Element && target.closest(OTHER_FIELDS))) return null;
+    return click.events.length > 0 || LEAVING_KEYS.includes(key) ? click : null;
   }
 
   stage.addEventListener(
@@ -76,7 +135,7 @@ export function followWaitingClick(
     (event) => {
       pressed = event.target === stage ? event : null;
       // The letters after the first click must stay together.
-      if (place && pressed) event.preventDefault();
+      if (clicks.length > 0 && pressed) event.preventDefault();
     },
     { signal },
   );
@@ -86,13 +145,46 @@ export function followWaitingClick(
       if (target !== stage || !pressed) return;
       // Half a drag would leave a dot or a tiny shape.
       if (Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) > LONGEST_CLICK_PX) return;
-      if (place && isOtherPage()) drop();
-      const isFirst = place === null;
-      clickedTurn = session.pageTurns();
-      place = { clientX, clientY, shiftKey };
-      if (isFirst) void keepInputWhile(repeat);
+      add({ clientX, clientY, shiftKey });
     },
     { signal },
   );
-  return { isWaiting: () => place !== null, stop: () => ending.abort() };
+  addEventListener(
+    'keydown',
+    (event) => {
+      const click = leftClick(event, event.key);
+      // The browser sends a paste event after this key.
+      if (!click || ((event.ctrlKey || event.metaKey) && event.code === 'KeyV')) return;
+      event.preventDefault();
+      click.end ??= earlyLength();
+      // Without its release, a repeated space bar would go on moving the view.
+      click.events.push(new KeyboardEvent('keydown', event), new KeyboardEvent('keyup', event));
+      completeEarlyText();
+    },
+    { signal, capture: true },
+  );
+  addEventListener(
+    'paste',
+    (event) => {
+      const click = leftClick(event);
+      if (!click) return;
+      event.preventDefault();
+      const clipboardData = copyTransfer(event.clipboardData);
+      click.events.push(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+    },
+    { signal, capture: true },
+  );
+  stage.addEventListener(
+    'mousedown',
+    (event) => {
+      const { target, button, isTrusted, clientX, clientY, shiftKey } = event;
+      if (clicks.length === 0 || !isTrusted || button !== 0 || target !== surface.canvas.upperCanvasEl) return;
+      // The page is loaded, but the text is not on it yet.
+      event.preventDefault();
+      event.stopPropagation();
+      add({ clientX, clientY, shiftKey });
+    },
+    { signal, capture: true },
+  );
+  return { isWaiting: () => clicks.length > 0, stop: () => ending.abort() };
 }

@@ -35,17 +35,20 @@ function showField(isWaiting: boolean) {
   return { done, root, area: document.querySelector('textarea') };
 }
 
-test('keeps the text that was typed last when the canvas moves or is saved', () => {
+test.each([
+  ['canvas moves or is saved', leaveTextField],
+  ['user leaves with the back button', undefined],
+])('keeps the text that was typed last when the %s', (_case, leave) => {
   const { done, root, area } = showField(false);
   act(() => {
     area?.focus();
     Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set?.call(area, 'remove the wall');
     area?.dispatchEvent(new Event('input', { bubbles: true }));
   });
-  act(leaveTextField);
+  act(leave ?? (() => root.unmount()));
   expect(done.mock.calls).toEqual([['remove the wall']]);
   expect(document.querySelector('textarea')).toBeNull();
-  act(() => root.unmount());
+  if (leave) act(() => root.unmount());
 });
 
 test('a new shape takes the letters, and leaves all other keys to the canvas', () => {

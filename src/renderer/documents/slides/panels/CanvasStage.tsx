@@ -1,9 +1,10 @@
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
-import { isLetter, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
-import { readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
+import { isLetter, isWholeTextSelected, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
+import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
+import { readSeveralCells } from '../../../board/nodes/table/readCells.ts';
 import type { CellDirection, OpenText } from '../editor/textEditing.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
@@ -31,10 +32,13 @@ export function StageOverlay() {
 
 function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void }) {
   const { t } = useTranslation('markup');
-  const { editor } = useWorkspace();
+  const { editor, surface } = useWorkspace();
   const [text, setText] = useState(field.text);
   const { isWaiting = false } = field;
   const isDone = useRef(false);
+  const hasTyped = useRef(false);
+  /** The whole text was replaced, and not only corrected. */
+  const isNewText = useRef(false);
   const area = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     // Without the focus, the next letter would choose a tool.
@@ -48,35 +52,50 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
     if (isDone.current) return;
     isDone.current = true;
     onClose();
-    if (text !== field.text || !field.move) field.done(text);
-    if (direction) field.move?.(direction);
+    if (text !== field.text || !field.cell) field.done(text);
+    if (direction) field.cell?.move(direction, isNewText.current);
   }
 
-  function onKeyDown(event: KeyboardEvent): void {
+  // The field gets no blur event if the user leaves the slides with the back button.
+  const keepText = useRef(() => {});
+  keepText.current = () => {
+    if (!isDone.current && text !== field.text) field.done(text);
+  };
+  useLayoutEffect(() => () => keepText.current(), []);
+
+  function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): void {
     // Space moves the canvas. No text begins with it.
     if (isWaiting && (event.key === ' ' || !isLetter(event.nativeEvent))) return;
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
+    isNewText.current ||= isLetter(event.nativeEvent) && isWholeTextSelected(event.currentTarget);
+    const step = hasTyped.current ? null : undoOrRedo(event.nativeEvent);
+    if (field.cell && step) {
+      event.preventDefault();
+      void field.cell.reopenAfter(surface[step]);
+      return;
+    }
     // The cells of a table have the same keys as on boards.
-    const command = field.move && tableKeyCommand(event);
+    const command = field.cell && tableKeyCommand(event);
     if (command) {
       event.preventDefault();
       if (command.type === 'newline') document.execCommand('insertText', false, '\n');
       else finish(command.type === 'move' ? command.direction : undefined);
-    } else if (!field.move && (event.key === 'Escape' || (event.key === 'Enter' && !event.shiftKey))) {
+    } else if (!field.cell && (event.key === 'Escape' || (event.key === 'Enter' && !event.shiftKey))) {
       event.preventDefault();
       finish();
     }
   }
 
   /** Several cells, for example from a spreadsheet, fill the cells from this one on. */
-  function onPaste(event: ClipboardEvent): void {
+  function onPaste(event: ClipboardEvent<HTMLTextAreaElement>): void {
     if (isWaiting) return;
-    const cells = field.move && readWholeTable(event.clipboardData)?.isWhole && readCells(event.clipboardData);
+    isNewText.current ||= isWholeTextSelected(event.currentTarget);
+    const cells = field.cell && readSeveralCells(event.clipboardData);
     if (!cells || !fitsTable(cells, editor.store.getState().cells ?? undefined)) return;
     event.preventDefault();
     finish();
-    editor.changeTable({ action: 'paste-cells', payload: cells });
+    field.cell?.paste(cells);
   }
 
   return (
@@ -98,6 +117,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
         textAlign: field.align as 'left',
       }}
       onChange={(event) => {
+        hasTyped.current = true;
         setText(event.currentTarget.value);
         if (isWaiting) editor.startText();
       }}

@@ -5,6 +5,7 @@
 import { createStore } from 'zustand';
 import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
+import { pause } from '../../../../shared/async/pause.ts';
 import type { DrawingChange, DrawingDocumentSaved } from '../../../../shared/channels/drawingDocument.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -34,6 +35,8 @@ type HeadFields = Pick<
 
 const SAVE_TIMES = { delayMs: 350, maxWaitMs: 2_000 };
 const PREVIEW_TIMES = { delayMs: 4_000, maxWaitMs: 30_000 };
+/** A page with large images may still be loading after this time, and the user wants to leave it. */
+const LONGEST_HOLD_MS = 3_000;
 const REVISION_CONFLICT = 'drawing_document_revision_conflict';
 /** After these, the user decides which version to keep. */
 const CONFLICTS = [
@@ -62,6 +65,8 @@ export function createSlideSession(
   let isReloadDue = false;
   let runningChanges = 0;
   let pageTurns = 0;
+  /** Set while a text is being entered that the user began before the page was loaded. */
+  let enteredInput: Promise<unknown> | null = null;
   /** The access of this window, apart from restrictions by the server. */
   let claimed: SlideState['access'] = 'readonly';
   const saveSoon = createDebouncedRun(() => void runQueued(savePage), SAVE_TIMES);
@@ -435,8 +440,16 @@ export function createSlideSession(
     },
     /** Changes as soon as the user opens another page, even if the current one is still loading. */
     pageTurns: () => pageTurns,
+    /** Lets the next page turn wait. Otherwise, what the user has just typed on the open page would be lost. */
+    holdPage(input: Promise<unknown>): void {
+      const held = Promise.race([input, pause(LONGEST_HOLD_MS)]).finally(() => {
+        if (enteredInput === held) enteredInput = null;
+      });
+      enteredInput = held;
+    },
     /** `isNew` means that the page was just added, so that clicks since then already belong to it. */
     async openPage(pageId: string, { isNew = false } = {}): Promise<void> {
+      if (enteredInput && !isNew) await enteredInput;
       if (!isNew) pageTurns += 1;
       await withoutInput(async () => {
         if (!(await flush({ withPreview: true }))) return;

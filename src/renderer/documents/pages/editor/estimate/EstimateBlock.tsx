@@ -26,10 +26,10 @@ import { invokeMain } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
-import { undo } from '../undo.ts';
 import { EstimateBar } from './EstimateBar.tsx';
 import { EstimateSheet } from './EstimateSheet.tsx';
 import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
+import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow, pasteEstimateCells } from './estimateRows.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
@@ -77,45 +77,13 @@ export const estimateBlock = createReactBlockSpec(
     render({ block, editor }) {
       const { design, data } = block.props;
       if (!editor.isEditable) return <EstimateBlockStaticView design={design} data={data} />;
-      const core = editor as unknown as PageEditorCore;
-      const moveThrough = (step: () => void) => {
-        step();
-        // The step may have turned the estimate back into text. Without focus, the page would ignore the next keys.
-        if (editor.getBlock(block.id)?.type !== PAGE_ESTIMATE_TYPE) editor.focus();
-      };
-      const history: EstimateHistory = {
-        initialize(data) {
-          editor.transact((change) => {
-            editor.updateBlock(block, { props: { data } });
-            // As a step of its own, it would be repeated after each undo, and nothing before it could be undone.
-            change.setMeta('addToHistory', false);
-          });
-        },
-        write(props, typing) {
-          editor.transact((change) => {
-            editor.updateBlock(block, { props });
-            // The history joins all changes of one composition, so that they are undone together.
-            if (typing !== null) change.setMeta('composition', typing);
-          });
-        },
-        undo: () => moveThrough(() => undo(core)),
-        redo: () => moveThrough(() => editor.redo()),
-      };
+      const history = createEstimateHistory(editor as unknown as PageEditorCore, block.id);
       return <LiveEstimate design={normalizePageEstimateDesign(design)} data={data} history={history} />;
     },
     // For other programs, such as Excel and email. They would ignore the values of text fields, and show the buttons.
     toExternalHTML: ({ block }) => <EstimateBlockStaticView {...block.props} />,
   },
 );
-
-interface EstimateHistory {
-  /** Fills in the first data of a new estimate. It is undone together with inserting the estimate. */
-  initialize(data: string): void;
-  /** Changes with the same `typing` number are undone together. */
-  write(props: { design?: PageEstimateDesign; data?: string }, typing: number | null): void;
-  undo(): void;
-  redo(): void;
-}
 
 /** The editor numbers its own compositions from 1, so count down. -1 means "none". */
 let lastTyping = -1;
@@ -152,7 +120,7 @@ function LiveEstimate({
     let isWanted = true;
     const fill = (supplier: EstimateBusinessProfile | null) => {
       if (!isWanted) return;
-      history.initialize(serializeEstimateData(createEstimateData({ supplier, today: todayIsoDate() })));
+      history.begin(serializeEstimateData(createEstimateData({ supplier, today: todayIsoDate() })));
       // The cursor is in the line below, where the user would otherwise write the name of the client.
       if (document.activeElement?.matches('.bn-editor')) focusField('recipient.name');
     };

@@ -95,7 +95,10 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       if (isTable || isUnclear) event.preventDefault();
     },
     onKeyDown(event: KeyboardEvent<TextInput>) {
-      if (event.key !== 'Enter' || multiline || event.nativeEvent.isComposing) return;
+      const isEnter = event.key === 'Enter' && !multiline && !event.nativeEvent.isComposing;
+      // The last price has no next field, so that Tab would leave the table instead of adding a row.
+      const isTabAfterPrice = event.key === 'Tab' && !event.shiftKey && kind === 'price';
+      if (!isEnter && !isTabAfterPrice) return;
       event.preventDefault();
       model.leaveField(name);
     },

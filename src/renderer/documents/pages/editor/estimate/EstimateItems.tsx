@@ -10,6 +10,7 @@ import {
   type PageEstimateDesign,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { type MenuAnchor, PointMenu } from '../../../../ui/index.ts';
+import { contextMenuHandlers } from '../../../../ui/rowControls.tsx';
 import type { EstimateCell, EstimateSheetModel } from './EstimateBlock.tsx';
 import { Field } from './EstimateFieldInput.tsx';
 import styles from './EstimateSheet.module.css';
@@ -29,6 +30,10 @@ export function EstimateItems({ model, design }: { model: EstimateSheetModel; de
     const { size, weight, color } = item.s?.[column] ?? {};
     return { 'data-column': column, 'data-size': size, 'data-weight': weight, 'data-colour': color };
   };
+  const menuKeys = (row: number) =>
+    contextMenuHandlers(({ x, y }) => {
+      setMenu({ row, anchor: { x, y, returnFocus: document.activeElement as HTMLElement } });
+    }).onKeyDown;
   return (
     <>
       <table className={styles.items}>
@@ -44,8 +49,12 @@ export function EstimateItems({ model, design }: { model: EstimateSheetModel; de
         </thead>
         <tbody>
           {data.items.map((item, row) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
-            <tr key={row} data-title={isEstimateTitleRow(item) || undefined}>
+            <tr
+              // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
+              key={row}
+              data-title={isEstimateTitleRow(item) || undefined}
+              onKeyDown={live ? menuKeys(row) : undefined}
+            >
               {isForm && <td data-column="n">{numbers[row]}</td>}
               {COLUMNS.map((column) => (
                 <td key={column} {...cellProps(item, column)}>
@@ -75,6 +84,9 @@ export function EstimateItems({ model, design }: { model: EstimateSheetModel; de
                 {live && (
                   <button
                     type="button"
+                    // The Tab key would stop here between two rows, and the next text would be lost.
+                    tabIndex={-1}
+                    aria-keyshortcuts="Shift+F10"
                     className={styles.rowMenu}
                     aria-label={t('row.menu', { number: row + 1 })}
                     aria-haspopup="menu"

@@ -35,9 +35,18 @@ export function useEstimateFocus(history: History) {
       // The step may have deleted the row with the cursor.
       if (!current.contains(document.activeElement)) setWanted(fieldNear(frame, dataset.field));
     };
+    let isTabbing = false;
     const onKeyDown = (event: KeyboardEvent) => {
+      isTabbing = event.key === 'Tab';
       const way = event.ctrlKey || event.metaKey ? historyKey(event) : null;
       if (way) step(way, event);
+    };
+    const onPointerDown = () => {
+      isTabbing = false;
+    };
+    // The browser selects the text of single-line fields only. In the others, the next text would be added to the old one.
+    const onFocusIn = ({ target }: FocusEvent) => {
+      if (isTabbing && target instanceof HTMLTextAreaElement && target.dataset.wraps !== undefined) target.select();
     };
     // The Edit menu of the program sends these without a key.
     const onInput = (event: InputEvent) => {
@@ -45,9 +54,13 @@ export function useEstimateFocus(history: History) {
       else if (event.inputType === 'historyRedo') step('redo', event);
     };
     current.addEventListener('keydown', onKeyDown, { capture: true });
+    current.addEventListener('pointerdown', onPointerDown, { capture: true });
+    current.addEventListener('focusin', onFocusIn);
     current.addEventListener('beforeinput', onInput, { capture: true });
     return () => {
       current.removeEventListener('keydown', onKeyDown, { capture: true });
+      current.removeEventListener('pointerdown', onPointerDown, { capture: true });
+      current.removeEventListener('focusin', onFocusIn);
       current.removeEventListener('beforeinput', onInput, { capture: true });
     };
   }, []);

@@ -104,6 +104,19 @@ test.each<[string, KeyboardEventInit, column: number, texts: string[]]>([
   expect(textsOf(editor)).toEqual(texts);
 });
 
+test.each([
+  ['ArrowLeft', '!d'],
+  ['ArrowRight', 'd!'],
+])('%s leads to an end of the text that Tab has selected, and not to another cell', (key, text) => {
+  const { editor, press } = openTable();
+  editor.setTextCursorPosition('table', 'end');
+  press('Tab', { shiftKey: true });
+  press('Tab');
+  press(key);
+  editor.insertInlineContent('!');
+  expect(textsOf(editor)).toEqual(['a', 'b', 'c', text]);
+});
+
 test('Tab never leaves the text, except at the start of the page', () => {
   const paragraphs = ['a', 'b'].map((id) => ({ id, type: 'paragraph' as const, content: id }));
   const extensions = [keepCursor()];

@@ -24,6 +24,8 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       Escape: () => !editor.getExtension(SuggestionMenu)?.shown(),
       'Mod-Enter': leaveTable,
       Enter: () => isInLastRow(editor) && leaveTable(),
+      ArrowLeft: () => collapseInCell(editor, 'from'),
+      ArrowRight: () => collapseInCell(editor, 'to'),
       ArrowDown: () => isInLastRow(editor) && editor.prosemirrorView?.endOfTextblock('down') === true && leaveTable(),
       Tab() {
         const area = selectedCellRect(editor.prosemirrorState);
@@ -129,6 +131,15 @@ function selectEstimateBeside(editor: PageEditorCore, side: 'above' | 'below'): 
   const beside = side === 'above' ? prevBlock : below;
   if (beside?.type !== 'estimate') return false;
   editor.setTextCursorPosition(beside);
+  return true;
+}
+
+/** Tab selects the text of a cell. An arrow key would then skip to the next cell, instead of to an end of the text. */
+function collapseInCell(editor: PageEditorCore, end: 'from' | 'to'): boolean {
+  const { selection } = editor.prosemirrorState;
+  if (!(selection instanceof TextSelection) || selection.empty || !selectedCellRect(editor.prosemirrorState))
+    return false;
+  editor.transact((change) => change.setSelection(TextSelection.create(change.doc, selection[end])));
   return true;
 }
 

@@ -35,3 +35,16 @@ test.each<[string, string, string, string[]]>([
   core.undo();
   expect(core.document).toHaveLength(1);
 });
+
+test('keeps the cells that were pasted into a table when the user writes on', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const rows = [{ cells: ['', ''] }, { cells: ['', ''] }];
+  const initialContent = [{ id: 'table', type: 'table', content: { type: 'tableContent', rows } } as PagePartialBlock];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const core = editor as unknown as PageEditorCore;
+  core.setTextCursorPosition('table', 'start');
+  leavePastedTable(core, () => core.pasteHTML('<table><tr><td>Oak</td><td>12</td></tr></table>', true));
+  core.insertInlineContent('0');
+  expect(core.domElement?.querySelector('table')?.textContent).toBe('Oak120');
+});

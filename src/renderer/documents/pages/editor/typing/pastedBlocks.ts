@@ -2,7 +2,7 @@
 import { createExtension } from '@blocknote/core';
 import { Fragment, type Node, type Slice } from 'prosemirror-model';
 import { type EditorState, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
-import { isInTable } from 'prosemirror-tables';
+import { CellSelection, isInTable } from 'prosemirror-tables';
 import { moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
@@ -57,13 +57,19 @@ function insertBelowText(state: EditorState, slice: Slice): Transaction | null {
 
 /**
  * Moves the cursor below a table that was pasted at the end of the page. Otherwise, the next letters would change the
- * last cell, which often contains the total.
+ * last cell, which often contains the total. Cells that were pasted into a table stay selected in the editor, and the
+ * next letter would delete all their texts, so the cursor is set behind them.
  */
 export function leavePastedTable<Result>(editor: PageEditorCore, paste: () => Result): Result {
   const wasInTable = isInTable(editor.prosemirrorState);
   const result = paste();
+  const { selection } = editor.prosemirrorState;
   if (!wasInTable && isInTable(editor.prosemirrorState)) {
     moveCursorBelow(editor, editor.getTextCursorPosition().block);
+  } else if (selection instanceof CellSelection) {
+    const { pos, nodeAfter } = selection.$headCell;
+    const end = pos + (nodeAfter?.nodeSize ?? 1) - 1;
+    editor.transact((change) => change.setSelection(Selection.near(change.doc.resolve(end), -1)));
   }
   return result;
 }

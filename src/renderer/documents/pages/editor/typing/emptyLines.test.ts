@@ -1,0 +1,30 @@
+// @vitest-environment jsdom
+import { BlockNoteEditor } from '@blocknote/core';
+import { TextSelection } from 'prosemirror-state';
+import { expect, test } from 'vitest';
+import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
+import { emptyLines } from './emptyLines.ts';
+
+const EMPTY = { id: 'empty', type: 'paragraph' } as const;
+const HEADING = { id: 'heading', type: 'heading', content: 'Oak' } as const;
+
+test.each<[name: string, key: string, selectedTo: string | null, blocks: PagePartialBlock[], left: string[]]>([
+  ['Delete keeps the look of the next line', 'Delete', null, [EMPTY, HEADING], ['heading Oak']],
+  ['Delete keeps the last line', 'Delete', null, [EMPTY], ['paragraph ']],
+  ['Enter replaces the selected text with a line', 'Enter', 'heading', [EMPTY, HEADING], ['paragraph ', 'paragraph ']],
+])('in an empty line, %s', (_name, key, selectedTo, initialContent, left) => {
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [emptyLines()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  if (selectedTo) editor.setTextCursorPosition(selectedTo, 'end');
+  const { to } = editor.prosemirrorState.selection;
+  editor.setTextCursorPosition('empty');
+  const { from } = editor.prosemirrorState.selection;
+  editor.transact((change) => change.setSelection(TextSelection.create(change.doc, from, selectedTo ? to : from)));
+  const view = editor.prosemirrorView;
+  view?.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key })));
+  const texts: string[] = [];
+  editor.prosemirrorState.doc.descendants((node) => {
+    if (node.isTextblock) texts.push(`${node.type.name} ${node.textContent}`);
+  });
+  expect(texts).toEqual(left);
+});

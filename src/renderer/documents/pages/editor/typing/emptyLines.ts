@@ -1,0 +1,38 @@
+/** Enter and Delete in empty lines. */
+import { createExtension } from '@blocknote/core';
+import { TextSelection } from 'prosemirror-state';
+import type { PageEditorCore } from '../pageSchema.tsx';
+
+export const emptyLines = createExtension(({ editor: anyEditor }) => {
+  const editor = anyEditor as unknown as PageEditorCore;
+  return {
+    key: 'emptyLines',
+    keyboardShortcuts: {
+      Enter() {
+        removeTextFromEmptyLine(editor);
+        return false;
+      },
+      Delete: () => removeEmptyLine(editor),
+    },
+  };
+});
+
+/** If the selection begins in an empty line, the editor would only remove the text, and not add a line. */
+function removeTextFromEmptyLine(editor: PageEditorCore): void {
+  const { selection } = editor.prosemirrorState;
+  const isFromEmptyLine = selection instanceof TextSelection && selection.$anchor.parent.content.size === 0;
+  if (isFromEmptyLine && !selection.empty) editor.transact((change) => change.deleteSelection());
+}
+
+/** The editor would write the text of the next line into the empty one, so that a heading loses its look. */
+function removeEmptyLine(editor: PageEditorCore): boolean {
+  const { $from: place, empty } = editor.prosemirrorState.selection;
+  if (!empty || !place.parent.type.isInGroup('blockContent') || place.parent.content.size > 0) return false;
+  const { block, nextBlock } = editor.getTextCursorPosition();
+  if (block.children.length > 0 || !Array.isArray(nextBlock?.content)) return false;
+  editor.transact(() => {
+    editor.setTextCursorPosition(nextBlock, 'start');
+    editor.removeBlocks([block]);
+  });
+  return true;
+}

@@ -1,0 +1,258 @@
+/** The model of a table on a board, in slides or in a page, and the keys that are pressed in it. */
+import { pickFrom } from '../seededRandom.ts';
+import { change, type History, startHistory, undoAndRedo } from './history.ts';
+import {
+  fieldWith,
+  insertText,
+  isTextKey,
+  pressTextKey,
+  selectedText,
+  TEXT_KEYS,
+  type TextField,
+} from './textField.ts';
+
+export type Cells = readonly (readonly string[])[];
+
+export interface Habits {
+  /** A cell is selected before it is opened, as in a spreadsheet. The first letter replaces its text. */
+  selectsCells?: boolean;
+  /** The cells are part of a longer text. The arrow keys lead from one cell to the next, and Escape does nothing. */
+  isInText?: boolean;
+}
+
+interface OpenCell {
+  row: number;
+  column: number;
+  field: TextField;
+  isSelected: boolean;
+  /** Pasted cells are selected together. Only the first one is in the model. */
+  isBlock: boolean;
+  /** The arrow keys leave a selected cell after its text was typed over. */
+  isTypedOver: boolean;
+  /** The whole text was replaced, and not only corrected. */
+  isNewText: boolean;
+  hasTyped: boolean;
+}
+
+export interface TableState {
+  table: History<Cells>;
+  open: OpenCell | null;
+  copied: string;
+}
+
+export type TableAction =
+  | { type: string }
+  | { press: string }
+  | { click: readonly [row: number, column: number] | 'beside' }
+  | { paste: Cells; as: 'text/html' | 'text/plain' }
+  | { undo: number; redo: number }
+  /** The document is left while the last letters are still on their way. */
+  | { leaveAfter: string };
+
+const WORDS = ['oak', 'tile 12', '마루', '벽지', '1,200', '3'] as const;
+const PASTED = [
+  [['Cork', '9']],
+  [['타일'], ['8']],
+  [
+    ['lamp', '2'],
+    ['거실', '40'],
+  ],
+] as const;
+const KEYS = ['Escape', 'Alt+Enter', 'Shift+Enter', 'Shift+Tab', 'F2', 'Control+c', 'Control+v'] as const;
+const ARROWS: Readonly<Record<string, readonly [down: number, right: number]>> = {
+  ArrowLeft: [0, -1],
+  ArrowRight: [0, 1],
+  ArrowUp: [-1, 0],
+  ArrowDown: [1, 0],
+};
+/** Larger tables would leave the window, and longer lines would be wrapped. */
+const MOST = { rows: 6, columns: 5, letters: 8, lines: 2 };
+
+export const startTable = (cells: Cells): TableState => ({ table: startHistory(cells), open: null, copied: '' });
+
+export const cellsOf = (state: TableState): Cells => closeCell(state).table.now;
+
+export function chooseAction(state: TableState, random: () => number, habits: Habits): TableAction {
+  const below = (count = 1) => Math.floor(random() * count);
+  const undo = 1 + below(3);
+  const makers: readonly [() => TableAction, ...(() => TableAction)[]] = [
+    () => ({ type: pickFrom(WORDS, random) }),
+    () => ({ type: pickFrom(WORDS, random) }),
+    () => ({ type: pickFrom(WORDS, random) }),
+    () => ({ press: pickFrom(['Tab', 'Enter'], random) }),
+    () => ({ press: pickFrom(['Tab', 'Enter'], random) }),
+    () => ({ press: pickFrom(KEYS, random) }),
+    () => ({ press: pickFrom([...TEXT_KEYS, 'ArrowUp', 'ArrowDown'], random) }),
+    () => ({ click: [below(state.table.now.length), below(state.table.now[0]?.length)] }) as const,
+    () => ({ undo, redo: below(undo + 1) }),
+    () => ({ paste: pickFrom<Cells>(PASTED, random), as: pickFrom(['text/html', 'text/plain'], random) }),
+    () => (below(2) ? { leaveAfter: pickFrom(WORDS, random) } : ({ click: 'beside' } as const)),
+  ] as const;
+  for (;;) {
+    const action = pickFrom<() => TableAction>(makers, random)();
+    if (applyAction(state, action, habits)) return action;
+  }
+}
+
+export function applyAction(state: TableState, action: TableAction, habits: Habits): TableState | null {
+  const next = afterAction(state, action, habits);
+  const cells = next ? cellsOf(next) : [];
+  const isShort = (text: string) =>
+    text.split('\n').length <= MOST.lines && text.split('\n').every(({ length }) => length <= MOST.letters);
+  const fits = cells.length <= MOST.rows && cells.every(({ length }) => length <= MOST.columns);
+  return fits && cells.flat().every(isShort) ? next : null;
+}
+
+function afterAction(state: TableState, action: TableAction, habits: Habits): TableState | null {
+  const { open } = state;
+  if ('click' in action && action.click !== 'beside') return click(state, action.click, habits);
+  if (!open) return null;
+  if ('click' in action) return closeCell(state);
+  if ('type' in action) return write(state, open, action.type);
+  if ('press' in action) return press(state, open, action.press, habits);
+  if ('leaveAfter' in action) return startTable(cellsOf(write(state, open, action.leaveAfter)));
+  if ('paste' in action) return pasteCells(state, open, action, habits);
+  // How many letters are undone at once depends on their speed, so only the return to the last one can be predicted.
+  if (open.hasTyped) return action.undo === action.redo ? startTable(cellsOf(state)) : null;
+  const canUndo = !habits.isInText && (open.isSelected || !habits.selectsCells);
+  const table = canUndo ? undoAndRedo(state.table, action) : null;
+  const undone = table && undoAndRedo(state.table, { ...action, redo: 0 });
+  if (!undone) return null;
+  // If undo removes the row, redo doesn't lead back to it.
+  const { row, column } = openCell({ ...state, table: undone }, open, habits).open ?? open;
+  return openCell({ ...state, table }, { row, column }, habits, { isBlock: open.isBlock });
+}
+
+/** A place outside of the table stands for the last row or column. */
+function openCell(
+  state: TableState,
+  { row, column }: { row: number; column: number },
+  { selectsCells: isSelected = false }: Habits,
+  changes: Partial<OpenCell> = {},
+): TableState {
+  const { now } = state.table;
+  const place = { row: Math.min(row, now.length - 1), column: Math.min(column, (now[0]?.length ?? 1) - 1) };
+  const field = fieldWith(now[place.row]?.[place.column] ?? '');
+  const untouched = { isBlock: false, isTypedOver: false, isNewText: false, hasTyped: false };
+  return { ...state, open: { ...place, ...untouched, field, isSelected, ...changes } };
+}
+
+function closeCell(state: TableState): TableState {
+  const { open, table } = state;
+  if (!open) return state;
+  const now = table.now.with(open.row, (table.now[open.row] ?? []).with(open.column, open.field.text));
+  const next = change(table, now);
+  // Whether there is a step for letters that were deleted again can't be predicted.
+  return { ...state, open: null, table: open.hasTyped && next === table ? startHistory(table.now) : next };
+}
+
+function click(state: TableState, [row, column]: readonly [number, number], habits: Habits): TableState | null {
+  const { open, table } = state;
+  const text = table.now[row]?.[column];
+  if (text === undefined || (open?.row === row && open.column === column)) return null;
+  const caret = { text, anchor: text.length, caret: text.length };
+  // If the table isn't selected, a double click opens the cell.
+  const changes = habits.isInText ? { field: caret } : open ? {} : { isSelected: false };
+  return openCell(closeCell(state), { row, column }, habits, changes);
+}
+
+function write(state: TableState, open: OpenCell, text: string): TableState {
+  const field = insertText(open.field, text);
+  const isNewText = open.isNewText || selectedText(open.field) === open.field.text;
+  const isTypedOver = open.isTypedOver || open.isSelected;
+  const changes = { field, isNewText, isTypedOver, isSelected: false, isBlock: false, hasTyped: true };
+  return { ...state, open: { ...open, ...changes } };
+}
+
+function pasteCells(
+  state: TableState,
+  { row, column }: OpenCell,
+  { paste, as }: { paste: Cells; as: string },
+  habits: Habits,
+): TableState | null {
+  const [first = []] = paste;
+  // Without a tab, it is a text of several lines.
+  if (as === 'text/plain' && first.length === 1) return null;
+  const closed = closeCell(state);
+  const { now } = closed.table;
+  const size = {
+    rows: Math.max(now.length, row + paste.length),
+    columns: Math.max(now[0]?.length ?? 0, column + first.length),
+  };
+  const next = Array.from({ length: size.rows }, (_, down) =>
+    Array.from({ length: size.columns }, (_, right) => paste[down - row]?.[right - column] ?? now[down]?.[right] ?? ''),
+  );
+  const filled = { ...closed, table: change(closed.table, next) };
+  if (!habits.isInText) return openCell(filled, { row, column }, habits, { isBlock: habits.selectsCells === true });
+  return click(filled, [row + paste.length - 1, column + first.length - 1], habits);
+}
+
+function press(state: TableState, open: OpenCell, key: string, habits: Habits): TableState | null {
+  const { row, column, field, isSelected } = open;
+  const { length: rows, 0: { length: columns } = [] } = state.table.now;
+  const go = (down: number, right: number, changes?: Partial<OpenCell>) =>
+    openCell(closeCell(state), { row: row + down, column: column + right }, habits, changes);
+  const put = (changes: Partial<OpenCell>) => ({ ...state, open: { ...open, ...changes } });
+  const addRow = (at: number) => {
+    const closed = closeCell(state);
+    const table = change(closed.table, [...closed.table.now, Array.from({ length: columns }, () => '')]);
+    return openCell({ ...closed, table }, { row: rows, column: at }, habits);
+  };
+  const isLast = row === rows - 1;
+  const needsRow = isLast && open.isNewText && field.text !== '';
+  if (open.isBlock && !/Enter|Tab|Escape/.test(key)) return null;
+  const arrow = ARROWS[key];
+  if (arrow && (isSelected || open.isTypedOver)) {
+    const [down, right] = arrow;
+    if (key === 'ArrowDown' && needsRow) return addRow(column);
+    if (state.table.now[row + down]?.[column + right] !== undefined) return go(down, right);
+    if (isSelected) return null;
+  }
+  if (isTextKey(key)) {
+    // In a page, these keys lead out of the cell.
+    if (habits.isInText && key.startsWith('Control')) return null;
+    if (isSelected)
+      return /Delete|Backspace/.test(key) ? openCell(closeCell(put({ field: fieldWith('') })), open, habits) : null;
+    const next = pressTextKey(field, key);
+    const isStuck =
+      habits.isInText && key.includes('Arrow') && next.caret === field.caret && next.anchor === field.anchor;
+    if (!isStuck) return put({ field: next, hasTyped: open.hasTyped || next.text !== field.text });
+    const place = row * columns + column + (key === 'ArrowLeft' ? -1 : 1);
+    if (!/^Arrow/.test(key) || place < 0 || place >= rows * columns) return null;
+    const moved = click(state, [Math.floor(place / columns), place % columns], habits);
+    return key === 'ArrowLeft' || !moved?.open
+      ? moved
+      : { ...moved, open: { ...moved.open, field: pressTextKey(moved.open.field, 'Home') } };
+  }
+  switch (key) {
+    case 'Tab':
+      if (column < columns - 1) return go(0, 1);
+      return isLast ? addRow(0) : go(1, -column);
+    case 'Shift+Tab':
+      if (column > 0) return go(0, -1);
+      return row > 0 ? go(-1, columns - 1) : null;
+    case 'Enter':
+      if (isSelected) return put({ isSelected: false, isBlock: false });
+      if (!isLast) return go(1, 0);
+      if (!habits.isInText && needsRow) return addRow(column);
+      return habits.selectsCells ? go(0, 0) : closeCell(state);
+    case 'Shift+Enter':
+      return habits.isInText || isSelected || row === 0 ? null : go(-1, 0);
+    case 'Alt+Enter':
+      return habits.isInText || isSelected ? null : put({ field: insertText(field, '\n'), hasTyped: true });
+    case 'Escape':
+      if (habits.isInText) return state;
+      return habits.selectsCells && !isSelected ? go(0, 0) : closeCell(state);
+    case 'F2':
+      return isSelected ? put({ isSelected: false }) : null;
+    case 'Control+c': {
+      const copied = selectedText(field);
+      return copied && !copied.includes('\n') ? { ...state, copied } : null;
+    }
+    case 'Control+v':
+      if (!state.copied) return null;
+      if (!isSelected) return write(state, open, state.copied);
+      return openCell(closeCell(put({ field: fieldWith(state.copied) })), open, habits);
+  }
+  return null;
+}
