@@ -18,8 +18,6 @@ import {
 } from './works.ts';
 
 const RETRY_MS = 2_000;
-/** After this time, a user would duplicate the project again. */
-const COPY_LIMIT_MS = 30_000;
 
 /** Texts that are written on one board, and then copied or cut and pasted on the other one. */
 export function carryWork(key: 'c' | 'x', { from, to }: { from: string; to: string }): Work {
@@ -114,7 +112,11 @@ export function duplicatedProjectWork(template: Template, { isShared = false } =
       if (isShared) await switchSharing(page);
       const project = page.getByRole('link', { name: boardId }).first();
       await openAddress(page, '#/home', project);
-      await duplicate(project, { entry: '복제', notice: page.getByText('프로젝트를 복제했어요.', { exact: true }) });
+      await duplicate(project, {
+        entry: '복제',
+        notice: page.getByText('프로젝트를 복제했어요.', { exact: true }),
+        discard: () => program.cloud.sql('update boards set deleted_at = now() where copied_from = $1', [boardId]),
+      });
     },
     read: (program) => textsInProjects(program, ' 복사본'),
   };
@@ -130,13 +132,21 @@ export function duplicatedBoardWork(template: Template): Work {
       await openAddress(page, '#/home', project);
       await project.click();
       const board = page.getByRole('link', { name: template.boardId, exact: true });
-      await duplicate(board, { entry: '보드 복제', notice: page.getByText('프로젝트에 보드를 복사했어요.') });
+      await duplicate(board, {
+        entry: '보드 복제',
+        notice: page.getByText('프로젝트에 보드를 복사했어요.'),
+        discard: () =>
+          program.cloud.sql(
+            "update board_canvases set deleted_at = now() where board_id = $1 and name like '% 복사본%'",
+            [boardId],
+          ),
+      });
     },
     async read({ cloud, invoke }) {
       const { user } = await invoke('auth:get-session');
       const copies = await cloud.sql<{ nodes: object[] }>(
         `select nodes_json as nodes from board_canvases c join boards b on b.id = c.board_id
-         where b.user_id = $1 and c.name like '% 복사본%'`,
+         where b.user_id = $1 and c.deleted_at is null and c.name like '% 복사본%'`,
         [user?.id],
       );
       return copies.flatMap(({ nodes }) => nodes.map((node) => textsIn(node).join(' ')));
@@ -144,20 +154,24 @@ export function duplicatedBoardWork(template: Template): Work {
   };
 }
 
-/** Another notice says that the latest text is not in the copy, or that there is no copy. Then the user tries again. */
-async function duplicate(item: Locator, { entry, notice }: { entry: string; notice: Locator }): Promise<void> {
+/** Tries again until the copy is complete. */
+async function duplicate(
+  item: Locator,
+  { entry, notice, discard }: { entry: string; notice: Locator; discard: () => Promise<unknown> },
+): Promise<void> {
   const page = item.page();
   const retry = retryButton(page);
-  for (let isCopied = false; !isCopied; ) {
+  const warning = page.getByRole('status').filter({ hasText: '변경은 빠져 있어요' }).first();
+  while (!(await notice.isVisible())) {
     if (await retry.isVisible()) await retry.click();
     else {
       await item.click({ button: 'right' });
       await page.getByRole('menuitem', { name: entry }).click();
     }
-    isCopied = await notice.waitFor({ timeout: COPY_LIMIT_MS }).then(
-      () => true,
-      () => false,
-    );
+    await notice.or(retry).or(warning).first().waitFor();
+    if (!(await warning.isVisible())) continue;
+    await discard();
+    await warning.getByRole('button').last().click();
   }
 }
 
