@@ -12,6 +12,7 @@ import {
   isEstimateTitleRow,
   parseEstimatePrice,
   parseEstimateQuantityMilli,
+  withoutEmptyEnd,
 } from '../../../../shared/pages/estimateAmounts.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import {
@@ -86,7 +87,9 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
   ];
   // Rows of a spreadsheet are numbered from 1.
   const first = head.length + 1;
-  const items = data.items.map((item, index) => {
+  // The sums need at least one row.
+  const shown = data.items.slice(0, Math.max(1, withoutEmptyEnd(data.items).length));
+  const items = shown.map((item, index) => {
     const row = first + index;
     const quantity = parseEstimateQuantityMilli(item.q);
     const amount = lines[index] ?? null;
@@ -98,7 +101,7 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
       amount === null ? null : formula(estimateAmountFormula(row), amount, lookOf(item, 'a')),
     ];
   });
-  const last = first + data.items.length - 1;
+  const last = first + shown.length - 1;
   const sum = `=SUM(E${first}:E${last})`;
   const sums: [TextKey, string, number | null][] = data.vat
     ? [

@@ -73,7 +73,9 @@ export function useEstimateFocus(history: History) {
       const fields = fieldsIn(frame);
       const next = fields[fields.findIndex(({ dataset }) => dataset.field === key) + 1];
       next?.focus();
-      next?.select();
+      // The next letter would replace all notes.
+      if (next?.matches('input, [data-wraps]')) next.select();
+      else next?.setSelectionRange(next.value.length, next.value.length);
     },
   };
 }
