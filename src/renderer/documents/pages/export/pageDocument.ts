@@ -87,6 +87,8 @@ function repeatHeader(table: HTMLTableElement): void {
   const head = table.ownerDocument.createElement('thead');
   head.append(...header);
   body.before(head);
+  // The styles of the rows name them by their number.
+  for (const row of header) body.prepend(Object.assign(row.cloneNode() as HTMLTableRowElement, { hidden: true }));
 }
 
 /** Tall photos would be cut in two, with an empty sheet before them. */
