@@ -13,6 +13,7 @@ import {
   useCreateBlockNote,
   useEditorState,
 } from '@blocknote/react';
+import type { Node } from 'prosemirror-model';
 import { Selection } from 'prosemirror-state';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -153,7 +154,9 @@ export default function PageEditor(props: PageEditorProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each editor
   useEffect(() => {
     onReady(() => {
-      editor.transact((change) => change.setSelection(Selection.atStart(change.doc)));
+      // A photo or an estimate at the start would be selected as a whole, and the next paste would replace it.
+      const startOf = (doc: Node) => Selection.findFrom(doc.resolve(0), 1, true) ?? Selection.atStart(doc);
+      editor.transact((change) => change.setSelection(startOf(change.doc)));
       editor.focus();
     });
   }, [editor]);
