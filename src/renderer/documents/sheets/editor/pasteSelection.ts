@@ -12,6 +12,9 @@ import {
 } from '@univerjs/preset-sheets-core';
 import { ICommandService, type Injector, Rectangle } from '@univerjs/presets';
 
+/** A paste that is refused, for example while a colleague edits the sheet, sends no event at its end. */
+const LONGEST_PASTE_MS = 200;
+
 export function keepSelectionAfterPaste(injector: Injector): void {
   const selections = injector.get(SheetsSelectionsService);
   const commands = injector.get(ICommandService);
@@ -22,6 +25,9 @@ export function keepSelectionAfterPaste(injector: Injector): void {
       const { target } = params as { target?: ISheetRangeLocation };
       const selected = selections.getCurrentLastSelection()?.range;
       left = target && selected && !Rectangle.equals(selected, target.range) ? target : null;
+      setTimeout(() => {
+        left = null;
+      }, LONGEST_PASTE_MS);
     }
     const change = params as ISetSelectionsOperationParams;
     if (id === SetSelectionsOperation.id && left)
