@@ -2,7 +2,13 @@
  * Reads the formulas of a sheet. If a formula was filled into several cells, the editor stores it only once. The other
  * cells refer to it by its `si`, and its references are adjusted to their position.
  */
-import { type CellSnapshot, SHEET_MAX_COLUMNS, SHEET_MAX_ROWS, type SheetSnapshot } from './workbookSnapshot.ts';
+import {
+  type CellSnapshot,
+  SHEET_MAX_COLUMNS,
+  SHEET_MAX_ROWS,
+  type SheetSnapshot,
+  type WorkbookSnapshot,
+} from './workbookSnapshot.ts';
 
 export type FormulaOf = (cell: CellSnapshot, row: number, column: number) => string | null;
 
@@ -20,6 +26,12 @@ export function formulasOf({ cellData = {} }: SheetSnapshot): FormulaOf {
     const first = typeof si === 'string' ? shared.get(si) : undefined;
     return first ? movedFormula(first.formula, row - first.row, column - first.column) : null;
   };
+}
+
+export function hasFormulas({ sheets }: WorkbookSnapshot): boolean {
+  return Object.values(sheets).some(({ cellData = {} }) =>
+    Object.values(cellData).some((cells) => Object.values(cells ?? {}).some((cell) => isFormula(cell?.f))),
+  );
 }
 
 function isFormula(value: unknown): value is string {

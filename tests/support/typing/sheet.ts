@@ -128,8 +128,6 @@ function resultOf(state: State, action: Action): State | null {
       return sheet && select({ ...state, sheets: sheets.with(open, sheet) }, action.at);
     }
     case 'switch': {
-      // Known fault: sums that are still being calculated are not saved if the sheet is left at once.
-      if (Object.values(sheets[open]?.now ?? {}).some((cell) => typeof cell === 'object')) return null;
       const left = closeCell(state);
       const next = 1 - open;
       const shown = { ...left, open: next, sheets: left.sheets.with(next, startHistory(left.sheets[next]?.now ?? {})) };

@@ -34,6 +34,8 @@ export interface DocumentKind<Content> {
   readLease(id: string): Promise<({ success: true } & LeaseStatus) | Refusal>;
   /** A cheap request, sent every few seconds while the user only reads the document. */
   hasNewerRevision(id: string, revision: number): Promise<boolean>;
+  /** Completes the content of a closed document, for example with results that its editor had not calculated yet. */
+  completeContent?(content: Content): Promise<Content>;
   fingerprint(content: Content): string;
   /** Returns null if a draft of this computer cannot be used. */
   parseContent(value: unknown): Content | null;

@@ -77,6 +77,11 @@ export function createDocumentSaving<Content>({
   }
 
   async function sendContent(doc: OpenDocument<Content>): Promise<string | null> {
+    // The editor of an open document reports later changes itself.
+    if (kind.completeContent && !isOpen(doc) && doc.isDirty && doc.content !== null) {
+      doc.content = await kind.completeContent(doc.content);
+      if (!isAccountScopeCurrent(doc.account)) return 'account_changed';
+    }
     const { content, version, revision } = doc;
     if (!doc.isDirty || content === null) return null;
     doc.unanswered.add(kind.fingerprint(content));

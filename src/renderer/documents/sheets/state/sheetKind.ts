@@ -2,6 +2,7 @@
 import { textFingerprint } from '../../../../shared/board/content/fingerprint.ts';
 import type { SheetFailure, SheetRecord } from '../../../../shared/channels/sheets.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { hasFormulas } from '../../../../shared/office/sheetFormulas.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { isRecord } from '../../../../shared/records/looseValues.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
@@ -73,6 +74,16 @@ export function createSheetKind({
       if (sheet && sheet.revision > revision) return true;
       const row = sheet && (await lists.refreshRow(sheetId, sheet.boardId));
       return Boolean(row) && row?.updatedAt !== known.get(sheetId)?.updatedAt;
+    },
+    async completeContent(snapshot) {
+      if (!hasFormulas(snapshot)) return snapshot;
+      try {
+        const { calculateFormulas } = await import('../editor/calculateFormulas.ts');
+        return await calculateFormulas(snapshot);
+      } catch {
+        // The text of the user must be saved even if its formulas can't be calculated.
+        return snapshot;
+      }
     },
     fingerprint: (snapshot) => textFingerprint(JSON.stringify(snapshot)),
     parseContent: (value) => (isRecord(value) && isRecord(value.sheets) ? (value as WorkbookSnapshot) : null),
