@@ -2,20 +2,32 @@
  * Exported pages use the light theme, in which texts without a color of their own are dark. On a photo or a colored shape,
  * they keep the color that the user sees. Otherwise, captions written in the dark theme would be dark on dark photos.
  */
-import { containsPoint } from '../../../shared/board/geometry/rects.ts';
+import { containsPoint, type Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Point } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { middleOf } from '../edges/boardEdges.ts';
 import { defaultTextColorOf } from '../nodes/nodeTraits.ts';
+import { textStyleOf } from '../text/textStyle.ts';
+
+/** The distance between the border of a text and the point that decides what is under its words. */
+const WORDS_INSET = 4;
 
 /** Returns the id of the image or colored node under a text without a fill. `items` are sorted from bottom to top. */
 export function backgroundIdOf(item: SceneItem, items: readonly SceneItem[]): string | undefined {
-  const { node, x, y, width, height } = item;
+  const { node } = item;
   if (node.type !== 'textNode' || defaultTextColorOf(node)) return undefined;
-  const center = { x: x + width / 2, y: y + height / 2 };
-  const under = items.slice(0, items.indexOf(item)).findLast((other) => containsPoint(other, center));
+  const place = placeOfWords(item, textStyleOf(node).textAlign);
+  const under = items.slice(0, items.indexOf(item)).findLast((other) => containsPoint(other, place));
   const hasColor = under && (nodeKindOf(under.node.type)?.media || defaultTextColorOf(under.node));
   return hasColor ? under.id : undefined;
+}
+
+/** Returns a point under the words. A text is often much wider than its words, so its middle can be beside them. */
+function placeOfWords(area: Rect, textAlign: string): Point {
+  const { x, y } = middleOf(area);
+  if (textAlign === 'center') return { x, y };
+  return { x: textAlign === 'right' ? area.x + area.width - WORDS_INSET : area.x + WORDS_INSET, y };
 }
 
 /** `copy` already contains the printed images, which are PNG files only if they are transparent. */
@@ -55,9 +67,11 @@ export function darkenOnPaper(shown: HTMLElement, copy: HTMLElement): void {
     const source = sources[index];
     if (!source) continue;
     const property = source instanceof SVGElement ? 'stroke' : 'color';
-    const channels = getComputedStyle(source)[property].match(/\d+/g)?.slice(0, 3).map(Number) ?? [];
+    const style = getComputedStyle(source);
+    const channels = style[property].match(/\d+/g)?.slice(0, 3).map(Number) ?? [];
     if (channels.length < 3 || Math.min(...channels) < PALE) continue;
-    const middle = middleOf(source.getBoundingClientRect());
-    if (!covers.some((cover) => containsPoint(cover, middle))) mark.style[property] = 'var(--sorn-ink)';
+    const area = source.getBoundingClientRect();
+    const place = source instanceof SVGElement ? middleOf(area) : placeOfWords(area, style.textAlign);
+    if (!covers.some((cover) => containsPoint(cover, place))) mark.style[property] = 'var(--sorn-ink)';
   }
 }

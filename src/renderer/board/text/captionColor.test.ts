@@ -26,3 +26,15 @@ test('keeps the color in which a caption was written for users of the other them
   expect(colorOf({ ...caption, position: { x: 500, y: 0 } })).toBe('');
   expect(colorOf(write(500))).toBe('');
 });
+
+test.each([
+  ['left', 150, -60],
+  ['center', 50, 150],
+  ['right', -150, 50],
+])('looks for the photo under the words of a text aligned to the %s', (textAlign, on, beside) => {
+  const isOnPhoto = (x: number) => {
+    const text = nodeAt('text', 'textNode', x, { textStyle: { textAlign }, colorOnBackground: WHITE });
+    return captionColorOf(createScene([photo, text]), text) === WHITE;
+  };
+  expect([on, beside].map(isOnPhoto)).toEqual([true, false]);
+});
