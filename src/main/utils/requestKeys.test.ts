@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createRequestKeys } from './requestKeys.ts';
+import { callWithKey, createRequestKeys } from './requestKeys.ts';
 
 test('sends a request with the same key again only if its answer was lost', async () => {
   const withRequestKey = createRequestKeys();
@@ -16,4 +16,19 @@ test('sends a request with the same key again only if its answer was lost', asyn
   await Promise.all([withRequestKey(request, send), withRequestKey(request, send)]);
   expect(keys[2]).toBe(keys[0]);
   expect(new Set(keys).size).toBe(4);
+});
+
+test('repeats a call without the key only if the back end does not know it', async () => {
+  const sent: object[] = [];
+  const clientRefusing = (code: string) => {
+    const rpc = async (_: string, parameters: object) => {
+      sent.push(parameters);
+      return 'p_key' in parameters ? { data: null, error: { code } } : { data: 'copied', error: null };
+    };
+    return { rpc } as unknown as Parameters<typeof callWithKey>[0];
+  };
+  const copy = { p_item_id: 'page', p_key: 'k' };
+  expect(await callWithKey(clientRefusing('PGRST202'), 'copy', copy)).toMatchObject({ data: 'copied' });
+  expect(await callWithKey(clientRefusing('42501'), 'copy', copy)).toMatchObject({ error: { code: '42501' } });
+  expect(sent).toEqual([copy, { p_item_id: 'page' }, copy]);
 });

@@ -3,6 +3,8 @@
  * recognizes its key and does not create a second item.
  */
 import { createHash, randomUUID } from 'node:crypto';
+import type { SupabaseClient } from '@supabase/supabase-js';
+import type { LooseRecord } from '../../shared/records/looseValues.ts';
 
 /** Later, the user has probably seen the first item and wants another one. */
 const REPEAT_MS = 10 * 60_000;
@@ -30,4 +32,11 @@ export function createRequestKeys() {
       throw error;
     }
   };
+}
+
+/** Calls a procedure of the back end. Older back ends don't know the parameter `p_key`, so they get the call without it. */
+export async function callWithKey(client: Pick<SupabaseClient, 'rpc'>, procedure: string, parameters: LooseRecord) {
+  const answer = await client.rpc(procedure, parameters);
+  const { p_key, ...others } = parameters;
+  return p_key !== undefined && answer.error?.code === 'PGRST202' ? client.rpc(procedure, others) : answer;
 }

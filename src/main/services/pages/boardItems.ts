@@ -5,7 +5,7 @@ import type { BoardItemKind, TrashedItem } from '../../../shared/channels/itemTr
 import { type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
-import { createRequestKeys } from '../../utils/requestKeys.ts';
+import { callWithKey, createRequestKeys } from '../../utils/requestKeys.ts';
 import { drawingDocuments } from '../drawing/drawingDocuments.ts';
 
 const MAX_BOARD_IDS = 200;
@@ -88,7 +88,7 @@ export async function callItemProcedure(
   if (account.error !== undefined) return refusal(account.error);
   if (!authSessionProvider.isAccountScopeCurrent(account.expectedAccountScope))
     return refusal('project_write_account_changed');
-  const { data, error } = await account.client.rpc(procedure, parameters);
+  const { data, error } = await callWithKey(account.client, procedure, parameters);
   if (error) throw error;
   const answer = recordOf(data);
   if (answer.success === true) return { ...answer, success: true };

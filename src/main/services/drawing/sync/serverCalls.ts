@@ -10,6 +10,7 @@ import { errorTextForPage } from '../../../bridge/channelFailures.ts';
 import { type AccountSessions, isSameAccount } from '../../../supabase/auth/accountGuard.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext, type UserScopedDataContext } from '../../../supabase/userDataClient.ts';
+import { callWithKey } from '../../../utils/requestKeys.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 import { ACCOUNT_CHANGED, SERVER_TIMEOUT, SERVER_UNAVAILABLE } from './syncCodes.ts';
 
@@ -68,7 +69,7 @@ export async function callProcedure(
   parameters: LooseRecord,
   assertAccountCurrent: () => void,
 ): Promise<LooseRecord> {
-  const { data, error } = await withDeadline(async () => client.rpc(procedure, parameters), CALL_DEADLINE);
+  const { data, error } = await withDeadline(() => callWithKey(client, procedure, parameters), CALL_DEADLINE);
   assertAccountCurrent();
   if (error) throw codedError(errorTextForPage(error, SERVER_UNAVAILABLE));
   return recordOf(data);
