@@ -191,7 +191,8 @@ test('copies a page with its pictures, but only for editors of both projects', a
   const place = 'user_id, project_id, board_folder_id, real_project_id, name';
   await sql(`insert into boards (id, ${place}) select 'board_other', ${place} from boards where id = $1`, [BOARD]);
   const [plain, pictured] = [newPageId(), newPageId()];
-  await windowOf(owner, plain).create([{ type: 'paragraph' }]);
+  const plainWindow = windowOf(owner, plain);
+  await plainWindow.create([{ type: 'paragraph' }]);
   await windowOf(guest, pictured).create([{ type: 'image', props: { url: `tarvexbrd-asset:${GUESTS_PICTURE}` } }]);
   await sql(
     `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
@@ -207,6 +208,8 @@ test('copies a page with its pictures, but only for editors of both projects', a
   expect(await copy(owner, plain, 'board_other')).not.toMatchObject({ id });
   const { data } = await owner.client.from('pages').select('board_id, title, content').eq('id', id);
   expect(data).toEqual([{ board_id: 'board_other', title: 'Notes', content: [{ type: 'paragraph' }] }]);
+  await plainWindow.change('title', 'Edited');
+  expect(await ask(owner, 'rpc_board_item_copy', repeated)).toMatchObject({ success: true, title: 'Edited' });
   expect(await copy(guest, pictured, BOARD, 'Again')).toMatchObject({ success: true, boardId: BOARD, title: 'Again' });
   expect(await copy(guest, plain, 'board_other')).toMatchObject({ error: 'page_edit_forbidden' });
   expect(await copy(stranger, plain, BOARD)).toMatchObject({ error: 'page_not_found' });

@@ -26,13 +26,14 @@ create function internal.with_new_documents(p_content json, p_new_ids jsonb) ret
 $$;
 
 -- The documents of all projects, including deleted ones.
-create function internal.documents() returns table (id text, kind text, board_id text, place integer, deleted_at timestamptz)
+create function internal.documents() returns table (id text, kind text, board_id text, place integer, deleted_at timestamptz,
+  updated_at timestamptz)
 language sql stable as $$
-  select id, 'page', board_id, sort_order, deleted_at from public.pages
-  union all select id, 'sheet', board_id, 0, deleted_at from api.sheets
-  union all select id, 'slides', board_id, 0, deleted_at from api.drawing_documents
-  union all select id, 'office', board_id, 0, deleted_at from api.office_files
-  union all select id::text, 'file', board_id, 0, removed_at from api.file_library_files
+  select id, 'page', board_id, sort_order, deleted_at, updated_at from public.pages
+  union all select id, 'sheet', board_id, 0, deleted_at, updated_at from api.sheets
+  union all select id, 'slides', board_id, 0, deleted_at, updated_at from api.drawing_documents
+  union all select id, 'office', board_id, 0, deleted_at, updated_at from api.office_files
+  union all select id::text, 'file', board_id, 0, removed_at, updated_at from api.file_library_files
 $$;
 
 -- Returns the ids of the documents that have a card on a board (canvas).

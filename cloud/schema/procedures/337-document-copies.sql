@@ -97,12 +97,13 @@ create function internal.id_of_copy(p_kind text, p_key text) returns text langua
 $$;
 
 -- Returns the id for a single copy that a user makes. If the answer to a request was lost, the program repeats it with the
--- same key. The repeated request waits for the first one and gets its id, unless the first copy was deleted since. The key is
--- null for programs that don't send one.
+-- same key. The repeated request waits for the first one and gets its id, unless the original was edited or the first copy
+-- was deleted since. The key is null for programs that don't send one.
 create function internal.new_id_of_copy(p_kind text, p_source_id text, p_key text) returns text
 language plpgsql set search_path = public as $$
 declare
-  v_id text := internal.id_of_copy(p_kind, internal.signed_in_account() || p_key || p_source_id);
+  v_id text := internal.id_of_copy(p_kind, internal.signed_in_account() || p_key || p_source_id
+    || (select updated_at from internal.documents() where id = p_source_id));
 begin
   perform pg_advisory_xact_lock(hashtextextended(v_id, 0));
   if v_id is null or exists (select from internal.documents() where id = v_id and deleted_at is not null) then
