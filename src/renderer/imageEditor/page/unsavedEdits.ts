@@ -8,11 +8,11 @@ type Copy = Pick<ImageEditorDraftSummary, 'docId' | 'nodeId' | 'savedAt' | 'file
  * Returns the latest working copy that was made from this node. Once a document was saved, it has its own node on the
  * board. Its later changes are opened there, and the photo opens as it is.
  */
-export function findUnsavedEdits(
-  copies: readonly Copy[],
+export function findUnsavedEdits<Found extends Copy>(
+  copies: readonly Found[],
   nodeId: string,
   nodes: readonly Pick<BoardNode, 'id' | 'data'>[],
-): Copy | null {
+): Found | null {
   const hasOwnNode = (docId: string) =>
     nodes.some((node) => node.id !== nodeId && imageDocRefOf(node)?.docId === docId);
   const own = copies.filter((copy) => copy.nodeId === nodeId && !hasOwnNode(copy.docId));

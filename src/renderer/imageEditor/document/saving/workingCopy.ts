@@ -135,22 +135,23 @@ async function send(
   await unwrap(writeCopy({ ...copy, files: part }));
 }
 
-/** Makes the unsaved changes of a document those of another one. `saveId` is the saved version of that document. */
+/**
+ * Copies the unsaved changes of a document to another one. `saveId` is the saved version of that document on which they are
+ * based. Without it, they keep their base.
+ */
 export async function copyWorkingCopy(
-  sourceDocId: string,
-  { docId, saveId, ...place }: WorkingCopyPlace & { docId: string; saveId: string | null },
+  draft: ImageEditorDraft,
+  { docId, saveId, ...place }: WorkingCopyPlace & { docId: string; saveId?: string },
 ): Promise<void> {
-  const draft = await readWorkingCopy(sourceDocId);
-  if (!draft) return;
   const { draftSeq, surfaces, originals, preview } = draft;
   const copy = {
     ...{ ...account(), docId, draftSeq, ...place, surfaces, originals, ...(preview && { preview }) },
-    base: { ...draft.base, saveId, attempts: [] },
+    base: { ...draft.base, ...(saveId && { saveId }), attempts: [] },
     doc: { ...draft.doc, docId },
   };
   await send(
     copy,
-    new Map([...referencedFiles(draft)].map((name) => [name, () => readWorkingFile(sourceDocId, name)])),
+    new Map([...referencedFiles(draft)].map((name) => [name, () => readWorkingFile(draft.docId, name)])),
   );
 }
 
