@@ -194,3 +194,19 @@ it.each(['detailEdit', 'erase'])('reads the selection of a result again after a 
   expect(page.shown()).toBe('3');
   await page.close();
 });
+
+it.each(['detailEdit', 'erase'])('keeps what was drawn with %s when a result could not be read', async (toolId) => {
+  const page = await openWindow(toolId);
+  server.isOnline = false;
+  await page.reopen('b', 3);
+  await page.draw(4);
+  server.isOnline = true;
+  // So many selections that the first one only remains in its draft.
+  for (const other of 'acdefghij') {
+    await page.open(other);
+    await page.draw(5);
+  }
+  await page.open('b');
+  expect(page.shown()).toBe('4');
+  await page.close();
+});

@@ -71,7 +71,9 @@ export function usePictureDraft<Marks>(options: PictureDraft<Marks>): () => void
       store.add(into, marks);
     };
     const load = async () => {
-      if (version && !openedResults.has(version)) {
+      // After a failure, the user may have drawn a selection instead.
+      const isChanged = store.has(id) || savedIds.get(key) === id;
+      if (version && !openedResults.has(version) && !isChanged) {
         openedResults.add(version);
         // The marks of the result will replace the draft.
         await loadDraft(key);
