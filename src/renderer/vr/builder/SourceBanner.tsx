@@ -7,7 +7,7 @@ import { useSession } from '../../platform/session/session.ts';
 import { addToast, Button, confirm } from '../../ui/index.ts';
 import { type SourceProblem, sourceProblemOf } from './sourceState.ts';
 import { failureText } from './tour/failureText.ts';
-import { type OpenTarget, releaseTour } from './tour/openTour.ts';
+import { type OpenTarget, OTHER_TOUR_OPENED, releaseTour } from './tour/openTour.ts';
 import { answerOf, hasCloudCopy, targetOf, tourSession, useTour } from './tour/tourSession.ts';
 import styles from './Workspace.module.css';
 
@@ -52,7 +52,9 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
       return onOpen({ projectId: id });
     }
     const duplicate = { projectId: project.id, title };
-    const { project: copied } = answerOf(await invokeMain('vr-builder:duplicate-project', duplicate));
+    const answer = await invokeMain('vr-builder:duplicate-project', duplicate);
+    if (!answer.success && answer.error === OTHER_TOUR_OPENED) return;
+    const { project: copied } = answerOf(answer);
     if (!hasLeft()) await onOpen({ projectId: copied.id });
     else if (hasCloudCopy(copied)) await releaseTour(copied.id);
   };

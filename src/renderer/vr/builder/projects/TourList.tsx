@@ -30,7 +30,7 @@ import { useTeams } from '../teams.ts';
 import { builderAssets } from '../tour/builderAssets.ts';
 import { keepPhotosWhile } from '../tour/earlyPhotos.ts';
 import { failureText } from '../tour/failureText.ts';
-import { createTour, type OpenTarget, releaseTour, runningRelease } from '../tour/openTour.ts';
+import { createTour, type OpenTarget, OTHER_TOUR_OPENED, releaseTour, runningRelease } from '../tour/openTour.ts';
 import { answerOf, hasCloudCopy } from '../tour/tourSession.ts';
 import { useViewerLanguage } from '../useVrTexts.ts';
 import { VrTopBar } from '../VrTopBar.tsx';
@@ -90,7 +90,8 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
     try {
       await work();
     } catch (error) {
-      addToast({ type: 'error', title: failed, message: failureText(messageOf(error)) });
+      const code = messageOf(error);
+      if (code !== OTHER_TOUR_OPENED) addToast({ type: 'error', title: failed, message: failureText(code) });
       // A tour that could not be sent completely is in the list, too. Without it, the user would create another one.
       void reload();
     } finally {

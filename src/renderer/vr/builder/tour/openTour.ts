@@ -17,6 +17,12 @@ export interface OpenTarget {
   discardLocalChanges?: boolean;
 }
 
+/**
+ * The error if the user opens another tour while one is being created or copied. The new tour exists, and the main
+ * process closes it.
+ */
+export const OTHER_TOUR_OPENED = 'vr_team_source_session_changed';
+
 let releasing: Promise<void> | null = null;
 
 /** Saves the open tour first, and throws if that fails, so that no edits are lost. */
