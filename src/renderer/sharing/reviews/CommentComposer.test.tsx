@@ -9,12 +9,9 @@ import { CommentComposer } from './CommentComposer.tsx';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 
-test.each([
-  ['first', [0, 1]],
-  ['last', [1, 0]],
-])('keeps the order of two unsent replies if the earlier one fails %s', async (name, failures) => {
-  const answers: ((isSent: boolean) => void)[] = [];
-  const onSend = () => new Promise<boolean>((resolve) => answers.push(resolve));
+async function openComposer(name: string) {
+  const answers: ((outcome: boolean | string) => void)[] = [];
+  const onSend = () => new Promise<boolean | string>((resolve) => answers.push(resolve));
   const screen = document.createElement('div');
   const composer = <CommentComposer userId="u" assets={{} as BoardAssets} name={name} label="Reply" onSend={onSend} />;
   await act(async () => createRoot(screen).render(<MantineProvider>{composer}</MantineProvider>));
@@ -24,11 +21,30 @@ test.each([
       Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set?.call(field, text);
       field.dispatchEvent(new Event('input', { bubbles: true }));
     });
-  for (const text of ['Oak floor.', 'And white walls.']) {
+  async function send(text: string): Promise<void> {
     await write(text);
     await act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
   }
+  return { answers, field, write, send };
+}
+
+test.each([
+  ['first', [0, 1]],
+  ['last', [1, 0]],
+])('keeps the order of two unsent replies if the earlier one fails %s', async (name, failures) => {
+  const { answers, field, write, send } = await openComposer(name);
+  await send('Oak floor.');
+  await send('And white walls.');
   await write('Thanks!');
   for (const index of failures) await act(async () => answers[index]?.(false));
   expect(field.value).toBe('Oak floor.\n\nAnd white walls.\n\nThanks!');
+});
+
+test('returns the text of a new comment that failed while the next one is still being sent', async () => {
+  const { answers, send } = await openComposer('board');
+  await send('Oak floor.');
+  await send('And white walls.');
+  await act(async () => answers[0]?.('unsent'));
+  const { field } = await openComposer('unsent');
+  expect(field.value).toBe('Oak floor.');
 });

@@ -172,7 +172,7 @@ export function CommentComposer({
     const mediaAssetIds = photos.flatMap(({ assetId }) => assetId ?? []);
     const outcome = await onSend({ ids, body, mediaAssetIds });
     if (outcome === true) for (const { address } of photos) URL.revokeObjectURL(address);
-    else await untilLaterSettled(key, sent);
+    else if (outcome === false) await untilLaterSettled(key, sent);
     // If the thread was deleted, `moveDraft` has already put the text elsewhere.
     if (!drafts.getState()[key]?.sending.includes(sent)) return;
     change((draft) => ({ sending: draft.sending.filter((other) => other !== sent) }));

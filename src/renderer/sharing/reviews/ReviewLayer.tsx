@@ -26,14 +26,15 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
   const scene = useCanvasState((state) => state.scene);
   const { x, y, zoom } = useViewport();
   const isReadOnly = status === 'ready' && !canWrite;
-  useEffect(() => {
-    reviewUi.setState({ isReadOnly });
-    return () => {
+  useEffect(() => reviewUi.setState({ isReadOnly }), [isReadOnly]);
+  useEffect(
+    () => () => {
       const { unsent } = reviewUi.getState();
       resetReviewUi();
       for (const { draftName } of unsent) moveDraft(userId, draftName, boardId);
-    };
-  }, [isReadOnly, userId, boardId]);
+    },
+    [userId, boardId],
+  );
   useEffect(() => {
     if (!draftName) return;
     return () => {
