@@ -10,6 +10,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { FolderId, ProjectId, WorkspaceId } from '../../../shared/ids.ts';
 import { isOrganizationId, teamProjectId } from '../../../shared/teams/teamValues.ts';
 import { type ActionParts, confirmed } from '../actions/actionParts.ts';
+import { copyQueue } from '../actions/copyQueue.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { planBoardMoveTabs } from '../state/tabPlans.ts';
 import { accountOfCommand, createRequestIds } from './teamCommands.ts';
@@ -21,6 +22,8 @@ export type TeamProjectActions = ReturnType<typeof createTeamProjects>;
 export function createTeamProjects({ projects, openBoards, invoke, sync, changing }: ActionParts) {
   const { store } = projects;
   const send = createRequestIds();
+  /** Replaced when a folder is renamed or deleted. Otherwise, creating one with its old name could return that folder. */
+  let sendNewFolder = createRequestIds();
 
   function placeOf(boardId: ProjectId) {
     const place = findBoard(store.getState().projects, boardId);
@@ -33,7 +36,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
     /** Creates the folder in the same team as the given one. */
     async createFolder(beside: TeamFolder, name: string): Promise<string> {
       const space = spaceOf(beside);
-      const answer = await send(['folder', space, name], async (requestId) => {
+      const answer = await sendNewFolder([space, name], async (requestId) => {
         const wish = { ...accountOfCommand(), ...space, requestId, name };
         const created = await changing(() => invoke('team-organization:create-folder', wish));
         if (!created.success) return created;
@@ -55,6 +58,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
         ),
       );
       confirmed(answer);
+      sendNewFolder = createRequestIds();
       await sync();
     },
 
@@ -67,6 +71,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
         ),
       );
       confirmed(answer);
+      sendNewFolder = createRequestIds();
       await sync();
     },
 
@@ -126,6 +131,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
     },
 
     async trashProject(boardId: ProjectId): Promise<void> {
+      await copyQueue.run(boardId, () => {});
       await openBoards.close(boardId);
       await changing(async () => {
         const account = accountOfCommand();

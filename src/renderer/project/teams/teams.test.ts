@@ -3,6 +3,7 @@ import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { projectRightsOf } from '../access/editRights.ts';
 import { createInvitations } from '../access/invitations.ts';
+import { copyQueue } from '../actions/copyQueue.ts';
 import { createTestWindow } from '../testWindow.ts';
 import { createTeamMembership } from './teamMembership.ts';
 import { createTeamProjects } from './teamProjects.ts';
@@ -110,6 +111,21 @@ it.each([
   expect(invoke).toHaveBeenCalledWith('team-board-trash:trash', step);
 });
 
+it('deletes a project only after it was copied', async () => {
+  const { projects, invoke } = createTestWindow();
+  const copy = Promise.withResolvers<void>();
+  void copyQueue.run('b', () => copy.promise);
+  const steps: string[] = [];
+  const openBoards = { close: async () => steps.push('close') };
+  const parts = { projects, invoke, openBoards, changing: async () => steps.push('delete') };
+  const deleted = createTeamProjects(parts as never).trashProject('b');
+  await new Promise((resolve) => setTimeout(resolve));
+  steps.push('copied');
+  copy.resolve();
+  await deleted;
+  expect(steps).toEqual(['copied', 'close', 'delete']);
+});
+
 it('creates only one folder if the list could not be read after the first attempt', async () => {
   const { projects, answers, invoke } = createTestWindow();
   answers['team-organization:create-folder'] = () => ({ success: true, receipt: { folderId: 'teamfolder_1' } });
@@ -122,4 +138,18 @@ it('creates only one folder if the list could not be read after the first attemp
   expect(await createFolder(beside, 'Plans')).toBe('teamfolder_1');
   const [first, second] = invoke.mock.calls.map(([, wish]) => (wish as { requestId: string }).requestId);
   expect(second).toBe(first);
+});
+
+it.each(['renameFolder', 'deleteFolder'] as const)('creates a new folder after %s', async (change) => {
+  const { projects, invoke } = createTestWindow();
+  invoke.mockResolvedValue({ success: true, receipt: { folderId: 'teamfolder_1' } });
+  const parts = { projects, invoke, sync: async () => {}, changing: (task: () => unknown) => task() };
+  const teams = createTeamProjects(parts as never);
+  const team = { organizationId: 'org_1', realProjectId: 'teamproj_1' };
+  const folder = { id: 'teamfolder_1', name: 'Plans', boards: [], ...team };
+  await expect(teams.createFolder(folder, 'Plans')).rejects.toThrow('team_organization_folder_refresh_failed');
+  await teams[change](folder, 'Drawings');
+  await expect(teams.createFolder(folder, 'Plans')).rejects.toThrow('team_organization_folder_refresh_failed');
+  const [first, , second] = invoke.mock.calls.map(([, wish]) => (wish as { requestId: string }).requestId);
+  expect(second).not.toBe(first);
 });
