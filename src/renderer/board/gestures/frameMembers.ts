@@ -11,6 +11,7 @@ import { createScene, layerOf, type Scene, type SceneItem, sizeOf } from '../can
 import { isInsideAny, isLocked, movableItems, withContent } from '../canvas/selection.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { movedStroke, strokeBounds } from '../strokes/flowStrokes.ts';
+import { captionPatches } from '../text/captionColor.ts';
 
 /** Returns the innermost frame for a node at this place, or null. */
 export function frameFor(scene: Scene, node: BoardNode, place: Rect): SceneItem | null {
@@ -52,7 +53,8 @@ export function assignToFrames(canvas: BoardCanvasCore, nodes: readonly BoardNod
 
 /**
  * Returns the edits for new positions and sizes, including their consequences: moved nodes join the frame under them,
- * resized frames take in the nodes that they now cover, and moved frames take their strokes along.
+ * resized frames take in the nodes that they now cover, moved frames take their strokes along, and texts that are now on
+ * a photo keep their color.
  */
 export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPatch[]): BoardEdit[] {
   if (!patches.length) return [];
@@ -82,7 +84,7 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
     return movedStroke(stroke, { x: x - frame.x, y: y - frame.y });
   });
   return [
-    { type: 'nodes.patch', patches: [...patches, ...members] },
+    { type: 'nodes.patch', patches: [...patches, ...members, ...captionPatches(canvas, moved, before, after)] },
     { type: 'strokes.patch', patches: strokes },
   ];
 }

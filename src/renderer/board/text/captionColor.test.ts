@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { createScene } from '../canvas/scene.ts';
+import { arrangeEdits } from '../gestures/frameMembers.ts';
 import { captionColorOf, withCaptionColor } from './captionColor.ts';
 
 const WHITE = '#eeeae2';
@@ -25,6 +26,17 @@ test('keeps the color in which a caption was written for users of the other them
   expect(colorOf(caption)).toBe(WHITE);
   expect(colorOf({ ...caption, position: { x: 500, y: 0 } })).toBe('');
   expect(colorOf(write(500))).toBe('');
+});
+
+test('keeps the color of a text that is moved to a photo, but not of one that was already there', () => {
+  const move = (from: number, to: number) => {
+    const nodes = [photo, nodeAt('text', 'textNode', from)];
+    const state = { getState: () => ({ scene: createScene(nodes) }) };
+    const canvas = { state, content: () => ({ nodes, flowStrokes: [] }), pictures: { get: () => null } };
+    const patch = { id: 'text', set: { position: { x: to, y: 0 } } };
+    return JSON.stringify(arrangeEdits(canvas as unknown as BoardCanvasCore, [patch])).includes(WHITE);
+  };
+  expect([move(500, 0), move(0, 10), move(0, 500)]).toEqual([true, false, false]);
 });
 
 test.each([

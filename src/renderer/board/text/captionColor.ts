@@ -1,9 +1,9 @@
 /**
  * Texts without a color of their own use the theme's color, so that everybody can read them on the board itself. On a
- * photo, a colleague with the other theme would see dark letters on a dark photo. So a text that is written on a photo or
- * a colored shape keeps the color that its author sees, as long as it is there.
+ * photo, a colleague with the other theme would see dark letters on a dark photo. So a text that is written on or
+ * moved to a photo or a colored shape keeps the color that this user sees, as long as it is there.
  */
-import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardNode, RecordPatch } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { type Scene, type SceneItem, sizeOf } from '../canvas/scene.ts';
 import { backgroundIdOf } from '../frames/captionColors.ts';
@@ -21,8 +21,27 @@ export function withCaptionColor({ state, pictures }: BoardCanvasCore, node: Boa
   const item: SceneItem = { id: node.id, node, ...node.position, ...sizeOf(node) };
   const background = scene.byId.get(backgroundIdOf(item, [...scene.items, item]) ?? '');
   if (!background || isTransparent(background.node, pictures)) return node;
-  const colorOnBackground = getComputedStyle(document.documentElement).getPropertyValue('--sorn-ink').trim();
-  return { ...node, data: { ...node.data, colorOnBackground } satisfies CaptionData };
+  return { ...node, data: { ...node.data, ...visibleColor() } };
+}
+
+/** Returns the patches for moved texts that now have another background and don't keep a color yet. */
+export function captionPatches(
+  { pictures }: BoardCanvasCore,
+  moved: readonly SceneItem[],
+  before: Scene,
+  after: Scene,
+): RecordPatch[] {
+  return moved.flatMap((item) => {
+    if (item.node.data.colorOnBackground) return [];
+    const background = after.byId.get(backgroundIdOf(item, after.items) ?? '');
+    const former = before.byId.get(item.id);
+    if (!background || (former && backgroundIdOf(former, before.items) === background.id)) return [];
+    return isTransparent(background.node, pictures) ? [] : [{ id: item.id, set: { data: visibleColor() } }];
+  });
+}
+
+function visibleColor(): CaptionData {
+  return { colorOnBackground: getComputedStyle(document.documentElement).getPropertyValue('--sorn-ink').trim() };
 }
 
 /** Returns an empty string if the text is on the board itself. */
