@@ -58,7 +58,9 @@ export async function switchSharing(page: Page): Promise<void> {
   await page.locator('label', { has: toggle }).click();
   // The links in the dialog have such a button, too.
   const retry = page.getByRole('alert').getByRole('button', { name: '다시 시도' }).first();
-  while ((await toggle.count()) === 0 || (await toggle.isChecked()) === isShared) {
+  // The switch is hidden while the program works, and after a failure.
+  const isSharedNow = () => toggle.isChecked({ timeout: POLL_MS }).catch(() => isShared);
+  while ((await isSharedNow()) === isShared) {
     // The program asks before it stops sharing, also after a failure.
     await clickIfShown(button(page, '공유 끄기'));
     await clickIfShown(retry);
