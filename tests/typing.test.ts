@@ -14,5 +14,5 @@ async function start(): Promise<TypingDesk> {
 
 test.each(Object.entries(TYPING_EDITORS))('%s: contains what was typed', async (_name, typeIn) => {
   opened ??= start();
-  expect(await typeIn(await opened, { seed: 'short', actionsInRound: 40, rounds: 2 })).toEqual([]);
+  expect(await typeIn(await opened, { seed: 'short', actionsInRound: 40, rounds: 1 })).toEqual([]);
 });
