@@ -45,10 +45,9 @@ it('keeps a project that was renamed, copied, deleted and restored', async () =>
   await kitchen.hover();
   await kitchen.getByRole('button', { name: 'Add to favorites' }).click();
   await kitchen.click({ button: 'right' });
-  // The server creates the copy, but its response is lost.
+  // The server creates the copy, but its response is lost. The program then repeats the request.
   await cloud.fault({ path: '/rest/v1/rpc/rpc_project_duplicate', effect: 'drop-answer', times: 1 });
   await page.getByRole('menuitem', { name: 'Duplicate' }).click();
-  await page.getByRole('button', { name: 'Try again' }).click();
   await page.getByText('Project duplicated.').waitFor();
   expect(await projectOf(page, 'Kitchen copy').count()).toBe(1);
 
