@@ -1,13 +1,7 @@
 /** Copy, cut and paste between the board and the system clipboard. */
 import type { Point } from '../../../shared/board/model.ts';
-import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
 import { fitsTable } from '../../../shared/board/table/tableCommands.ts';
-import {
-  MAX_TABLE_COLUMNS,
-  MAX_TABLE_ROWS,
-  naturalTableSize,
-  type TableModel,
-} from '../../../shared/board/table/tableModel.ts';
+import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, type TableModel } from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { currentAccount } from '../../bridge/index.ts';
@@ -16,6 +10,7 @@ import { SMALLEST_PICTURE } from '../assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { besideSameNode } from '../canvas/freePlaces.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
+import { sizeOf } from '../canvas/scene.ts';
 import { isLocked } from '../canvas/selection.ts';
 import type { MovedNode } from '../features.ts';
 import { addNode } from '../gestures/placeGesture.ts';
@@ -28,7 +23,7 @@ import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
 import { fitHeightsToText } from '../text/fitHeightToText.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
-import { newText } from '../tools/newNodes.ts';
+import { newText, readableTable } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
@@ -275,14 +270,12 @@ async function receive(
 }
 
 function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point): void {
-  const node = createTableNode({ table, selected: false });
-  const { width: usual, height } = naturalTableSize(table);
-  const share = table.columnWidths.reduce((sum, column) => sum + column, 0) / table.columns;
-  const width = Math.round(usual * share);
+  const node = readableTable(table, canvas.viewport.get().zoom);
+  const { width, height } = sizeOf(node);
   const centered = { x: Math.round(x - width / 2), y: Math.round(y - height / 2) };
   const position = besideSameNode(canvas.state.getState().scene, node.type, centered);
   const merge = `pasted:${node.id}`;
-  addNode(canvas, { ...node, position, style: { width, height } }, { merge });
+  addNode(canvas, { ...node, position }, { merge });
   // Clear the cell selection. Otherwise the next paste would overwrite the new table instead of being added to the
   // board.
   canvas.state.setState({ cells: null });

@@ -1,12 +1,20 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
+import type { Point } from '../../../shared/board/model.ts';
+import { createTable } from '../../../shared/board/table/tableModel.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
-import { newSticker, newTable, newText } from './newNodes.ts';
+import type { Placing } from '../gestures/placeGesture.ts';
+import { newShape, newSticker, newTable, newText, readableTable } from './newNodes.ts';
+
+const textStyleOf = ({ textStyle }: { textStyle?: unknown }) => textStyle;
+const firstCellOf = ({ table }: { table?: unknown }) => (recordOf(table).cells as unknown[])[0];
 
 test.each([
-  ['text', newText, ({ textStyle }: { textStyle?: unknown }) => textStyle],
-  ['note', newSticker, ({ textStyle }: { textStyle?: unknown }) => textStyle],
-  ['table', newTable, ({ table }: { table?: unknown }) => (recordOf(table).cells as unknown[])[0]],
+  ['text', newText, textStyleOf],
+  ['note', newSticker, textStyleOf],
+  ['shape', newShape, textStyleOf],
+  ['table', newTable, firstCellOf],
+  ['pasted table', (_: Point, { zoom }: Placing) => ({ node: readableTable(createTable(2, 2), zoom) }), firstCellOf],
 ])('enlarges a new %s on a board that is zoomed out, so that its text is readable', (_, create, lookOf) => {
   const at = (zoom: number) => create({ x: 0, y: 0 }, { zoom }).node;
   const [usual, far] = [at(1), at(0.35)];

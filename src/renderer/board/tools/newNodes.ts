@@ -10,7 +10,13 @@ import {
 } from '../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { STICKER_KINDS, stickerData } from '../../../shared/board/nodes/stickers.ts';
-import { createTable, EMPTY_CELL, naturalTableSize } from '../../../shared/board/table/tableModel.ts';
+import {
+  createTable,
+  EMPTY_CELL,
+  naturalTableSize,
+  type TableCell,
+  type TableModel,
+} from '../../../shared/board/table/tableModel.ts';
 import { languageSetting } from '../../platform/language.ts';
 import type { NewNode, Placing } from '../gestures/placeGesture.ts';
 import { isOpenShape, type ShapeKind } from '../nodes/shape/shapes.ts';
@@ -47,7 +53,7 @@ export function newSticker(position: Point, { zoom }: Placing): NewNode {
 }
 
 /** Returns the factor by which a new text must be enlarged to be readable at this zoom. */
-function readableScale(fontSize: number, zoom: number): number {
+export function readableScale(fontSize: number, zoom: number): number {
   const scales = FONT_SIZES.map((size) => size / DEFAULT_TEXT_STYLE.fontSize);
   return scales.find((scale) => fontSize * scale * zoom >= SMALLEST_READABLE) ?? scales.at(-1) ?? 1;
 }
@@ -67,8 +73,14 @@ export function newArrow(position: Point, placing: Partial<Placing> = {}): NewNo
   return createShape('arrow', position, placing);
 }
 
-function createShape(shape: ShapeKind, position: Point, { travel }: Partial<Placing>): NewNode {
-  if (!isOpenShape(shape)) return { node: createShapeNode({ position, shape }), awaitsText: true };
+function createShape(shape: ShapeKind, position: Point, { travel, zoom = 1 }: Partial<Placing>): NewNode {
+  if (!isOpenShape(shape)) {
+    const scale = readableScale(DEFAULT_TEXT_STYLE.fontSize, zoom);
+    const { width, height } = BOARD_NODE_KINDS.shapeNode.size;
+    const style = { width: Math.round(width * scale), height: Math.round(height * scale) };
+    const textStyle = { ...DEFAULT_TEXT_STYLE, fontSize: DEFAULT_TEXT_STYLE.fontSize * scale };
+    return { node: createShapeNode({ position, shape, style, textStyle }), awaitsText: true };
+  }
   // Snap lines that are almost horizontal or vertical.
   const way = (length: number, other: number) => (Math.abs(length) > Math.abs(other) / 20 ? Math.sign(length) : 0);
   const lineDirection = travel ? { x: way(travel.x, travel.y), y: way(travel.y, travel.x) } : { x: 1, y: 0 };
@@ -76,12 +88,22 @@ function createShape(shape: ShapeKind, position: Point, { travel }: Partial<Plac
 }
 
 export function newTable(position: Point, { zoom }: Placing): NewNode {
-  const scale = readableScale(EMPTY_CELL.fontSize, zoom);
-  const table = createTable(3, 3);
-  const cell = scale > 1 ? { ...EMPTY_CELL, fontSize: Math.round(EMPTY_CELL.fontSize * scale) } : null;
-  const node = createTableNode({ position, selected: false, table: { ...table, cells: table.cells.map(() => cell) } });
-  const { width, height } = naturalTableSize(table);
-  return { node: { ...node, style: { width: Math.round(width * scale), height: Math.round(height * scale) } } };
+  return { node: { ...readableTable(createTable(3, 3), zoom), position } };
+}
+
+/** Creates a table node with cells that are large enough to be read at this zoom. */
+export function readableTable(model: TableModel, zoom: number): BoardNode {
+  const smallest = Math.min(...model.cells.map((cell) => (cell ?? EMPTY_CELL).fontSize));
+  const scale = readableScale(smallest, zoom);
+  const enlarged = (cell: TableCell | null) => {
+    const { fontSize } = cell ?? EMPTY_CELL;
+    return { ...EMPTY_CELL, ...cell, fontSize: Math.round(fontSize * scale) };
+  };
+  const table = scale > 1 ? { ...model, cells: model.cells.map(enlarged) } : model;
+  const { width, height } = naturalTableSize(model);
+  const share = model.columnWidths.reduce((sum, column) => sum + column, 0) / model.columns;
+  const style = { width: Math.round(width * share * scale), height: Math.round(height * scale) };
+  return { ...createTableNode({ table, selected: false }), style };
 }
 
 export function newFrame(position: Point): NewNode {
