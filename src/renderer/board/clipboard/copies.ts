@@ -20,6 +20,7 @@ import { sizeOf } from '../canvas/scene.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
+import { withCaptionColors } from '../text/captionColor.ts';
 import { type BoardClip, clipSelection, movedClip } from './boardClip.ts';
 import { copyCardDocuments } from './cardDocuments.ts';
 import {
@@ -80,7 +81,7 @@ export function insertRecords(
   undo?: BoardEnvelope['undo'],
 ): boolean {
   const edits: BoardEdit[] = [];
-  if (nodes.length) edits.push({ type: 'nodes.add', nodes: assignToFrames(canvas, nodes) });
+  if (nodes.length) edits.push({ type: 'nodes.add', nodes: assignToFrames(canvas, withCaptionColors(canvas, nodes)) });
   if (edges.length) edits.push({ type: 'edges.add', edges });
   if (strokes.length) edits.push({ type: 'strokes.add', strokes });
   if (!edits.length || !canvas.edit(edits, undo).ok) return false;

@@ -3,7 +3,7 @@ import type { BoardNode } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { createScene } from '../canvas/scene.ts';
 import { arrangeEdits } from '../gestures/frameMembers.ts';
-import { captionColorOf, withCaptionColor } from './captionColor.ts';
+import { captionColorOf, withCaptionColor, withCaptionColors } from './captionColor.ts';
 
 const WHITE = '#eeeae2';
 vi.stubGlobal('document', { documentElement: null });
@@ -26,6 +26,20 @@ test('keeps the color in which a caption was written for users of the other them
   expect(colorOf(caption)).toBe(WHITE);
   expect(colorOf({ ...caption, position: { x: 500, y: 0 } })).toBe('');
   expect(colorOf(write(500))).toBe('');
+});
+
+test('gives a pasted text on a photo the color that its user sees, unless it already keeps one', () => {
+  const canvas = { state: { getState: () => ({ scene: createScene([photo]) }) }, pictures: { get: () => null } };
+  const colored = { colorOnBackground: '#111111' };
+  const pasted = [
+    nodeAt('new', 'textNode', 0),
+    nodeAt('caption', 'textNode', 0, colored),
+    nodeAt('far', 'textNode', 500),
+  ];
+  const colors = withCaptionColors(canvas as unknown as BoardCanvasCore, pasted).map(
+    ({ data }) => data.colorOnBackground,
+  );
+  expect(colors).toEqual([WHITE, '#111111', undefined]);
 });
 
 test('keeps the color of a text that is moved to a photo, but not of one that was already there', () => {

@@ -24,6 +24,11 @@ export function withCaptionColor({ state, pictures }: BoardCanvasCore, node: Boa
   return { ...node, data: { ...node.data, ...visibleColor() } };
 }
 
+/** For pasted nodes. Texts that already keep a color, and those inside a pasted frame, stay as they are. */
+export function withCaptionColors(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
+  return nodes.map((node) => (node.parentId || node.data.colorOnBackground ? node : withCaptionColor(canvas, node)));
+}
+
 /** Returns the patches for moved texts that now have another background and don't keep a color yet. */
 export function captionPatches(
   { pictures }: BoardCanvasCore,
