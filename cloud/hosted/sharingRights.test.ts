@@ -74,6 +74,23 @@ test('prevents members from managing access', async () => {
   expect((await guest.client.from('board_memberships').insert(row)).error).not.toBeNull();
 });
 
+test('finds strangers only by their whole name or address, and known people by any part', async () => {
+  const names = { [guest.userId]: '김준호', [stranger.userId]: '박준호' };
+  for (const [id, name] of Object.entries(names)) {
+    await sql('update profiles set display_name = $2 where id = $1', [id, name]);
+  }
+  const find = async (p_query: string) => {
+    const found = await ask(owner, 'search_board_invite_candidates', { ...ofBoard, p_query, p_limit: 20 });
+    return found.map(({ display_name }: { display_name: string }) => display_name);
+  };
+  expect(await find('준호')).toEqual(['김준호']);
+  expect(await find('박준')).toEqual([]);
+  expect(await find('박준호')).toEqual(['박준호']);
+  expect(await find('example.com')).toEqual(['김준호']);
+  expect(await find('@example.com')).toEqual(['김준호']);
+  expect(await find('stranger@')).toEqual(['박준호']);
+});
+
 test('hides deleted boards from members', async () => {
   expect(await idsIn(guest, 'board_canvases')).toEqual(['cv_shown']);
   await sql('update boards set deleted_at = now()');

@@ -36,7 +36,9 @@ language sql stable security definer set search_path = public as $$
       ) as people group by id having count(*) > 1)
 $$;
 
--- Finds accounts by the beginning of their name or address. Exact matches come first.
+-- Finds accounts by their name or address. Exact matches come first. Any part is enough for people whose address the account
+-- may see. All others need the whole name, or the address up to its "@". Otherwise, typing a few letters would list the
+-- addresses of strangers.
 create function internal.find_people(p_query text, p_account uuid, p_limit integer)
 returns table (user_id uuid, display_name text, email text, avatar_source_url text, match_kind text)
 language sql stable security definer set search_path = public as $$
@@ -45,8 +47,10 @@ language sql stable security definer set search_path = public as $$
   cross join lateral (select case
     when u.email = lower(p_query) then 'exact_email'
     when lower(trim(p.display_name)) = lower(p_query) then 'exact_name'
-    when starts_with(u.email, lower(p_query)) then 'email_prefix'
-    when starts_with(lower(p.display_name), lower(p_query)) then 'name_prefix' end as kind) as found
+    when p_query like '_%@%' and starts_with(u.email, lower(p_query)) then 'email_prefix'
+    when strpos(u.email, lower(p_query)) > 0 and internal.may_see_address(p_account, u.id) then 'email_prefix'
+    when strpos(lower(p.display_name), lower(p_query)) > 0 and internal.may_see_address(p_account, u.id) then 'name_prefix'
+    end as kind) as found
   where found.kind is not null and u.id <> p_account and u.email is not null and u.email_confirmed_at is not null
   order by array_position(array['exact_email', 'exact_name', 'email_prefix', 'name_prefix'], found.kind), u.email
   limit p_limit

@@ -120,7 +120,7 @@ export function folderPeople(folderId: FolderId, invoke: InvokeMain): ShareTarge
         return searchBefore(/[_%\\]/);
       });
       // Other searches may also find people by something that their labels don't show.
-      const isWanted = (label: string) => !/[_%\\]/.test(text) || label.toLowerCase().startsWith(text.toLowerCase());
+      const isWanted = (label: string) => !/[_%\\]/.test(text) || label.toLowerCase().includes(text.toLowerCase());
       const wanted = candidates.filter(({ displayName, emailLabel }) => [displayName, emailLabel].some(isWanted));
       return wanted.map(({ candidateUserId, displayName, emailLabel, availability }) => ({
         userId: candidateUserId,
