@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { BlockNoteEditor } from '@blocknote/core';
+import { BlockNoteEditor, type PartialBlock } from '@blocknote/core';
 import { expect, test } from 'vitest';
 import { typedDates } from './typedDates.ts';
 
@@ -18,15 +18,30 @@ test.each([
   ['+', [], 'paragraph'],
   ['-', [], 'bulletListItem'],
 ])('"%s" and a space below %j become a %s', (typed, above, type) => {
+  expect(typeBelow(above, `${typed} `).type).toBe(type);
+});
+
+test.each([
+  ['- 500,000', [], 'paragraph', '- 500,000'],
+  ['- ₩1,500,000', [], 'paragraph', '- ₩1,500,000'],
+  ['- 2 chairs', [], 'bulletListItem', '2 chairs'],
+  ['- 500,000', [{ type: 'bulletListItem', content: '목공' }], 'bulletListItem', '500,000'],
+] as const)('"%s" below %j becomes a %s', (typed, above, type, text) => {
+  expect(typeBelow(above, typed)).toMatchObject({ type, content: [{ text }] });
+});
+
+function typeBelow(above: readonly PartialBlock[], typed: string) {
   const editor = BlockNoteEditor.create({
-    initialContent: [...above, { type: 'paragraph', content: typed }],
+    initialContent: [...above, { type: 'paragraph' }],
     extensions: [typedDates()],
   });
   editor.mount(document.body.appendChild(document.createElement('div')));
-  const [last] = editor.document.slice(-1);
-  editor.setTextCursorPosition(last?.id ?? '', 'end');
+  editor.setTextCursorPosition(editor.document.at(-1)?.id ?? '', 'end');
   const view = editor.prosemirrorView;
-  const { from, to } = editor.prosemirrorState.selection;
-  view.someProp('handleTextInput', (handle) => handle(view, from, to, ' ', () => view.state.tr));
-  expect(editor.document.at(-1)?.type).toBe(type);
-});
+  for (const letter of typed) {
+    const { from, to } = editor.prosemirrorState.selection;
+    const insert = () => view.state.tr.insertText(letter, from, to);
+    if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, letter, insert))) view.dispatch(insert());
+  }
+  return editor.document.at(-1) as (typeof editor.document)[number];
+}
