@@ -1,6 +1,9 @@
 /** Computes the column widths of an imported table, in pixels. */
 import { widthOfText } from './textWidth.ts';
 
+/** Damaged files can contain any number. */
+export const MAX_COLUMNS = 200;
+
 export interface CellWidth {
   column: number;
   colspan: number;

@@ -8,11 +8,16 @@ import { rememberUnknownProps, toEditorBlocks, toStoredBlocks } from './unsuppor
 
 const text = (words: string, styles = {}) => ({ type: 'text', text: words, styles });
 const line = (id: string) => ({ id, type: 'paragraph', content: [text(id)], children: [] });
+const tableOf = (colspan: number) => ({
+  type: 'tableContent',
+  rows: [{ cells: [{ type: 'tableCell', props: { colspan }, content: [text('oak')] }] }],
+});
 
 it.each<[string, PageBlock]>([
   ['a video', { id: 'x', type: 'video', props: { url: 'https://a.example/b.mp4' }, children: [line('below')] }],
   ['an unknown type', { id: 'x', type: 'poll', props: { votes: 3 }, content: { options: ['oak'] }, children: [] }],
   ['no text in a table', { id: 'x', type: 'table', content: 'oak', children: [] }],
+  ['a cell that spans millions of columns', { id: 'x', type: 'table', content: tableOf(5_000_000), children: [] }],
   ['an unknown text style', { id: 'x', type: 'paragraph', content: [text('a', { glow: true })], children: [] }],
   ['an unknown prop', { ...line('x'), props: { mood: 'warm' } }],
   ['an unknown inline item', { id: 'x', type: 'heading', content: [{ type: 'mention', props: {} }], children: [] }],

@@ -9,6 +9,9 @@ import { isRecord, type LooseRecord, listOf, parsedJson, recordOf } from '../../
 import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { UNSUPPORTED_BLOCK_TYPE } from './UnsupportedBlock.tsx';
 
+/** As many as an Excel sheet has, because users paste from there. */
+const MAX_TABLE_COLUMNS = 16_384;
+
 /** The unknown props of blocks by the ids of the blocks. Those of deleted blocks stay, because the user can undo that. */
 export type UnknownProps = Map<string | undefined, { type: string; props: LooseRecord }>;
 
@@ -57,6 +60,7 @@ export function toStoredBlocks(blocks: readonly PageBlock[], unknown: UnknownPro
 let editorSchema: Parameters<typeof blockToNode>[1] | undefined;
 
 function canShow(block: PageBlock): boolean {
+  if (hasTooManyColumns(block)) return false;
   // Converting a large table twice would be slow.
   if (hasPlainText(block)) return true;
   editorSchema ??= BlockNoteEditor.create({ schema: pageSchema }).pmSchema;
@@ -67,6 +71,14 @@ function canShow(block: PageBlock): boolean {
   } catch {
     return false; // The page shows a placeholder instead.
   }
+}
+
+/** Damaged content can have cells that span millions of columns. Opening them would freeze the window. */
+function hasTooManyColumns({ content }: PageBlock): boolean {
+  return listOf(recordOf(content).rows).some((row) => {
+    const spans = listOf(recordOf(row).cells).map((cell) => Number(recordOf(recordOf(cell).props).colspan ?? 1));
+    return spans.reduce((sum, span) => sum + span, 0) > MAX_TABLE_COLUMNS;
+  });
 }
 
 function hasPlainText({ type, content }: PageBlock): boolean {

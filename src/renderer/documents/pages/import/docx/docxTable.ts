@@ -1,5 +1,5 @@
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
-import { type CellWidth, columnWidthsOf } from '../columnWidths.ts';
+import { type CellWidth, columnWidthsOf, MAX_COLUMNS } from '../columnWidths.ts';
 import type { ImportedEntry } from '../documentPieces.ts';
 import { cellColor } from '../pageColors.ts';
 import { type CellText, type ImportedCell, tableEntry } from '../tableBlock.ts';
@@ -43,14 +43,14 @@ export function docxTable(table: XmlElement, { readText, stylesOf }: TableContex
     const continued: ImportedCell[] = [];
     let column = 0;
     const addGap = (name: string) => {
-      const width = numberNamed(childNamed(ofRow, name), 'val');
+      const width = Math.min(MAX_COLUMNS, numberNamed(childNamed(ofRow, name), 'val'));
       if (width > 0) cells.push(emptyCell(column, width));
       column += width;
     };
     addGap('gridBefore');
     for (const source of partsOf(row, 'tc')) {
       const looks = childNamed(source, 'tcPr');
-      const colspan = Math.max(1, numberNamed(childNamed(looks, 'gridSpan'), 'val'));
+      const colspan = Math.min(MAX_COLUMNS, Math.max(1, numberNamed(childNamed(looks, 'gridSpan'), 'val')));
       const left = cells.at(-1);
       // Older files keep the empty cells that a wide cell covers.
       if (left && isContinued(childNamed(looks, 'hMerge'))) {

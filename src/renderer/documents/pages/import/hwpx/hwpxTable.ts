@@ -1,12 +1,10 @@
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
-import { type CellWidth, columnWidthsOf } from '../columnWidths.ts';
+import { type CellWidth, columnWidthsOf, MAX_COLUMNS } from '../columnWidths.ts';
 import type { ImportedEntry } from '../documentPieces.ts';
 import { type CellText, type ImportedCell, tableEntry } from '../tableBlock.ts';
 import { attributeNamed, childNamed, childrenNamed, numberNamed } from '../xmlNames.ts';
 
 const UNITS_PER_PIXEL = 75;
-/** Damaged files can contain any number. */
-const MAX_COLUMNS = 200;
 const VERTICAL = { CENTER: 'middle', BOTTOM: 'bottom' } as const;
 
 /** Reads the text and format of a cell. */
@@ -22,7 +20,8 @@ export function hwpxTable(table: XmlElement, readCell: ReadCell): ImportedEntry[
     let height = 0;
     const cells = sources.map((source): ImportedCell => {
       const size = childNamed(source, 'cellSz');
-      const colspan = Math.max(1, numberNamed(childNamed(source, 'cellSpan'), 'colSpan'));
+      const span = numberNamed(childNamed(source, 'cellSpan'), 'colSpan');
+      const colspan = Math.min(MAX_COLUMNS, Math.max(1, span));
       const rowspan = Math.max(1, numberNamed(childNamed(source, 'cellSpan'), 'rowSpan'));
       const column = numberNamed(childNamed(source, 'cellAddr'), 'colAddr');
       widths.push({ column, colspan, width: numberNamed(size, 'width') / UNITS_PER_PIXEL });
