@@ -182,8 +182,8 @@ test('shares boards and images with a member until the member is removed', async
   await textOnBoard(mina.page, 'floor').waitFor();
 
   await button(jun.page, '김미나 님 메뉴').click();
-  await jun.page.getByRole('menuitem', { name: '팀에서 내보내기' }).click();
-  await button(jun.page, '내보내기').last().click();
+  await jun.page.getByRole('menuitem', { name: '팀에서 제외하기' }).click();
+  await button(jun.page, '제외하기').last().click();
   await expect.poll(() => peopleBeside(jun, boardId), AT_ONCE).toEqual([]);
   await mina.page.getByText('더 이상 ‘스튜디오’ 팀의 팀원이 아니어서 보드를 닫았어요.').waitFor();
   await textOnBoard(mina.page, 'floor').waitFor({ state: 'detached' });

@@ -19,7 +19,7 @@ const team = {
   gone: '더 이상 이 팀의 팀원이 아니에요.',
   roles: { owner: '소유자', admin: '관리자', editor: '편집자' },
   roleDetails: {
-    admin: '관리자는 팀원을 초대하고 내보내며, 프로젝트를 삭제할 수 있어요.',
+    admin: '관리자는 팀원을 초대하고 제외하며, 프로젝트를 삭제할 수 있어요.',
     editor: '편집자는 팀의 모든 프로젝트를 만들고 편집할 수 있어요.',
   },
   inviteRole: '초대할 역할',
@@ -28,10 +28,10 @@ const team = {
   invitedAs: '{{role}}로 초대됨 · {{date}}까지',
   memberMenu: '{{name}} 님 메뉴',
   remove: {
-    action: '팀에서 내보내기',
-    question: '{{name}} 님을 팀에서 내보낼까요?',
+    action: '팀에서 제외하기',
+    question: '{{name}} 님을 팀에서 제외할까요?',
     detail: '팀 프로젝트를 바로 열 수 없게 돼요. 함께 한 작업은 팀에 남아요.',
-    confirm: '내보내기',
+    confirm: '제외하기',
   },
   transfer: {
     action: '소유자로 지정',
