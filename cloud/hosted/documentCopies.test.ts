@@ -354,3 +354,21 @@ test.each([
   );
   expect(owned).toEqual([{ asset_id: picture, id: docId }]);
 });
+
+test('counts the documents that a copy lacks because a guest may have added their cards', async () => {
+  const { user, folder, boardId, nodes } = await makeSource();
+  const shown = `board_shows_${people}`;
+  await call(user, 'create_private_board_snapshot', user.id, folder, row(shown, nodes));
+  await sql(`insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $2)`, [
+    shown,
+    colleague.id,
+  ]);
+  const duplicate = (source: string) =>
+    call(user, 'rpc_project_duplicate', source, `board_copy_of_${source.slice(6)}`, 'Copy');
+  expect(await duplicate(boardId)).toMatchObject({ success: true, skipped: {} });
+  const skipped = { document: 3, office: 1, library: 1 };
+  expect(await duplicate(shown)).toMatchObject({ skipped, replay: false });
+  expect(await duplicate(shown)).toMatchObject({ skipped, replay: true });
+  const board = [shown, `cv1_${shown}`, boardId, `cv_copy_of_${people}`, 'Board'];
+  expect(await call(user, 'rpc_board_canvas_copy', ...board)).toMatchObject({ skipped: {} });
+});

@@ -148,9 +148,27 @@ create function internal.new_canvas_id() returns text language sql volatile as $
   select 'cv_' || translate(encode(substr(uuid_send(gen_random_uuid()) || uuid_send(gen_random_uuid()), 1, 24), 'base64'), '+/', '-_')
 $$;
 
+-- Counts the documents that have a card in a copy, but weren't copied with it.
+create function internal.skipped_documents(p_copy_id text, p_canvas_id text default null) returns jsonb language sql stable as $$
+  select coalesce(jsonb_object_agg(kind, number), '{}') from (
+    select case when d.kind = 'office' then 'office' when d.kind = 'file' then 'library' else 'document' end as kind,
+      count(distinct d.id) as number
+    from public.board_canvases c cross join internal.items_on_canvas(c.id) as item
+      join internal.documents() d on d.id = item join public.boards b on b.id = d.board_id
+    where c.board_id = p_copy_id and c.deleted_at is null and c.id = coalesce(p_canvas_id, c.id)
+      and d.board_id <> p_copy_id and d.deleted_at is null and b.deleted_at is null
+    group by 1) as counted
+$$;
+
+create function internal.copied_canvas_answer(p_target boards, p_canvas_id text, p_replay boolean) returns jsonb
+language sql stable as $$
+  select internal.canvas_answer(p_target, null, jsonb_build_object('canvasId', p_canvas_id, 'replay', p_replay,
+    'skipped', internal.skipped_documents(p_target.id, p_canvas_id)))
+$$;
+
 create function internal.copy_answer(p_copy boards, p_replay boolean) returns jsonb language sql stable as $$
   select jsonb_build_object('success', true, 'boardId', p_copy.id, 'title', p_copy.name, 'replay', p_replay,
-    'canvases', internal.canvas_list(p_copy.id), 'skipped', '{}'::jsonb,
+    'canvases', internal.canvas_list(p_copy.id), 'skipped', internal.skipped_documents(p_copy.id),
     'counts', jsonb_build_object('canvases', jsonb_array_length(internal.canvas_list(p_copy.id))) || (
       select coalesce(jsonb_object_agg(case kind when 'page' then 'pages' when 'sheet' then 'sheets' when 'file' then 'library' else kind end, number), '{}')
       from (select kind, count(*) as number from internal.documents() where board_id = p_copy.id and deleted_at is null group by kind) as counted))
@@ -237,7 +255,7 @@ begin
   perform internal.keep_pictures_of_copy(array(select internal.asset_ids_in(v_content)), v_source.board_id, p_target.id);
   perform internal.put_pictures_of_content(p_target.id, auth.uid(), array(select internal.pictures_in_fields(v_content)));
   update boards set references_synced_revision = null where id = p_target.id;
-  return internal.canvas_answer(p_target, null, jsonb_build_object('canvasId', p_new_canvas_id, 'replay', false, 'skipped', '{}'::jsonb));
+  return internal.copied_canvas_answer(p_target, p_new_canvas_id, false);
 end $$;
 
 create function rpc_board_canvas_copy(p_source_board_id text, p_source_canvas_id text, p_target_board_id text, p_new_canvas_id text,
@@ -250,7 +268,7 @@ declare
 begin
   perform internal.require_new_canvas_id(p_new_canvas_id);
   if v_owner = p_target_board_id then
-    return internal.canvas_answer(v_target, null, jsonb_build_object('canvasId', p_new_canvas_id, 'replay', true, 'skipped', '{}'::jsonb));
+    return internal.copied_canvas_answer(v_target, p_new_canvas_id, true);
   end if;
   if v_target.user_id is distinct from v_account or not exists (
     select from board_canvases c join boards b on b.id = c.board_id and b.user_id = v_account and b.deleted_at is null

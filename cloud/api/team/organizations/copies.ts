@@ -66,8 +66,7 @@ export async function copyBoard(cloud: Cloud, { id: userId }: CloudUser, command
     await setCurrentAccount(database, userId);
     const [copy] = await database.sql<{ receipt: Record<string, unknown> }>(
       isReplay
-        ? `select internal.canvas_answer(b, null, jsonb_build_object('canvasId', $2::text, 'replay', true, 'skipped', '{}'::jsonb))
-             as receipt from boards b where id = $1`
+        ? 'select internal.copied_canvas_answer(b, $2, true) as receipt from boards b where id = $1'
         : `select internal.add_canvas_copy(b, $3, $2, $4, $5) as receipt from boards b where id = $1`,
       isReplay ? [targetBoardId, newCanvasId] : [targetBoardId, newCanvasId, canvasId, name, copySuffix],
     );

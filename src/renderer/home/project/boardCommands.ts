@@ -8,7 +8,7 @@ import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
-import { change } from '../../project/commands/projectCommands.ts';
+import { change, reportSkippedDocuments } from '../../project/commands/projectCommands.ts';
 import { projectActions, syncSupabaseProjects } from '../../project/index.ts';
 import type { LostEdits } from '../../project/live/lostEdits.ts';
 import { removeUnsentEdits } from '../../project/live/unsentEdits.ts';
@@ -55,11 +55,12 @@ export async function copyBoard(
   const copySuffix = freeName(name + t('boards.copySuffix'), taken).slice(name.length);
   const copy = { boardId, canvasId: id, name, copySuffix, targetBoardId: target.id, newCanvasId: createCanvasId() };
   await attempt(async () => {
-    const { canvasId, isWhole } = await projectActions.copyBoard(copy);
+    const { canvasId, isWhole, skipped } = await projectActions.copyBoard(copy);
     const openCopy = () => openPage('board', { id: target.id, ...(canvasId && { canvas: canvasId }) });
     const actions = [{ label: i18n.t('common:boardList.open'), onClick: openCopy }];
     if (isWhole) addToast({ type: 'success', message: t('boards.copied', { project: target.name }), actions });
     else addToast({ type: 'warning', message: t('boards.copiedWithoutEdits'), duration: 0, actions });
+    reportSkippedDocuments(skipped);
   }, `copy-${id}`);
   dismissToast(toast);
 }

@@ -179,6 +179,12 @@ const common = {
     copyName: '{{name}} 복사본',
     copied: '프로젝트를 복제했어요.',
     copiedWithoutEdits: '프로젝트를 복제했어요. 아직 온라인에 저장되지 않은 변경은 빠져 있어요.',
+    documentsSkipped: '복사하지 못한 항목: {{documents}}. 복사본의 카드는 원본을 가리켜요.',
+    skipped: {
+      document_other: '문서 {{count}}개',
+      office_other: 'Office 파일 {{count}}개',
+      library_other: '파일 {{count}}개',
+    },
     copying: '프로젝트를 복제하는 중',
     moveToFolder: '폴더로 옮기기',
     move: '옮기기',

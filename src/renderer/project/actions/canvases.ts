@@ -14,7 +14,7 @@ import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { type ActionParts, requireUserId } from './actionParts.ts';
 import { copyQueue } from './copyQueue.ts';
-import { requestCopy, versionOf } from './copyRequests.ts';
+import { type CopyResult, requestCopy, versionOf } from './copyRequests.ts';
 
 const SERVER_LIMIT = 'board_canvas_limit';
 
@@ -102,6 +102,7 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
     copyBoard: ({ boardId, targetBoardId, ...copy }: BoardCopy) =>
       copyQueue.run(boardId, async () => {
         let isWhole = await openBoards.saveProject(boardId);
+        let skipped: CopyResult['skipped'];
         const source = findBoard(projects.store.getState().projects, boardId);
         const canvasId = await change(targetBoardId, async (_, expectedUserId) => {
           const request = {
@@ -117,9 +118,10 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
             invoke('project:copy-board-canvas', request),
           );
           isWhole &&= !isOutdated;
+          if (answer.success) skipped = answer.skipped;
           return answer;
         });
-        return { canvasId, isWhole };
+        return { canvasId, isWhole, skipped };
       }),
     renameBoard: (boardId: ProjectId, canvasId: BoardId, name: string) =>
       change(boardId, (_, expectedUserId) =>

@@ -16,7 +16,7 @@ import { findBoard } from '../state/projectsState.ts';
 import { planCreatedBoardActivation } from '../state/tabPlans.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
 import { copyQueue } from './copyQueue.ts';
-import { requestCopy, versionOf } from './copyRequests.ts';
+import { type CopyResult, requestCopy, versionOf } from './copyRequests.ts';
 import type { FolderActions } from './folders.ts';
 import type { LocalCopyActions } from './localCopies.ts';
 
@@ -101,12 +101,13 @@ export function createProjectLifecycle(
     createProject,
 
     /**
-     * The server copies its own version, so all edits are sent first. `isWhole` is false if some could not be sent.
+     * The server copies its own version, so all edits are sent first. `isWhole` is false if some could not be sent,
+     * `skipped` counts what the server could not copy.
      * Pass the same `requestId` for every attempt: the server makes one copy for each id.
      */
-    async copyProject(boardId: ProjectId, title: string, requestId: string): Promise<{ isWhole: boolean }> {
+    async copyProject(boardId: ProjectId, title: string, requestId: string): Promise<CopyResult> {
       const expectedUserId = requireUserId();
-      const { isWhole } = await copyQueue.run(boardId, async () => {
+      const copied = await copyQueue.run(boardId, async () => {
         const isSaved = await openBoards.saveProject(boardId);
         const source = findBoard(store.getState().projects, boardId)?.board;
         const request = {
@@ -122,11 +123,11 @@ export function createProjectLifecycle(
         const { answer, isOutdated } = await changing(() =>
           requestCopy(copy, () => invoke('project:duplicate', request)),
         );
-        confirmed(answer);
-        return { isWhole: isSaved && !isOutdated };
+        const { skipped } = confirmed(answer);
+        return { isWhole: isSaved && !isOutdated, skipped };
       });
       await sync();
-      return { isWhole };
+      return copied;
     },
 
     async trashProject(boardId: ProjectId): Promise<void> {

@@ -2,6 +2,7 @@
 
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
+import type { SkippedItemCounts } from '../../../shared/channels/project.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import { cutText, freeName } from '../../../shared/records/texts.ts';
@@ -130,11 +131,21 @@ export async function copyProject(boardId: ProjectId, name: string): Promise<voi
   const copied = cutText(name, MOST_COPIED_CHARACTERS);
   const title = freeProjectName(i18n.t('common:boardList.copyName', { name: copied }));
   await change(async () => {
-    const { isWhole } = await projectActions.copyProject(boardId, title, requestId);
+    const { isWhole, skipped } = await projectActions.copyProject(boardId, title, requestId);
     if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
     else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
+    reportSkippedDocuments(skipped);
   }, `copy-${boardId}`);
   dismissToast(toast);
+}
+
+/** Lists the kinds of documents that a copy lacks. Their names are unknown: the account may not be allowed to see them. */
+export function reportSkippedDocuments(skipped: SkippedItemCounts | undefined): void {
+  const kinds = (['document', 'office', 'library'] as const).filter((kind) => skipped?.[kind]);
+  if (kinds.length === 0) return;
+  const documents = kinds.map((kind) => i18n.t(`common:boardList.skipped.${kind}`, { count: skipped?.[kind] }));
+  const message = i18n.t('common:boardList.documentsSkipped', { documents: documents.join(', ') });
+  addToast({ type: 'warning', message, duration: 0 });
 }
 
 /** Deletes without asking, because the user can undo it here or restore the project from the trash. */
