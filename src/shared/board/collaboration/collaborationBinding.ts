@@ -22,6 +22,7 @@ import { RECORD_NORMALIZERS, readBoardDocument, rereadBoardDocument, watchDocume
 import { keepPlacesOfFreedNodes, repairMergedDocument } from './documentRepair.ts';
 import { growMergedTables } from './mergedTableSizes.ts';
 import { joinReplacedLists, type PlanningLists, readPlanningLists, writePlanningLists } from './planningDocument.ts';
+import { fitRotatedImages } from './rotatedImages.ts';
 
 export interface CollaborationBinding {
   readonly boardId: ProjectId;
@@ -113,6 +114,7 @@ export function applyRemoteUpdate(
     validationDoc.transact(() => {
       repairMergedDocument(validationTypes);
       keepPlacesOfFreedNodes(validationTypes, changes.records.nodes, binding.snapshot);
+      fitRotatedImages(validationTypes, changes.records.nodes, binding.snapshot);
       binding.texts.writeMerges(validationTypes, merges);
       growMergedTables(validationTypes, merges, binding.snapshot);
       writePlanningLists(validationTypes.planning, planning);

@@ -3,7 +3,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
 import { arrangeEdits } from '../../gestures/frameMembers.ts';
 import type { Region } from '../../stage/region.ts';
-import { croppedRect, shownRegion } from './cropRect.ts';
+import { croppedRect, shownRegion, unrotatedRegion } from './cropRect.ts';
 import { drawPicture } from './drawPicture.ts';
 import { pictureOf } from './pictureOf.ts';
 import { readPicture } from './readPicture.ts';
@@ -27,7 +27,8 @@ export async function cropPicture(
   const { assetId, turns } = pictureOf(item.node);
   const image = await readPicture(canvas.assets, assetId);
   const whole = turns % 2 ? { width: image.height, height: image.width } : { width: image.width, height: image.height };
-  const part = drawPicture(image, turns, region);
+  // The rotation stays a property of the node. Otherwise, somebody who rotates the picture now would be overridden.
+  const part = drawPicture(image, 0, unrotatedRegion(region, turns));
   image.close();
   // Images in other formats may be transparent, which JPEG does not support.
   const type = item.node.data.mimeType === JPEG ? JPEG : 'image/png';
@@ -45,7 +46,7 @@ export async function cropPicture(
     set: {
       position: { x: position.x + rect.x - item.x, y: position.y + rect.y - item.y },
       style: { width: rect.width, height: rect.height },
-      data: { ...saved, width: part.width, height: part.height, rotation: 0 },
+      data: { ...saved, width: part.width, height: part.height },
     },
   };
   const { ok } = canvas.edit(arrangeEdits(canvas, [patch]));
