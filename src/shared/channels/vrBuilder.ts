@@ -8,6 +8,7 @@ import type {
   VrProject,
   VrScene,
 } from '../vr/model.ts';
+import type { VrTextLanguage } from '../vr/newTour.ts';
 import type { Call } from './form.ts';
 
 /** `error` is a code, or a system error message. */
@@ -119,9 +120,12 @@ export interface VrBuilderCalls {
     undefined,
     { ok: true; reused: boolean } | { ok: false; error: string } | (VrFailure & { ok?: undefined })
   >;
-  /** Without `persist`, the tour isn't stored until it is first saved. */
+  /**
+   * Without `persist`, the tour isn't stored until it is first saved. Visitors see some of its texts, such as those of
+   * the form, which are in the given language, or in Korean.
+   */
   'vr-builder:create-project': Call<
-    { title: string; persist?: boolean; organizationId?: string },
+    { title: string; language?: VrTextLanguage; persist?: boolean; organizationId?: string },
     VrReply<WithStatus<{ project: VrProject }>>
   >;
   /**

@@ -152,6 +152,20 @@ it('keeps a tour open that was requested twice, as by a double click', async () 
   expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
 });
 
+it('creates a tour in the language of the user, although another one was opened meanwhile', async () => {
+  const other = await publishedTour('Loft');
+  const created = run(() => tours.create({ title: 'Attic', language: 'en', persist: true }));
+  const opened = run(() => tours.load({ projectId: other }));
+  await expect(created).rejects.toThrow('vr_team_source_session_changed');
+  await opened;
+  const { projects } = await run(() => tours.list({}));
+  const { id = '' } = projects.find(({ title }) => title === 'Attic') ?? {};
+  expect((await run(() => tours.load({ projectId: id }))).project).toMatchObject({
+    globalOptionSets: [{ name: 'Furnished' }],
+    formConfig: { title: 'Request a consultation' },
+  });
+});
+
 it('can edit a tour although the clock of this computer is an hour ahead', async () => {
   server.clockAheadMs = -3_600_000;
   const projectId = await publishedTour('Loft');

@@ -215,9 +215,11 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     /** Called before the user signs out. */
     flushOpenTours: () => Promise.all([team.flushAll(), personal.flushAll()]),
 
-    create: ({ organizationId, title, persist }: Sent<'vr-builder:create-project'>): Promise<Opened> =>
+    create: ({ organizationId, title, language, persist }: Sent<'vr-builder:create-project'>): Promise<Opened> =>
       active.switchTo(() =>
-        organizationId ? team.create({ organizationId }, title) : local.createProject({ title, persist }),
+        organizationId
+          ? team.create({ organizationId }, title, language)
+          : local.createProject({ title, language, persist }),
       ),
 
     async load(sent: Sent<'vr-builder:load-project'>): Promise<Opened> {

@@ -5,6 +5,7 @@ import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
+import { createVrProjectIn } from '../../../../shared/vr/newTour.ts';
 import {
   createEmptyVrProject,
   DEFAULT_PROJECT_TITLE,
@@ -53,8 +54,8 @@ export function createVrBuilderCoordinator({
 
   return {
     /** Without `persist`, nothing is written before the first save. */
-    async createProject({ title, persist }: { title?: unknown; persist?: unknown }) {
-      const project = createEmptyVrProject(title);
+    async createProject({ title, language, persist }: { title?: unknown; language?: unknown; persist?: unknown }) {
+      const project = createVrProjectIn(language, title);
       if (persist === true) await enqueueVrProjectMutation(() => writeProjectFile(project));
       return { project };
     },

@@ -7,7 +7,8 @@ import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { VrTeamSourceStatus } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
-import { createEmptyVrProject, SCHEMA_VERSION } from '../../../../shared/vr/project.ts';
+import { createVrProjectIn } from '../../../../shared/vr/newTour.ts';
+import { SCHEMA_VERSION } from '../../../../shared/vr/project.ts';
 import { serverNow } from '../../../utils/serverClock.ts';
 import { requireVrAccountContext, runWithVrAccountContext } from '../account/vrAccountScope.ts';
 import { loadStoredProject } from '../projects/vrProjectFile.ts';
@@ -278,8 +279,8 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       });
     },
 
-    async create(owner: Omit<SourceTarget, 'projectId'>, title: unknown): Promise<OpenedSource> {
-      const project = createEmptyVrProject(title);
+    async create(owner: Omit<SourceTarget, 'projectId'>, title: unknown, language?: unknown): Promise<OpenedSource> {
+      const project = createVrProjectIn(language, title);
       const target = { ...owner, projectId: project.id };
       await client.create({ ...target, project });
       return open(target);

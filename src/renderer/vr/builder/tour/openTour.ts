@@ -1,12 +1,10 @@
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../../shared/ids.ts';
-import { VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY } from '../../../../shared/vr/vrProjectSchema.ts';
-import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
+import type { VrTextLanguage } from '../../../../shared/vr/newTour.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { confirm } from '../../../ui/index.ts';
 import { countFilesLeft } from './importFiles.ts';
-import { withLeadFormTexts } from './tourEdits.ts';
 import { answerOf, hasCloudCopy, tourSession } from './tourSession.ts';
 
 export interface OpenTarget {
@@ -31,22 +29,12 @@ export async function openTour(target: OpenTarget): Promise<void> {
   await tourSession.load(target);
 }
 
-export async function createTour(title: string, language: 'ko' | 'en', organizationId?: string): Promise<void> {
+export async function createTour(title: string, language: VrTextLanguage, organizationId?: string): Promise<void> {
   const openCreated = tourSession.openWhenCreated();
-  const sent = { title, organizationId, persist: true };
-  const { project, ...source } = answerOf(await invokeMain('vr-builder:create-project', sent));
-  // Visitors see the name of the base option set and the texts of the form, which are Korean in a new tour.
-  const { optionSetNames, leadForm } = VR_TEXTS[language];
-  const name = optionSetNames[VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY];
-  const translated = {
-    ...project,
-    globalOptionSets: project.globalOptionSets.map((set) => ({ ...set, name })),
-    formConfig: withLeadFormTexts(project.formConfig, leadForm),
-  };
-  const named = answerOf(await invokeMain('vr-builder:save-config', { project: translated }));
-  const isOpen = openCreated({ ...source, project: named.project });
+  const sent = { title, language, organizationId, persist: true };
+  const created = answerOf(await invokeMain('vr-builder:create-project', sent));
   // The main process has opened the tour, so colleagues could not edit it.
-  if (!isOpen && hasCloudCopy(named.project)) await releaseTour(named.project.id);
+  if (!openCreated(created) && hasCloudCopy(created.project)) await releaseTour(created.project.id);
 }
 
 /** Asks first if files are still being added to the tour. Returns false if the tour stays open. */

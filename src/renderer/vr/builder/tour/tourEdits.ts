@@ -14,6 +14,7 @@ import type {
   VrViewerDesign,
   VrViewerSettings,
 } from '../../../../shared/vr/model.ts';
+import { withLeadFormTexts } from '../../../../shared/vr/newTour.ts';
 import { createId, mapMembers, memberOf } from '../../../../shared/vr/values.ts';
 import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
 import {
@@ -22,7 +23,6 @@ import {
   normalizeVrSceneFloorplanPos,
   normalizeVrViewerDesignSettings,
   VR_HOTSPOT_DESIGN_KINDS,
-  VR_PROJECT_DEFAULT_FORM_CONFIG,
 } from '../../../../shared/vr/vrProjectSchema.ts';
 import type { VrTexts } from '../../../../shared/vr/vrTexts.ts';
 
@@ -309,15 +309,4 @@ export function mergeVrLeadFormConfig(
     enabled: purposeText !== '',
     consent: { ...merged.consent, purposeText },
   });
-}
-
-/** Replaces the texts that are still those of a new tour, which are Korean. */
-export function withLeadFormTexts(form: VrProjectFormConfig, texts: VrTexts['leadForm']): VrProjectFormConfig {
-  const { title, submitLabel, consent } = VR_PROJECT_DEFAULT_FORM_CONFIG;
-  return {
-    ...form,
-    title: form.title === title ? texts.title : form.title,
-    submitLabel: form.submitLabel === submitLabel ? texts.submitLabel : form.submitLabel,
-    consent: { ...form.consent, label: form.consent.label === consent.label ? texts.consentLabel : form.consent.label },
-  };
 }
