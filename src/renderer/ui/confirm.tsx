@@ -10,6 +10,8 @@ export interface Question {
   confirmLabel: string;
   cancelLabel?: string;
   danger?: boolean;
+  /** When this resolves, there is nothing left to ask about: the question closes, as if the user had agreed. */
+  obsolete?: Promise<unknown>;
 }
 
 interface Asked extends Question {
@@ -29,6 +31,7 @@ export function confirm(question: Question): Promise<boolean> {
       },
     };
     useQuestions.setState((state) => ({ asked: [...state.asked, asked] }));
+    void question.obsolete?.then(() => asked.answer(true));
   });
 }
 

@@ -51,6 +51,21 @@ test.each([
   expect([window.destroyed, message.mock.calls.length]).toEqual([isClosed, 1]);
 });
 
+test('closes without an answer when the unfinished work is done', async () => {
+  const { window, respond, message } = setUp();
+  message.mockImplementation(
+    ({ signal }) => new Promise((resolve) => signal?.addEventListener('abort', () => resolve(0))),
+  );
+  window.close();
+  await respond({ success: true, unfinished: { files: 3, isExporting: false } });
+  await vi.advanceTimersByTimeAsync(1_000);
+  await respond({ success: true, unfinished: { files: 0, isExporting: false } });
+  await vi.advanceTimersByTimeAsync(0);
+  await respond({ success: true });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(window.destroyed).toBe(true);
+});
+
 test('stays open and tells the user in the current language when the page does not answer', async () => {
   const { window, message, application } = setUp();
   application.locale = 'ko';

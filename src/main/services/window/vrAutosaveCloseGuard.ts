@@ -10,6 +10,9 @@ import { logWindowWarning } from './logWindowWarning.ts';
 
 export const VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS = 12_000;
 
+/** How often the page is asked whether its unfinished work is done, while the user is being asked about it. */
+const WORK_CHECK_MS = 1_000;
+
 const FLUSH_FAILED = 'vr_autosave_flush_failed';
 
 export type FlushResult = { success: true; unfinished: VrUnfinishedWork } | { success: false; error: string };
@@ -69,8 +72,7 @@ export function installVrAutosaveCloseGuard(
     let flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
     const work = flushed.success ? namesOf(flushed.unfinished) : [];
     if (work.length > 0) {
-      const pressed = await show({ type: 'question', message: work.join('\n'), ...texts().unfinished });
-      if (pressed !== 1) return 'canceled';
+      if (!(await mayCancel(work))) return 'canceled';
       // Files that were added while the question was open have to be saved as well.
       flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
     }
@@ -79,12 +81,25 @@ export function installVrAutosaveCloseGuard(
     return 'unsaved';
   }
 
+  /** The question closes by itself when the work is done, because closing the window then cancels nothing. */
+  async function mayCancel(work: string[]): Promise<boolean> {
+    const done = new AbortController();
+    const timer = setInterval(async () => {
+      const now = await requestVrAutosaveFlushBeforeClose(window, registry);
+      if (now.success && namesOf(now.unfinished).length === 0) done.abort();
+    }, WORK_CHECK_MS);
+    const { signal } = done;
+    const pressed = await show({ type: 'question', message: work.join('\n'), ...texts().unfinished, signal });
+    clearInterval(timer);
+    return pressed === 1 || signal.aborted;
+  }
+
   function namesOf({ files, isExporting }: VrUnfinishedWork): string[] {
     return [...(files > 0 ? [texts().files(files)] : []), ...(isExporting ? [texts().exporting] : [])];
   }
 
   /** Returns null if the dialog can't be shown. */
-  async function show(box: Pick<MessageBox, 'type' | 'title' | 'message' | 'detail' | 'buttons'>) {
+  async function show(box: Pick<MessageBox, 'type' | 'title' | 'message' | 'detail' | 'buttons' | 'signal'>) {
     try {
       window.focus();
       return await dialogs.message({ window, ...box, defaultId: 0, cancelId: 0 });

@@ -28,12 +28,28 @@ const PLAYABLE_FORMATS = { video: 'MP4 (H.264)', audio: 'MP3' } as const;
 /** The progress of all running imports together, or null. */
 export const importProgress = createStore<{ done: number; count: number } | null>(() => null);
 
-let mediaFilesLeft = 0;
+const mediaFilesLeft = createStore(() => 0);
 
 /** Returns the number of files that would be missing in the tour if the window closed now. */
 export function countFilesLeft(): number {
   const { done, count } = importProgress.getState() ?? { done: 0, count: 0 };
-  return count - done + mediaFilesLeft;
+  return count - done + mediaFilesLeft.getState();
+}
+
+/** Resolves when all files are in the tour. */
+export async function whenAllFilesAdded(): Promise<void> {
+  while (countFilesLeft() > 0) {
+    await new Promise<void>((resolve) => {
+      const stops = [importProgress, mediaFilesLeft].map((store) =>
+        store.subscribe(() => {
+          for (const stop of stops) stop();
+          resolve();
+        }),
+      );
+    });
+    // A media file is counted as added just before the panel that has requested it puts it into the tour.
+    await new Promise((resolve) => setTimeout(resolve));
+  }
 }
 
 /** Throws while files are being added: a publication or an export that starts now would not contain them. */
@@ -106,7 +122,7 @@ export async function chooseMedia(kind: VrMediaKind) {
   const [file] = await chooseFiles(MEDIA_FILES[kind]);
   const { project } = tourSession.store.getState();
   if (!file || !project) return null;
-  mediaFilesLeft += 1;
+  mediaFilesLeft.setState((count) => count + 1, true);
   try {
     const sent = { projectId: project.id, kind, ...(await contentOf(file)) };
     const { asset } = answerOf(await invokeMain('vr-builder:import-media', sent));
@@ -121,7 +137,7 @@ export async function chooseMedia(kind: VrMediaKind) {
     addToast({ type: 'error', title: file.name, message: failureText(messageOf(error)) });
     return null;
   } finally {
-    mediaFilesLeft -= 1;
+    mediaFilesLeft.setState((count) => count - 1, true);
   }
 }
 

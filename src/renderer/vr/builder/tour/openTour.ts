@@ -4,7 +4,7 @@ import type { VrTextLanguage } from '../../../../shared/vr/newTour.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { confirm } from '../../../ui/index.ts';
-import { countFilesLeft } from './importFiles.ts';
+import { countFilesLeft, whenAllFilesAdded } from './importFiles.ts';
 import { answerOf, hasCloudCopy, tourSession } from './tourSession.ts';
 
 export interface OpenTarget {
@@ -59,6 +59,7 @@ function confirmLeaving(count: number): Promise<boolean> {
     message: i18n.t('vrBuilder:scenes.leave.detail', { count }),
     confirmLabel: i18n.t('vrBuilder:scenes.leave.confirm'),
     cancelLabel: i18n.t('vrBuilder:scenes.leave.stay'),
+    obsolete: whenAllFilesAdded(),
   });
 }
 
