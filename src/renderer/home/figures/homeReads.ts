@@ -4,6 +4,7 @@ import type { ReviewOpenCount, UpcomingPlanning } from '../../../shared/channels
 import type { BoardListSummary, FiguresAnswer } from '../../../shared/channels/project.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { addDaysToKey, daysBetween } from '../../../shared/pages/planning/planningDates.ts';
 import { type AccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 
 export type HomeReadResult<Figure> =
@@ -18,7 +19,13 @@ export async function readReviewOpenCounts(
   return resultOf(answer, 'home_review_open_counts_failed');
 }
 
-/** Both days of the range are included. */
+/** Shorter ranges are not split any further, so that a project with very many tasks doesn't cause dozens of requests. */
+const MIN_SPLIT_DAYS = 4;
+
+/**
+ * Both days of the range are included. The server returns at most 50 entries of a project, so this reads the rest of
+ * longer lists in shorter ranges.
+ */
 export async function readUpcomingPlanning(
   { userId }: AccountScope,
   boardIds: string[],
@@ -26,7 +33,34 @@ export async function readUpcomingPlanning(
   { invoke = invokeMain }: { invoke?: InvokeMain } = {},
 ): Promise<HomeReadResult<UpcomingPlanning>> {
   const answer = await invoke('home:upcoming-planning', { expectedUserId: userId ?? '', boardIds, ...range });
-  return resultOf(answer, 'home_upcoming_failed');
+  const result = resultOf(answer, 'home_upcoming_failed');
+  const cut = result.data?.filter(({ truncated }) => truncated).map(({ boardId }) => boardId) ?? [];
+  const days = daysBetween(range.from, range.to) + 1;
+  if (cut.length === 0 || days < MIN_SPLIT_DAYS) return result;
+  const middle = addDaysToKey(range.from, Math.floor(days / 2));
+  const halves = [
+    { from: range.from, to: addDaysToKey(middle, -1) },
+    { from: middle, to: range.to },
+  ];
+  const more = await Promise.all(halves.map((half) => readUpcomingPlanning({ userId }, cut, half, { invoke })));
+  return { status: 'ready', data: mergeBoards([result, ...more].flatMap(({ data }) => data ?? [])) };
+}
+
+function mergeBoards(parts: readonly UpcomingPlanning[]): UpcomingPlanning[] {
+  const boards = new Map<ProjectId, UpcomingPlanning>();
+  for (const part of parts) {
+    const { calendarEvents = [], ganttTasks = [] } = boards.get(part.boardId) ?? {};
+    boards.set(part.boardId, {
+      ...part,
+      calendarEvents: uniqueById([...calendarEvents, ...part.calendarEvents]),
+      ganttTasks: uniqueById([...ganttTasks, ...part.ganttTasks]),
+    });
+  }
+  return [...boards.values()];
+}
+
+function uniqueById<Item extends { id: string }>(items: readonly Item[]): Item[] {
+  return [...new Map(items.map((item) => [item.id, item])).values()];
 }
 
 /** `from` is the current date in the user's time zone. */

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { readUpcomingPlanning } from './homeReads.ts';
+
+test('reads all upcoming events of a project that has more than the server returns at once', async () => {
+  const events = Array.from({ length: 120 }, (_, index) => ({
+    id: `e${index}`,
+    start: `2027-01-${String(1 + Math.floor(index / 6)).padStart(2, '0')}`,
+  }));
+  const invoke = (async (_: string, { from, to }: { from: string; to: string }) => {
+    const found = events.filter(({ start }) => from <= start && start <= to);
+    const board = { boardId: 'b1', calendarEvents: found.slice(0, 50), ganttTasks: [], truncated: found.length > 50 };
+    return { success: true, status: 'ok', boards: [board] };
+  }) as unknown as InvokeMain;
+  const range = { from: '2027-01-01', to: '2027-01-20' };
+  const { data } = await readUpcomingPlanning({ userId: 'mina', generation: 1 }, ['b1'], range, { invoke });
+  expect(data?.map(({ calendarEvents }) => calendarEvents.length)).toEqual([120]);
+});
