@@ -27,12 +27,12 @@ const MIN_SPLIT_DAYS = 4;
  * longer lists in shorter ranges.
  */
 export async function readUpcomingPlanning(
-  { userId }: AccountScope,
+  scope: AccountScope,
   boardIds: string[],
   range: { from: string; to: string },
   { invoke = invokeMain }: { invoke?: InvokeMain } = {},
 ): Promise<HomeReadResult<UpcomingPlanning>> {
-  const answer = await invoke('home:upcoming-planning', { expectedUserId: userId ?? '', boardIds, ...range });
+  const answer = await invoke('home:upcoming-planning', { expectedUserId: scope.userId ?? '', boardIds, ...range });
   const result = resultOf(answer, 'home_upcoming_failed');
   const cut = result.data?.filter(({ truncated }) => truncated).map(({ boardId }) => boardId) ?? [];
   const days = daysBetween(range.from, range.to) + 1;
@@ -42,7 +42,7 @@ export async function readUpcomingPlanning(
     { from: range.from, to: addDaysToKey(middle, -1) },
     { from: middle, to: range.to },
   ];
-  const more = await Promise.all(halves.map((half) => readUpcomingPlanning({ userId }, cut, half, { invoke })));
+  const more = await Promise.all(halves.map((half) => readUpcomingPlanning(scope, cut, half, { invoke })));
   return { status: 'ready', data: mergeBoards([result, ...more].flatMap(({ data }) => data ?? [])) };
 }
 
