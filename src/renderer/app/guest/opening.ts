@@ -8,6 +8,8 @@ export type GuestAnswers = Pick<GuestOpeningRequest, 'password' | 'name'>;
 export interface Opening {
   /** Null until the first answer. "failed" means that the server could not be reached. */
   state: GuestOpening | 'failed' | null;
+  /** The name that the guest has used in this tab, so that a changed password doesn't mean typing the name again. */
+  guestName: string;
   isBusy: boolean;
   open: (answers?: GuestAnswers) => Promise<void>;
 }
@@ -23,20 +25,23 @@ export function useOpening(token: string): Opening {
       latest.current += 1;
       const own = latest.current;
       setBusy(true);
-      const ticket = readTicket(token);
+      const ticket = readKept(`guest.${token}`);
       const answer = await request({ token, ...(ticket && { ticket }), ...answers }).catch((error: unknown) => {
         console.warn('[guest] the board could not be opened:', messageOf(error));
         return 'failed' as const;
       });
       if (own !== latest.current) return;
-      if (answer !== 'failed' && answer.status === 'open') keepTicket(token, answer.ticket);
+      if (answer !== 'failed' && answer.status === 'open') {
+        keep(`guest.${token}`, answer.ticket);
+        if (answer.guest) keep(`guest-name.${token}`, answer.guest.name);
+      }
       setState(answer);
       setBusy(false);
     },
     [token],
   );
   useEffect(() => void open(), [open]);
-  return { state, isBusy, open };
+  return { state, guestName: readKept(`guest-name.${token}`) ?? '', isBusy, open };
 }
 
 async function request(body: GuestOpeningRequest): Promise<GuestOpening> {
@@ -52,13 +57,11 @@ async function request(body: GuestOpeningRequest): Promise<GuestOpening> {
 }
 
 /** Stored for this tab only, so that a reload doesn't ask again. */
-function readTicket(token: string): string | null {
-  return sessionStorage.getItem(`guest.${token}`);
-}
+const readKept = (key: string): string | null => sessionStorage.getItem(key);
 
-function keepTicket(token: string, ticket: string): void {
+function keep(key: string, value: string): void {
   try {
-    sessionStorage.setItem(`guest.${token}`, ticket);
+    sessionStorage.setItem(key, value);
   } catch {
     // If the storage is unavailable, a reload asks again.
   }
