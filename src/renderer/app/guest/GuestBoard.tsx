@@ -1,7 +1,8 @@
-import { Suspense, useEffect, useMemo, useState } from 'react';
+import { type RefObject, Suspense, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { OpenedGuestBoard } from '../../../shared/board/guestPage.ts';
 import { createCanvas } from '../../board/canvas/canvas.ts';
 import { BoardParticipants } from '../../board/people/BoardParticipants.tsx';
@@ -25,18 +26,25 @@ import { guestFeature, viewerFeature } from './guestFeature.ts';
 
 interface GuestBoardProps {
   opened: OpenedGuestBoard;
+  /** Edits that the last connection could not send. They outlive this component, which is replaced after a new password. */
+  unsentEdits: RefObject<RowEdits | null>;
   /** Called when the connection has ended. Opening the link again returns the reason. */
   onEnded: () => void;
 }
 
-export function GuestBoard({ opened, onEnded }: GuestBoardProps) {
+export function GuestBoard({ opened, unsentEdits, onEnded }: GuestBoardProps) {
   const { t } = useTranslation('guest');
   const [connection, setConnection] = useState<GuestConnection | null>(null);
   useEffect(() => {
     const connecting = connectGuest({
       opened,
-      onReady: () => setConnection(connecting),
-      onEnded({ hasLostEdits }) {
+      unsentEdits: unsentEdits.current,
+      onReady() {
+        unsentEdits.current = null;
+        setConnection(connecting);
+      },
+      onEnded({ unsentEdits: unsent, hasLostEdits }) {
+        unsentEdits.current = unsent;
         // The guest may have been away when the connection returned.
         const toast = { type: 'error', duration: 0, replaceKey: 'guest-edits' } as const;
         if (hasLostEdits) addToast({ ...toast, message: textOf('guest:editsLost') });
@@ -47,7 +55,7 @@ export function GuestBoard({ opened, onEnded }: GuestBoardProps) {
       setConnection(null);
       connecting.dispose();
     };
-  }, [opened, onEnded]);
+  }, [opened, unsentEdits, onEnded]);
   useEffect(() => {
     document.title = `${opened.title} – Tarvexbrd`;
   }, [opened]);

@@ -1,6 +1,7 @@
 import { CloudAlert, DoorClosed, Link2Off, type LucideIcon, Timer, Users } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
+import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { MAX_GUEST_NAME_LENGTH } from '../../../shared/board/collaboration/presence/participants.ts';
 import type { GuestOpening } from '../../../shared/board/guestPage.ts';
 import type { PublicBoardLinkKind } from '../../../shared/channels/publicBoardLink.ts';
@@ -15,7 +16,14 @@ const GuestBoard = lazy(async () => ({ default: (await import('./GuestBoard.tsx'
 
 export function GuestPage({ token, kind }: { token: string; kind: PublicBoardLinkKind }) {
   const { t } = useTranslation(['guest', 'common']);
-  const { state, isBusy, open } = useOpening(token);
+  const { state, guestName, isBusy, open } = useOpening(token);
+  const unsentEdits = useRef<RowEdits | null>(null);
+  useEffect(() => {
+    if (state !== 'failed' && state?.status === 'closed' && !mayOpenLater(state.reason)) return;
+    const ask = (event: BeforeUnloadEvent) => unsentEdits.current && event.preventDefault();
+    addEventListener('beforeunload', ask);
+    return () => removeEventListener('beforeunload', ask);
+  }, [state]);
   if (state === null) return <Loading />;
   if (state === 'failed') {
     return (
@@ -28,13 +36,20 @@ export function GuestPage({ token, kind }: { token: string; kind: PublicBoardLin
   }
   switch (state.status) {
     case 'closed':
-      return <Closed reason={state.reason} isBusy={isBusy} onRetry={() => void open()} />;
+      return (
+        <Closed
+          reason={state.reason}
+          hasUnsentEdits={unsentEdits.current !== null}
+          isBusy={isBusy}
+          onRetry={() => void open()}
+        />
+      );
     case 'asks':
-      return <Questions kind={kind} asked={state} isBusy={isBusy} open={open} />;
+      return <Questions kind={kind} asked={state} knownName={guestName} isBusy={isBusy} open={open} />;
     case 'open':
       return (
         <Suspense fallback={<Loading />}>
-          <GuestBoard key={state.ticket} opened={state} onEnded={open} />
+          <GuestBoard key={state.ticket} opened={state} unsentEdits={unsentEdits} onEnded={open} />
         </Suspense>
       );
   }
@@ -54,16 +69,25 @@ const CLOSED_ICONS: Readonly<Record<ClosedReason, LucideIcon>> = {
   full: Users,
 };
 
-function Closed({ reason, isBusy, onRetry }: { reason: ClosedReason; isBusy: boolean; onRetry: () => void }) {
+const mayOpenLater = (reason: ClosedReason) => reason !== 'missing' && reason !== 'revoked';
+
+interface ClosedProps {
+  reason: ClosedReason;
+  hasUnsentEdits: boolean;
+  isBusy: boolean;
+  onRetry: () => void;
+}
+
+function Closed({ reason, hasUnsentEdits, isBusy, onRetry }: ClosedProps) {
   const { t } = useTranslation(['guest', 'common']);
-  const mayOpenLater = reason === 'paused' || reason === 'full' || reason === 'expired';
+  const unsent = hasUnsentEdits && t(mayOpenLater(reason) ? 'editsWaiting' : 'editsWithoutBoard');
   return (
     <FullWindowMessage
       icon={CLOSED_ICONS[reason]}
       title={t(`closed.${reason}.title`)}
-      detail={t(`closed.${reason}.detail`)}
+      detail={[t(`closed.${reason}.detail`), unsent].filter(Boolean).join(' ')}
     >
-      {mayOpenLater && (
+      {mayOpenLater(reason) && (
         <Button variant="primary" busy={isBusy} onClick={onRetry}>
           {t('common:actions.retry')}
         </Button>
@@ -75,11 +99,12 @@ function Closed({ reason, isBusy, onRetry }: { reason: ClosedReason; isBusy: boo
 interface QuestionsProps extends Pick<Opening, 'isBusy' | 'open'> {
   kind: PublicBoardLinkKind;
   asked: GuestOpening & { status: 'asks' };
+  knownName: string;
 }
 
-function Questions({ kind, asked: { questions, problem }, isBusy, open }: QuestionsProps) {
+function Questions({ kind, asked: { questions, problem }, knownName, isBusy, open }: QuestionsProps) {
   const { t } = useTranslation('guest');
-  const [name, setName] = useState('');
+  const [name, setName] = useState(knownName);
   const [password, setPassword] = useState('');
   const asksName = questions.includes('name');
   const asksPassword = questions.includes('password');
@@ -96,7 +121,7 @@ function Questions({ kind, asked: { questions, problem }, isBusy, open }: Questi
           <TextField
             label={t('name')}
             autoComplete="name"
-            autoFocus
+            autoFocus={!knownName}
             maxLength={MAX_GUEST_NAME_LENGTH}
             value={name}
             onChange={setName}
@@ -106,7 +131,7 @@ function Questions({ kind, asked: { questions, problem }, isBusy, open }: Questi
           <PasswordField
             label={t('password')}
             autoComplete="off"
-            autoFocus={!asksName}
+            autoFocus={!asksName || knownName !== ''}
             value={password}
             error={problem === 'password' ? t('wrongPassword') : null}
             onChange={setPassword}

@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import * as Y from 'yjs';
+import { commitCollaborationEnvelope } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
-import { connectGuest } from './guestConnection.ts';
+import type { BoardCommand } from '../../../shared/board/model.ts';
+import { connectGuest, type GuestConnectionOptions } from './guestConnection.ts';
 
 interface ProviderOptions {
   document: Y.Doc;
@@ -57,27 +59,38 @@ test('opens the link again if sharing ended and started again while the guest wa
   }
 });
 
-test('reports edits that were not sent before the connection ended', async () => {
+test('keeps edits that were not sent while sharing was restarted, and merges them into the new document', async () => {
   vi.stubGlobal('location', { origin: 'http://cloud' });
   const [first, second] = ['1', '2'].map((digit) =>
     stateOf(`board_collab_${digit}b9c6d9e-6f1c-4c58-9c1c-0b9c6d9e6f1c`, `version ${digit}`),
   ) as [Uint8Array, Uint8Array];
-  for (const isSent of [true, false]) {
-    const onEnded = vi.fn();
-    const guest = { id: 'AAAAAAAAAAAAAAAAAAAAAA', name: 'Jun' };
-    const opened = { boardId, canvasId: 'cv1_board_a', guest, ticket: 'ticket' } as never;
-    const connection = connectGuest({ opened, onReady: () => {}, onEnded });
+  const guest = { id: 'AAAAAAAAAAAAAAAAAAAAAA', name: 'Jun' };
+  const opened = { boardId, canvasId: 'cv1_board_a', guest, ticket: 'ticket' } as never;
+  const open = (state: Uint8Array, more: Partial<GuestConnectionOptions> = {}) => {
+    const onEnded = vi.fn<GuestConnectionOptions['onEnded']>();
+    const connection = connectGuest({ opened, onReady: () => {}, onEnded, ...more });
     const [provider] = providers.splice(0);
     if (!provider) throw new Error('The guest has not connected.');
-    const { document, onSynced, onUnsyncedChanges } = provider.options;
-    Y.applyUpdate(document, first, provider);
-    onSynced({ state: true });
-    connection.binding.types.collections.nodes.records.get('a')?.set('position', { x: 5, y: 0 });
-    if (isSent) onUnsyncedChanges({ number: 0 });
+    Y.applyUpdate(provider.options.document, state, provider);
+    provider.options.onSynced({ state: true });
+    return { connection, onEnded, provider };
+  };
+  for (const isSent of [true, false]) {
+    const { connection, onEnded, provider } = open(first);
+    const patch = { type: 'nodes.patch', commandId: 'c', patches: [{ id: 'a', set: { position: { x: 5, y: 0 } } }] };
+    commitCollaborationEnvelope(connection.binding, { boardId, commands: [patch as BoardCommand] });
+    if (isSent) provider.options.onUnsyncedChanges({ number: 0 });
     // A new connection counts as one change until both documents are the same.
-    onUnsyncedChanges({ number: 1 });
-    Y.applyUpdate(document, second, provider);
-    await vi.waitFor(() => expect(onEnded).toHaveBeenCalledExactlyOnceWith({ hasLostEdits: !isSent }));
+    provider.options.onUnsyncedChanges({ number: 1 });
+    Y.applyUpdate(provider.options.document, second, provider);
+    await vi.waitFor(() => expect(onEnded).toHaveBeenCalledOnce());
+    const end = onEnded.mock.calls[0]?.[0];
+    expect(end?.hasLostEdits).toBe(false);
     connection.dispose();
+
+    const next = open(second, { unsentEdits: end?.unsentEdits ?? null });
+    const [node] = next.connection.binding.snapshot.nodes;
+    expect(node).toMatchObject({ position: { x: isSent ? 0 : 5, y: 0 }, data: { text: 'version 2' } });
+    next.connection.dispose();
   }
 });

@@ -14,12 +14,17 @@ import {
   disposeCollaborationBinding,
   REMOTE_ORIGIN,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
+import {
+  mergeRowEdits,
+  type RowEdits,
+  withRowEdits,
+} from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { writesDocumentId } from '../../../shared/board/collaboration/documentLayout.ts';
 import { fitPresence } from '../../../shared/board/collaboration/presence/fitPresence.ts';
 import { normalizeRemoteAwarenessStates } from '../../../shared/board/collaboration/presence/participants.ts';
 import { guardRemoteAwarenessEcho } from '../../../shared/board/collaboration/presence/presenceEcho.ts';
 import { GUEST_ROUTES, type OpenedGuestBoard } from '../../../shared/board/guestPage.ts';
-import type { CommitReceipt } from '../../../shared/board/model.ts';
+import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
 import type { CollaborationParticipant, CollaborationPresence } from '../../../shared/channels/boardCollaboration.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { createPresenceFeed } from '../../project/live/presenceFeed.ts';
@@ -35,6 +40,7 @@ const REFUSED_AGAIN_MS = 1_000;
  * was rejected.
  */
 const FINAL_CODES: ReadonlySet<number> = new Set([4_400, 4_403, 4_410]);
+const EDIT_REJECTED = 4_400;
 
 export interface GuestConnectionState {
   status: 'connecting' | 'connected' | 'reconnecting';
@@ -45,14 +51,23 @@ export interface GuestConnectionState {
 
 export interface GuestConnectionOptions {
   opened: OpenedGuestBoard;
+  /** Edits that an earlier connection could not send. They are merged into the board. */
+  unsentEdits?: RowEdits | null;
   onReady: () => void;
-  /** Called when the connection has ended permanently. */
-  onEnded: (end: { hasLostEdits: boolean }) => void;
+  onEnded: (end: GuestConnectionEnd) => void;
+}
+
+/** The connection has ended permanently. */
+export interface GuestConnectionEnd {
+  /** Edits that the server doesn't have. The next connection can merge them, even if sharing was restarted meanwhile. */
+  unsentEdits: RowEdits | null;
+  /** The server or the board rejected the last edits, so sending them again would fail, too. */
+  hasLostEdits: boolean;
 }
 
 export type GuestConnection = ReturnType<typeof connectGuest>;
 
-export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOptions) {
+export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: GuestConnectionOptions) {
   const { boardId, canvasId, guest, ticket } = opened;
   const state = createStore<GuestConnectionState>(() => ({ status: 'connecting', participants: [], isUnsaved: false }));
   const listeners = new Set<(local: boolean) => void>();
@@ -65,8 +80,11 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
   let binding: CollaborationBinding | null = null;
   let foreign: Uint8Array[] = [];
   let isOver = false;
-  /** Unlike `isUnsaved`, false while a connection only compares the two documents. */
-  let hasUnsentEdits = false;
+  /**
+   * The board without the guest's unsent edits, or null if there are none. Unlike `isUnsaved`, null while a connection only
+   * compares the two documents.
+   */
+  let base: BoardContent | null = null;
   const showing = createDebouncedRun(showForeign, FOREIGN_TIMES);
 
   const socket = new HocuspocusProviderWebsocket({
@@ -83,13 +101,13 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
     onSynced: ({ state: isSynced }) => isSynced && install(),
     onUnsyncedChanges({ number }) {
       state.setState({ isUnsaved: guest !== null && number > 0 });
-      if (number === 0) hasUnsentEdits = false;
+      if (number === 0) base = null;
     },
     onAwarenessChange: ({ states }) =>
       state.setState({ participants: normalizeRemoteAwarenessStates(states, sessionId) }),
     onAuthenticationFailed: () => end(),
     onClose: ({ event: { code } }) => {
-      if (FINAL_CODES.has(code)) end();
+      if (FINAL_CODES.has(code)) end({ isRejected: code === EDIT_REJECTED });
       else if (binding) state.setState({ status: 'reconnecting', participants: [] });
     },
   });
@@ -107,12 +125,15 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
     if (isOver) return;
     try {
       if (!binding) {
-        binding = createCollaborationBinding({ boardId, state: Y.encodeStateAsUpdate(wire) });
-        binding.doc.on('update', (update: Uint8Array, origin: unknown) => {
+        const created = createCollaborationBinding({ boardId, state: Y.encodeStateAsUpdate(wire) });
+        binding = created;
+        created.doc.on('update', (update: Uint8Array, origin: unknown) => {
           if (!guest || origin === REMOTE_ORIGIN) return;
-          hasUnsentEdits = true;
+          // The snapshot is updated after the document.
+          base ??= created.snapshot;
           Y.applyUpdate(wire, update, 'guest');
         });
+        mergeEarlierEdits(created);
         onReady();
       } else {
         // After a reconnect, the server ignores a presence that it already knew, so send it as a new one.
@@ -124,12 +145,25 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
     }
   }
 
+  function mergeEarlierEdits(created: CollaborationBinding): void {
+    try {
+      if (unsentEdits) mergeRowEdits(created, unsentEdits);
+      unsentEdits = null;
+    } catch (error) {
+      console.error('[guest] the unsent edits could not be merged:', messageOf(error));
+      end({ isRejected: true });
+    }
+  }
+
   function showForeign(): void {
     const updates = foreign;
     foreign = [];
     if (!binding || !updates.length) return;
     try {
-      applyRemoteUpdate(binding, Y.mergeUpdates(updates));
+      const before = binding.snapshot;
+      const mine = applyRemoteUpdate(binding, Y.mergeUpdates(updates));
+      // Otherwise, the edits of others would later be merged as edits of this guest.
+      if (base) base = withRowEdits(base, { base: before, mine });
       for (const listener of [...listeners]) listener(false);
     } catch (error) {
       fail(error);
@@ -141,11 +175,13 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
     end();
   }
 
-  function end(): void {
+  function end({ isRejected = false } = {}): void {
     if (isOver) return;
     isOver = true;
+    const unsent = binding && base ? { base, mine: binding.snapshot } : unsentEdits;
+    const ending = { unsentEdits: isRejected ? null : unsent, hasLostEdits: isRejected && unsent !== null };
     // Wait if the board could not be read. Otherwise, the page would reload it in a tight loop.
-    setTimeout(() => onEnded({ hasLostEdits: hasUnsentEdits }), binding ? 0 : REFUSED_AGAIN_MS);
+    setTimeout(() => onEnded(ending), binding ? 0 : REFUSED_AGAIN_MS);
   }
 
   const presence = createPresenceFeed(({ cursor, selection, drag }: CollaborationPresence) => {

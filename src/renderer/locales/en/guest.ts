@@ -35,6 +35,8 @@ const guest: English<typeof korean> = {
   unfinishedImage: 'Image in progress',
   noFiles: 'Guests can’t add images or files.',
   editsLost: 'Your last changes couldn’t be saved. Check the board and make them again.',
+  editsWaiting: 'Your last changes are only in this window. Keep it open.',
+  editsWithoutBoard: 'Your last changes couldn’t be saved.',
 };
 
 export default guest;

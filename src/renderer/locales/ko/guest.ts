@@ -32,6 +32,8 @@ const guest = {
   unfinishedImage: '만드는 중인 이미지예요',
   noFiles: '게스트는 이미지와 파일을 추가할 수 없어요.',
   editsLost: '마지막 변경 내용을 저장하지 못했어요. 보드를 확인하고 다시 입력해 주세요.',
+  editsWaiting: '마지막 변경 내용은 아직 이 창에만 있어요. 창을 닫지 마세요.',
+  editsWithoutBoard: '마지막 변경 내용은 저장하지 못했어요.',
 };
 
 export default guest;
