@@ -1,4 +1,3 @@
-import { useRef } from 'react';
 import { useStore } from 'zustand';
 import { memberOf } from '../../../../shared/vr/values.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
@@ -10,20 +9,38 @@ const TEXT_FIELDS = 'input:not([type="checkbox"], [type="range"], [readonly]), t
 
 /** Imports panoramas as new scenes and shows the first one. */
 export function useImport() {
-  const workspace = useWorkspace();
-  const newest = useRef(workspace);
-  newest.current = workspace;
-  const { showScene, typeId } = workspace;
+  const { showScene, typeId } = useWorkspace();
   const progress = useStore(importProgress);
   const add = async (files: readonly File[]) => {
+    const input = watchInput();
     const firstId = await importScenes(files, typeId);
-    // An import can take minutes. The rest of a name that the user is typing would go to the new scene, and so would a
-    // hotspot that the user is placing.
-    const isTyping = document.activeElement?.matches(TEXT_FIELDS);
-    const isPlacing = newest.current.placing !== null || newest.current.selection !== null;
+    // An import can take minutes. If the user has begun something else meanwhile, the next click or letter belongs to the
+    // scene that is shown: it may be for a name, a hotspot, a plan or an initial view.
+    const isWorking = input.stop() || document.activeElement?.matches(TEXT_FIELDS);
     // The import may have been undone, or another tour opened.
     const { project } = tourSession.store.getState();
-    if (firstId && !isTyping && !isPlacing && project && memberOf(project.scenes, firstId)) showScene(firstId);
+    if (firstId && !isWorking && project && memberOf(project.scenes, firstId)) showScene(firstId);
   };
   return { add, choose: async () => add(await chooseFiles(PICTURES)), progress, isBusy: progress !== null };
+}
+
+/** `stop` returns whether the user has clicked or pressed a key since. */
+function watchInput() {
+  const watching = new AbortController();
+  let isUsed = false;
+  for (const type of ['pointerdown', 'keydown']) {
+    addEventListener(
+      type,
+      () => {
+        isUsed = true;
+      },
+      { capture: true, signal: watching.signal },
+    );
+  }
+  return {
+    stop(): boolean {
+      watching.abort();
+      return isUsed;
+    },
+  };
 }
