@@ -73,7 +73,8 @@ export function ScenePanel() {
       <Section title={t('scene.images')}>
         {sets.map((set) => (
           <ImageRow
-            key={set.id}
+            // A file that is still being added to another scene must not block this one.
+            key={`${sceneId} ${set.id}`}
             name={set.name}
             image={memberOf(scene.images, set.id)}
             canRemove={set.id !== getBaseGlobalSetId(sets)}
@@ -125,6 +126,7 @@ export function ScenePanel() {
       <Section title={t('scene.nadirPatch')}>
         <p className={styles.note}>{t('scene.nadirPatchNote')}</p>
         <MediaRow
+          key={sceneId}
           kind="image"
           media={scene.nadirPatch}
           onChange={(nadirPatch) => edit(patchScene(sceneId, { nadirPatch }))}
@@ -133,6 +135,7 @@ export function ScenePanel() {
       <Section title={t('scene.sound')}>
         <p className={styles.note}>{t('scene.soundNote')}</p>
         <MediaRow
+          key={sceneId}
           kind="audio"
           media={scene.audioAsset}
           onChange={(audioAsset) => edit(patchScene(sceneId, { audioAsset }))}
