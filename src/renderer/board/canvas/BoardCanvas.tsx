@@ -74,9 +74,9 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     // Focus the new board, so that keys and the clipboard don't go to the element that opened it.
     const focused = document.activeElement;
     if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) takeFocus(element);
-    // The text is placed in the visible area, so wait until the first view is shown.
+    // Texts and photos are placed in the visible area, so wait until the first view is shown.
     const typeWords = (text: string) => void setTimeout(() => pasteText(element, text), FIRST_VIEW_MS);
-    void repeatEarlyInput(element, { typeWords });
+    void repeatEarlyInput(element, { typeWords, placeDelayMs: FIRST_VIEW_MS });
     return () => {
       // End editing, so that a text that was left empty is deleted. It would stay on the board as an invisible node.
       canvas.editText(null);

@@ -60,6 +60,17 @@ test('repeats drops and keys in the order in which they happened', async () => {
   expect(document.querySelector('textarea')).toBeNull();
 });
 
+test('drops photos only when the editor shows the area in which they are placed', async () => {
+  await open('#/board?id=a');
+  drop(document.querySelector('main') as Element);
+  const editor = document.querySelector('section') as HTMLElement;
+  const onDrop = vi.fn();
+  editor.addEventListener('drop', onDrop);
+  await repeatEarlyInput(editor, { placeDelayMs: 20 });
+  expect(onDrop).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(onDrop).toHaveBeenCalledOnce());
+});
+
 test('types a word into an editor with shortcuts, instead of choosing tools', async () => {
   await open('#/board?id=a');
   const field = document.querySelector('textarea') as HTMLTextAreaElement;

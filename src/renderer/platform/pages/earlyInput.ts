@@ -103,6 +103,8 @@ interface RepeatOptions {
   hasText?: boolean;
   /** Waits for a pause in typing. Set it if the next letter would replace the text, as in the cells of a sheet. */
   isWhole?: boolean;
+  /** The time until pasted and dropped content can be placed, because the editor still moves its visible area. */
+  placeDelayMs?: number;
 }
 
 /** Repeats the input in an editor that is ready. */
@@ -113,6 +115,7 @@ export async function repeatEarlyInput(
     typeWords,
     hasText = true,
     isWhole = false,
+    placeDelayMs = 0,
   }: RepeatOptions = {},
 ): Promise<void> {
   const kept = early;
@@ -142,7 +145,9 @@ export async function repeatEarlyInput(
   for (const event of events) {
     if (hasWords && event instanceof KeyboardEvent) continue;
     const isInText = event instanceof KeyboardEvent || (event instanceof ClipboardEvent && filesOf(event).length === 0);
-    if (!type || !isInText) editor.dispatchEvent(event);
+    if (type && isInText) continue;
+    if (placeDelayMs && !(event instanceof KeyboardEvent)) setTimeout(() => editor.dispatchEvent(event), placeDelayMs);
+    else editor.dispatchEvent(event);
   }
 }
 
