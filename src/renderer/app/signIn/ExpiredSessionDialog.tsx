@@ -2,6 +2,8 @@ import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import styles from './SignInScreen.module.css';
 
+const TYPING_PAUSE_MS = 1_000;
+
 /**
  * Covers a window while its session is expired. The open work stays behind the dialog. A native modal dialog is always on
  * top, so no other dialog can cover it.
@@ -11,16 +13,34 @@ export function ExpiredSessionDialog({ children }: { children: ReactNode }) {
   const card = useRef<HTMLDialogElement>(null);
   useLayoutEffect(() => {
     const dialog = card.current;
-    dialog?.showModal();
-    dialog?.querySelector<HTMLInputElement>('input[type=password]')?.focus();
-    // Closing the dialog returns the focus to the page; removing it would not.
-    return () => dialog?.close();
+    if (!dialog) return;
+    let timer: ReturnType<typeof setTimeout>;
+    // The session can expire while the user is typing. Focus the password only after a pause, so that it doesn't receive
+    // the rest of the text.
+    const focusAfterPause = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        const isUnused = document.activeElement === dialog;
+        if (isUnused) dialog.querySelector<HTMLInputElement>('input[type=password]')?.focus();
+      }, TYPING_PAUSE_MS);
+    };
+    dialog.showModal();
+    dialog.focus();
+    dialog.addEventListener('keydown', focusAfterPause);
+    focusAfterPause();
+    return () => {
+      clearTimeout(timer);
+      dialog.removeEventListener('keydown', focusAfterPause);
+      // Closing the dialog returns the focus to the page; removing it would not.
+      dialog.close();
+    };
   }, []);
   return (
     <dialog
       ref={card}
       className={styles.card}
       closedby="none"
+      tabIndex={-1}
       aria-label={t('again.title')}
       // The page behind handles these events in the whole window. Backspace would delete its selected objects.
       onKeyDown={(event) => event.stopPropagation()}

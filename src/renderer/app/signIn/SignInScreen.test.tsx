@@ -10,7 +10,12 @@ vi.mock('./AuthViews.tsx', () => ({ AuthViews: () => <input type="password" /> }
 vi.mock('./signInLinks.ts', () => ({ signIn: { store: createStore(() => ({ mode: 'sign-in' })), reset() {} } }));
 vi.mock('./signOut.ts', () => ({}));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
-Object.assign(HTMLDialogElement.prototype, { showModal() {}, close() {} });
+Object.assign(HTMLDialogElement.prototype, {
+  showModal(this: HTMLDialogElement) {
+    this.open = true;
+  },
+  close() {},
+});
 
 test('keeps keys and pasted text from the page behind the dialog', () => {
   const onPage = vi.fn();
@@ -23,4 +28,21 @@ test('keeps keys and pasted text from the page behind the dialog', () => {
   expect(button).not.toBeNull();
   expect(onPage).not.toHaveBeenCalled();
   act(() => root.unmount());
+});
+
+test('focuses the password only after a pause, because the user may still be typing a text', () => {
+  vi.useFakeTimers();
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  act(() => root.render(<SignInAgain user={{ id: 'user-a', email: 'mina@example.com' } as never} />));
+  const [dialog, password] = [place.querySelector('dialog'), place.querySelector('input')];
+  for (let letter = 0; letter < 10; letter += 1) {
+    vi.advanceTimersByTime(300);
+    expect(document.activeElement).toBe(dialog);
+    dialog?.dispatchEvent(new Event('keydown', { bubbles: true }));
+  }
+  vi.advanceTimersByTime(1_000);
+  expect(document.activeElement).toBe(password);
+  act(() => root.unmount());
+  vi.useRealTimers();
 });
