@@ -158,6 +158,15 @@ test('keeps a paused upload paused after a restart', async () => {
   await uploadUntil(next, 'registered');
 });
 
+test('keeps the order of waiting uploads after a restart', async () => {
+  const names = ['e.skp', 'b.skp', 'd.skp', 'a.skp', 'f.skp', 'c.skp'];
+  const files = await Promise.all(names.map((name) => makeFile(name, 100)));
+  remote.hooks.onPart = () => new Promise(() => {});
+  await start().enqueue(scope(), { ...PLACE, paths: files.map(({ path }) => path) });
+  const { transfers } = await start().snapshot(remote.userId, false);
+  expect(transfers.map(({ fileName }) => fileName)).toEqual(names);
+});
+
 test('resumes an upload although its paused attempt has not ended yet', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();

@@ -87,7 +87,8 @@ export function createUploads({
     const key = ownerKey(scope);
     if (loaded.has(key)) return;
     await loading.run(key, async () => {
-      const records = await journal.list(scope.userId);
+      // The files of the records have random names, so the folder doesn't keep the order of the queue.
+      const records = (await journal.list(scope.userId)).sort((a, b) => a.createdAt.localeCompare(b.createdAt));
       server.requireScope(scope);
       for (const record of records) {
         const known = tasks.get(record.id);
