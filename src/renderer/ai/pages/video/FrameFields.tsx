@@ -47,7 +47,9 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
         sourceFor(source, null, 'video'),
       ]);
       if (!isPictureOpen('video', source)) return;
-      pickStart({ assetId: start, name: '', boardId, nodeId: null }, { endAssetId: end });
+      // The video is still placed beside the photo that the user has opened.
+      const nodeId = source.boardId === boardId ? source.nodeId : null;
+      pickStart({ assetId: start, name: '', boardId, nodeId }, { endAssetId: end });
     } catch (error) {
       console.warn('[video] the frames could not be swapped:', messageOf(error));
       addToast({ type: 'error', message: sourceFailureText(error) });
