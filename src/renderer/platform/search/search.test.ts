@@ -26,6 +26,16 @@ test('shows quick hits at once, and slow ones below them when they arrive', asyn
   for (const remove of removals) remove();
 });
 
+test('lists the name that was typed first, then names that start with it', async () => {
+  const names = ['House 51', 'Old house 1', 'house 12', 'House 1'];
+  const remove = addSearchSource(() => ({ heading: 'Projects', search: () => names.map(hit) }));
+  const results = await new Promise<SearchResults>((resolve) => {
+    searchEverywhere('house 1', new AbortController().signal, (found) => found.isComplete && resolve(found));
+  });
+  expect(results.groups[0]?.hits.map(({ id }) => id)).toEqual(['House 1', 'house 12', 'House 51', 'Old house 1']);
+  remove();
+});
+
 test.each([
   ['12월견적', true],
   ['견적  12월', true],

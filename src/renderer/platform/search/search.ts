@@ -59,7 +59,7 @@ export function searchEverywhere(query: string, signal: AbortSignal, show: (resu
   ordered.forEach(async ({ heading, search }, index) => {
     let hits: SearchHit[] = [];
     try {
-      hits = (await search(wanted, signal)).slice(0, MOST_HITS);
+      hits = closestFirst(await search(wanted, signal), wanted).slice(0, MOST_HITS);
     } catch (error) {
       if (!signal.aborted) console.warn(`[search] "${heading}" could not be searched:`, error);
     }
@@ -75,11 +75,23 @@ export function searchEverywhere(query: string, signal: AbortSignal, show: (resu
  * Korean without them, and the Unicode normalization form, which differs for Hangul from a Mac.
  */
 export function matchesQuery(text: string, query: string): boolean {
-  const plain = (value: string) => value.normalize('NFC').toLocaleLowerCase();
-  const found = plain(text).replace(/\s/g, '');
-  return plain(query)
-    .split(/\s+/)
-    .every((word) => found.includes(word));
+  const found = withoutSpaces(text);
+  return query.split(/\s+/).every((word) => found.includes(withoutSpaces(word)));
+}
+
+/** Users often type a whole name and press Enter, so "House 1" must come before "House 51". */
+function closestFirst(hits: readonly SearchHit[], query: string): SearchHit[] {
+  const wanted = withoutSpaces(query);
+  const distanceOf = ({ title }: SearchHit) => {
+    const text = withoutSpaces(title);
+    if (text === wanted) return 0;
+    return text.startsWith(wanted) ? 1 : 2;
+  };
+  return hits.toSorted((a, b) => distanceOf(a) - distanceOf(b));
+}
+
+function withoutSpaces(text: string): string {
+  return text.normalize('NFC').toLocaleLowerCase().replace(/\s/g, '');
 }
 
 function pageSource(): SearchSource {
