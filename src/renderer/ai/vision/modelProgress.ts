@@ -1,4 +1,4 @@
-import type { VisionModel } from '../../../shared/vision/modelFiles.ts';
+import type { ModelDownloadProgress, VisionModel } from '../../../shared/vision/modelFiles.ts';
 import { onMainEvent } from '../../bridge/index.ts';
 import type { VisionOptions } from './visionOptions.ts';
 
@@ -19,4 +19,9 @@ export async function withModelProgress<Result>(
   } finally {
     stop();
   }
+}
+
+/** Returns null if the size is unknown or everything is downloaded, because the work that follows has no percentage. */
+export function percentOf({ loaded, total }: ModelDownloadProgress): number | null {
+  return total && loaded < total ? Math.round((loaded / total) * 100) : null;
 }

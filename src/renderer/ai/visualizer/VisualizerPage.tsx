@@ -4,7 +4,7 @@ import { useState, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { Message, SegmentedControl, Skeleton } from '../../ui/index.ts';
+import { Message, Progress, SegmentedControl, Skeleton } from '../../ui/index.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
@@ -90,9 +90,12 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
                 session.change({ shown: null });
               }}
             />
-            <p className={styles.note} role="status">
-              {t(hintFor(view, state))}
-            </p>
+            {(view !== 'perspective' || !state.isEstimating) && (
+              <p className={styles.note} role="status">
+                {t(view === 'perspective' ? `hints.${state.cageOrigin}` : `hints.${view}`)}
+              </p>
+            )}
+            {state.isEstimating && <Progress label={t('hints.estimating')} percent={state.modelPercent} />}
             {view === 'area' && source && surface && (
               <SelectionTools work={work} assets={assets} source={source} surface={surface} />
             )}
@@ -142,9 +145,4 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
       }}
     />
   );
-}
-
-function hintFor(view: VisualizerView, { isEstimating, cageOrigin }: ReturnType<VisualizerWork['store']['getState']>) {
-  if (view !== 'perspective') return `hints.${view}` as const;
-  return isEstimating ? 'hints.estimating' : (`hints.${cageOrigin}` as const);
 }

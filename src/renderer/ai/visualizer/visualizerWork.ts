@@ -18,6 +18,7 @@ import { createDrafts } from '../../platform/drafts/drafts.ts';
 import { readLargePicture } from '../kit/mask/largePicture.ts';
 import { type MaskShape, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
 import { estimateRoom } from '../vision/estimateRoom.ts';
+import { percentOf } from '../vision/modelProgress.ts';
 import { cageFromVanishingPoint } from '../vision/roomCage.ts';
 import { clearMaskDraft, loadMaskDraft, saveMaskDraft } from '../vision/visionCaches.ts';
 import { withGuides } from './planes/cage.ts';
@@ -30,6 +31,8 @@ export interface VisualizerState extends VisualizerPlan {
   /** False while the saved selections are being loaded. */
   isReady: boolean;
   isEstimating: boolean;
+  /** The download progress of the model for the estimate. Null if nothing is being downloaded. */
+  modelPercent: number | null;
   selectedId: string;
   /** Keyed by surface id. */
   masks: Readonly<Record<string, readonly MaskShape[]>>;
@@ -144,6 +147,7 @@ function createWork(
     photoId,
     isReady: false,
     isEstimating: false,
+    modelPercent: null,
     past: [],
     future: [],
   }));
@@ -219,7 +223,9 @@ function createWork(
   async function estimate(): Promise<void> {
     store.setState({ isEstimating: true });
     try {
-      const room = await estimateRoom(await readLargePicture(assets, assetId));
+      const room = await estimateRoom(await readLargePicture(assets, assetId), {
+        onModelProgress: (progress) => store.setState({ modelPercent: percentOf(progress) }),
+      });
       // The edges end at the border of the picture, where the user can grab them.
       const cage = withGuides(room.cage, room.vanishingPoint);
       const estimated = { cage, cageOrigin: room.source, measuredPlanes: room.planes };
@@ -232,7 +238,7 @@ function createWork(
       console.warn('[MaterialVisualizer] the room could not be estimated:', messageOf(error));
       if (!store.getState().cage) showFirstEstimate({ cage: START_CAGE });
     }
-    store.setState({ isEstimating: false });
+    store.setState({ isEstimating: false, modelPercent: null });
   }
 
   async function saveAll(): Promise<void> {

@@ -2,6 +2,7 @@ import { type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point } from '../../../shared/board/model.ts';
 import { isMenuClick } from '../../board/keyboard/shortcuts.ts';
+import { Progress } from '../../ui/index.ts';
 import { followWorkArea } from '../../ui/workArea.ts';
 import { createDocumentView } from '../document/view.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
@@ -30,7 +31,7 @@ interface EditorCanvasProps {
 }
 
 export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
-  const { t } = useTranslation('imageEditor');
+  const { t } = useTranslation(['imageEditor', 'aiTools']);
   const { editor } = useImageEditor();
   const room = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
@@ -38,6 +39,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
   const frame = useRef(0);
   const tool = useEditorUi((state) => toolOf(state.heldTool ?? state.tool));
   const isBusy = useEditorUi((state) => state.isBusy);
+  const objectModel = useEditorUi((state) => state.objectModel);
   const view = useEditorUi((state) => state.view);
   const size = useEditorDocument(({ doc }) => doc);
   const ring = useBrushRing(tool);
@@ -165,6 +167,11 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
       <canvas ref={canvas} className={styles.canvas} />
       <Overlay />
       {ring.element}
+      {objectModel && (
+        <div className={styles.floating} role="status">
+          <Progress label={t('aiTools:mask.objectLoading')} percent={objectModel.percent} />
+        </div>
+      )}
       {children}
     </div>
   );

@@ -66,6 +66,8 @@ export interface EditorUi {
   comparedId: string | null;
   /** True while a worker is processing pixels. */
   isBusy: boolean;
+  /** Set while the model for selecting objects is being prepared. */
+  objectModel: { percent: number | null } | null;
 }
 
 export interface ImageEditor {
@@ -116,6 +118,7 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     cloneSource: null,
     comparedId: null,
     isBusy: false,
+    objectModel: null,
   }));
 
   const editor: ImageEditor = {

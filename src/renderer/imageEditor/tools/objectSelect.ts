@@ -1,7 +1,7 @@
 /** Selects an object that the user clicks or draws a box around. */
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { PromptBox, PromptPoint } from '../../../shared/vision/masks.ts';
-import { VISION_MODEL_UNAVAILABLE } from '../../ai/vision/modelProgress.ts';
+import { percentOf, VISION_MODEL_UNAVAILABLE } from '../../ai/vision/modelProgress.ts';
 import { openSubjectPicker, type SubjectPicker } from '../../ai/vision/subjectPicker.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
@@ -52,7 +52,15 @@ async function pickerOf(editor: ImageEditor): Promise<SubjectPicker> {
   const doc = editor.doc();
   const scale = Math.min(1, LONGEST_SIDE / Math.max(doc.width, doc.height));
   const picture = composeDocument(doc, editor.document.surfaces, { scale });
-  const picker = await openSubjectPicker(await picture.convertToBlob({ type: 'image/png' }));
+  editor.ui.setState({ objectModel: { percent: null } });
+  let picker: SubjectPicker;
+  try {
+    picker = await openSubjectPicker(await picture.convertToBlob({ type: 'image/png' }), {
+      onModelProgress: (progress) => editor.ui.setState({ objectModel: { percent: percentOf(progress) } }),
+    });
+  } finally {
+    editor.ui.setState({ objectModel: null });
+  }
   opened.set(editor, picker);
   // Only a pixel change makes the cached result invalid. A new selection does not.
   const stop = editor.document.onPixels(() => {
