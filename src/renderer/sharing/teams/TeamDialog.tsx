@@ -84,7 +84,8 @@ function Settings({ team, user }: { team: TeamOrganization; user: SessionUser })
   return (
     <>
       {canManageTeam(team) && <TeamName key={team.name} team={team} />}
-      <Tabs defaultValue="people">
+      {/* The key returns to the first tab when an admin on the second one becomes an editor, who doesn't have it. */}
+      <Tabs key={String(canManageTeam(team))} defaultValue="people">
         <Tabs.List>
           <Tabs.Tab value="people">{t('tabs.people')}</Tabs.Tab>
           {canManageTeam(team) && <Tabs.Tab value="usage">{t('tabs.usage')}</Tabs.Tab>}
