@@ -3,9 +3,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { handleBoardKey } from './boardKeys.ts';
 import { isEditingText, isLetter, isOnBoardPage } from './isEditableTarget.ts';
-
-/** After this time without a key press, the user has probably noticed that the text was deleted. */
-const TYPING_PAUSE_MS = 1_000;
+import { followTypedFields, ignoreNextLetters, isStrayLetter } from './strayLetters.ts';
 
 /**
  * Handles keys that are pressed on the board page, in the top bar, or while nothing has the focus. Tab is used to select
@@ -17,15 +15,14 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   /** The tool that is restored when Space is released. */
   let previousTool: string | null = null;
   let isByTab = false;
-  let ignoredUntil = 0;
 
-  // If another user deletes the text or the cell that is being edited, the next letters must not act as shortcuts.
+  const releaseFields = followTypedFields();
   const releaseEditing = canvas.state.subscribe(({ editing, cells, scene }, before) => {
     if (scene === before.scene || canvas.board.isOwnChange()) return;
     const isTextDeleted = before.editing !== null && editing === null && !scene.byId.has(before.editing);
     const isCellDeleted = before.cells?.selection.mode === 'editing' && cells === null;
     if (!isTextDeleted && !isCellDeleted) return;
-    ignoredUntil = Date.now() + TYPING_PAUSE_MS;
+    ignoreNextLetters();
     // Locking a table also ends the editing of its cells.
     const isLocked = scene.byId.get(before.cells?.nodeId ?? '')?.node.data.locked === true;
     if (!isLocked) showBoardNotice('canvas:notices.editedTextDeleted', { type: 'warning' });
@@ -34,8 +31,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   const press = (event: KeyboardEvent) => {
     isByTab = event.key === 'Tab';
     if (event.defaultPrevented || !isForBoard(event)) return;
-    if (Date.now() < ignoredUntil && !event.ctrlKey && !event.metaKey) {
-      ignoredUntil = Date.now() + TYPING_PAUSE_MS;
+    if (isStrayLetter(event)) {
       event.preventDefault();
       return;
     }
@@ -73,6 +69,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   element.addEventListener('focus', arrive);
   return () => {
     releaseEditing();
+    releaseFields();
     leaveWorkArea();
     element.removeEventListener('focus', arrive);
     document.removeEventListener('keydown', press);
