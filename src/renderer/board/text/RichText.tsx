@@ -65,7 +65,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
   const style = useTextCss(node);
   // The creation of a text and its first words are one undo step. Later, each editing session is a step of its own.
   const step = useRef('');
-  step.current ||= html ? newStep(node.id) : `text:${node.id}`;
+  step.current ||= html || node.type !== 'textNode' ? newStep(node.id) : `text:${node.id}`;
   const element = useRef<HTMLDivElement>(null);
   const first = useRef(html);
   const sync = useRef<TextSync>(null);
@@ -88,6 +88,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
     };
     const show = (words: string) => {
       replaceHtmlKeepingCaret(editor, words);
+      canvas.board.history().separateText(`text:${current.current.id}`, newStep(current.current.id));
       // Start a new undo step, so that undo does not revert changes of others.
       step.current = newStep(current.current.id);
     };

@@ -268,3 +268,17 @@ it('joins steps with the same key and keeps the entry if writing fails', () => {
   expect(history.undo(start, () => {})).toBeNull();
   expect(history.redo(start, () => {})?.content).toEqual(typed);
 });
+
+it('undoes the words of a new text that somebody else has also edited', () => {
+  const history = createBoardHistory();
+  const boardOf = (...texts: string[]) =>
+    toBoardContent({
+      nodes: texts.map((textHtml) => ({ id: 'text', type: 'textNode', position: { x: 0, y: 0 }, data: { textHtml } })),
+    });
+  history.record(boardOf(), boardOf('oak floor'), { merge: 'text:text' });
+  history.separateText('text:text', 'words');
+  const textOf = (move: typeof history.undo, shown: string) =>
+    move(boardOf(shown), () => {})?.content.nodes[0]?.data.textHtml;
+  expect(textOf(history.undo, 'old oak floor')).toBe('old ');
+  expect(textOf(history.redo, 'old ')).toBe('old oak floor');
+});

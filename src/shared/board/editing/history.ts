@@ -1,7 +1,7 @@
 /** The undo and redo lists of one open board. They contain only changes of this window. */
 
 import { isSameValue } from '../content/plainValues.ts';
-import type { BoardContent } from '../model.ts';
+import type { BoardContent, BoardNode } from '../model.ts';
 import type { ChangePath } from './changes.ts';
 import { type BoardStep, describeStep, joinSteps, revertStep, withLaterChange } from './steps.ts';
 
@@ -89,6 +89,26 @@ export function createBoardHistory({ limit = 200 } = {}) {
     recordWithAddition(before: BoardContent, after: BoardContent): void {
       const later = describeStep(before, after);
       for (const entry of undoEntries) entry.step = withLaterChange(entry.step, later);
+    },
+    /**
+     * Makes the text of a new node a step of its own. Call it when somebody else edits the text: undo keeps a new node that
+     * others have edited, so without this step the user's words could not be undone.
+     */
+    separateText(addition: string, merge: string): void {
+      const index = undoEntries.findLastIndex(({ mergeKey }) => mergeKey === addition);
+      const entry = undoEntries[index];
+      const [added] = entry?.step ?? [];
+      if (entry?.step.length !== 1 || !added?.after || added.before) return;
+      const written = added.after as BoardNode;
+      const before = { ...written, data: { ...written.data, textHtml: '' } };
+      if (isSameValue(before, written)) return;
+      const words = [{ ...added, before, after: written }];
+      undoEntries.splice(
+        index,
+        1,
+        { ...entry, step: [{ ...added, after: before }] },
+        { id: Symbol('step'), paths: pathsOf(words), conflicted: false, mergeKey: merge, step: words },
+      );
     },
     /**
      * Copies the steps of the same board from before it was closed, or before it moved to another storage. They stay

@@ -7,6 +7,7 @@ it.each([
   ['the same letter typed by both people', 'sof', 'sofa', 'sofa', 'sofa'],
   ['one letter each', 'sofa', 'sofas', 'sofa!', 'sofa!s'],
   ['an insertion into removed text', 'a big red sofa', 'a sofa', 'a big dark red sofa', 'a big dark red sofa'],
+  ['an insertion beside removed text', 'sofa red', 'sofa', 'sofa dark red', 'sofa dark'],
   ['a word that both people replaced', 'a sofa', 'a chair', 'a table', 'a table chair'],
   [
     'formats',

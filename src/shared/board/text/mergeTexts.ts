@@ -21,7 +21,9 @@ export function mergeTexts(base: string, mine: string, theirs: string): string {
   if (theirs === base) return mine;
   const merged: string[] = [];
   let at = 0;
-  for (const { start, end, own, other } of conflictsOf(changesOf(base, mine), changesOf(base, theirs))) {
+  const [owns, others] = [changesOf(base, mine), changesOf(base, theirs)];
+  const changes = conflictsOf(insertedOutside(base, owns, others), insertedOutside(base, others, owns));
+  for (const { start, end, own, other } of changes) {
     merged.push(base.slice(at, start));
     const before = base.slice(start, end);
     merged.push(joined(before, own && applied(base, own, start, end), other && applied(base, other, start, end)));
@@ -76,6 +78,22 @@ function addChange(changes: TextChange[], { start, end, text }: TextChange): voi
   const last = changes.at(-1);
   if (last?.end !== start) changes.push({ start, end, text });
   else Object.assign(last, { end, text: last.text + text });
+}
+
+/**
+ * If "oak floor" becomes "oak and floor", either "and " or " and" was inserted. Chooses the one that is not inside a change
+ * of the other person. Otherwise, undo would not remove " floor", because somebody has apparently edited it.
+ */
+function insertedOutside(base: string, changes: TextChange[], others: readonly TextChange[]): TextChange[] {
+  return changes.map((change) => {
+    const { start, end, text } = change;
+    const around = start === end && others.find((other) => other.start < start && start < other.end);
+    if (!around) return change;
+    const letters = text.match(LETTERS) ?? [];
+    const passed = base.slice(around.start, start);
+    const kept = letters.slice(0, -(passed.match(LETTERS) ?? []).length).join('');
+    return kept + passed === text ? { start: around.start, end: around.start, text: passed + kept } : change;
+  });
 }
 
 interface Conflict {
