@@ -1,10 +1,17 @@
 /**
  * Changes how the keys move the caret in the texts of the canvas library. Home and End only ended a selection. The next
  * words were then written into the middle of the line. Ctrl moves by words and to the ends of the text, as everywhere.
+ * Page Up and Page Down turn the page. They only moved the caret, and the next text was then written on the same page.
  */
 import { IText } from 'fabric';
 
-const { _move, moveCursorLeftWithoutShift, moveCursorRightWithoutShift } = IText.prototype;
+const { _move, onKeyDown, moveCursorLeftWithoutShift, moveCursorRightWithoutShift } = IText.prototype;
+
+export const isPageKey = ({ key }: Pick<KeyboardEvent, 'key'>): boolean => key === 'PageUp' || key === 'PageDown';
+
+IText.prototype.onKeyDown = function (event) {
+  if (!isPageKey(event)) onKeyDown.call(this, event);
+};
 
 IText.prototype._move = function (event, edge, direction) {
   if (!event.ctrlKey) return _move.call(this, event, edge, direction);

@@ -5,6 +5,7 @@ import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import { isLetter, isWholeTextSelected, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import { readSeveralCells } from '../../../board/nodes/table/readCells.ts';
+import { isPageKey } from '../canvas/textKeys.ts';
 import type { CellDirection, OpenText } from '../editor/textEditing.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
@@ -66,6 +67,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): void {
     // Space moves the canvas. No text begins with it.
     if (isWaiting && (event.key === ' ' || !isLetter(event.nativeEvent))) return;
+    if (isPageKey(event)) return;
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
     isNewText.current ||= isLetter(event.nativeEvent) && isWholeTextSelected(event.currentTarget);

@@ -4,6 +4,7 @@ import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
+import { isPageKey } from '../canvas/textKeys.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { isPageLoading } from '../editor/waitingInput.ts';
@@ -56,10 +57,13 @@ export function useShortcuts(workspace: Workspace | null): void {
 /** These fields of the panel keep the focus after a click. Without this, undo would do nothing after a new color. */
 const CHOICES = ['[type="radio"]', '[type="checkbox"]', '[type="color"]', '[readonly]:not([aria-expanded="true"])'];
 const KEYS_OF_CHOICES = /^( |Enter|Arrow.*)$/;
+const TEXTS_ON_CANVAS = '[data-fabric="textarea"], [data-slide-stage] textarea';
 const LAYERS = '[role="dialog"], [role="menu"], [role="listbox"]';
 
 function isElsewhere(target: EventTarget | null, key = ''): boolean {
   if (!(target instanceof HTMLElement) || target.hasAttribute(WAITING_FIELD)) return false;
+  // From a text on the canvas, these lead to another page as well.
+  if (isPageKey({ key }) && target.matches(TEXTS_ON_CANVAS)) return false;
   const isChoice = target.matches(`input:is(${CHOICES})`) && !KEYS_OF_CHOICES.test(key);
   return target.closest(isChoice ? LAYERS : `input, textarea, [contenteditable="true"], ${LAYERS}`) !== null;
 }
@@ -160,7 +164,7 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
     surface.view.showWhole();
     return true;
   }
-  if (key === 'PageDown' || key === 'PageUp') {
+  if (isPageKey({ key })) {
     // Each press waits for its page. A held key must not, or pages would go on turning long after it is released.
     if (!event.repeat || !isPageLoading(session, surface)) turnPage(workspace, key === 'PageDown' ? 1 : -1);
     return true;
