@@ -55,6 +55,7 @@ test('starts a text where the user clicked while the page was loading, with all 
     early.value = text;
   }
 
+  const texts = () => surface.storedObjects().map(({ text }) => text);
   clickAndType('for a page that the user leaves before it is loaded');
   pageTurns += 1;
   load();
@@ -65,7 +66,7 @@ test('starts a text where the user clicked while the page was loading, with all 
   load();
   // Until then, the user can't open another page.
   await session.holdPage.mock.lastCall?.[0];
-  expect(surface.storedObjects().map(({ text }) => text)).toEqual(['Hall']);
+  expect(texts()).toEqual(['Hall']);
   expect(clicks.isWaiting()).toBe(false);
 
   // The next text is begun before the page is loaded. Its tool is chosen with a key.
@@ -83,6 +84,26 @@ test('starts a text where the user clicked while the page was loading, with all 
   clickAndType('OakSofa');
   load();
   await session.holdPage.mock.lastCall?.[0];
-  expect(surface.storedObjects().map(({ text }) => text)).toEqual(['Hall', 'Oak', 'Sofa']);
+  expect(texts()).toEqual(['Hall', 'Oak', 'Sofa']);
+
+  // The user turns the page before the last text, which belongs to the next page.
+  let textsAtTurn: unknown[] = [];
+  addEventListener('keydown', async ({ key, defaultPrevented }) => {
+    if (defaultPrevented || key !== 'PageDown') return;
+    await session.holdPage.mock.lastCall?.[0];
+    pageTurns += 1;
+    textsAtTurn = texts();
+  });
+  await pause(0);
+  editor.cancel();
+  editor.chooseTool('text');
+  clickAndType('Lamp');
+  for (const key of ['PageDown', 't']) press(key);
+  clickAndType('LampRug');
+  load();
+  await expect.poll(() => textsAtTurn).toEqual(['Hall', 'Oak', 'Sofa', 'Lamp']);
+  await pause(0);
+  load();
+  await expect.poll(texts).toEqual(['Hall', 'Oak', 'Sofa', 'Lamp', 'Rug']);
   clicks.stop();
 });

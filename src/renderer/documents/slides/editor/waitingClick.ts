@@ -11,6 +11,7 @@ import {
   keepInputWhile,
   repeatEarlyInput,
 } from '../../../platform/pages/earlyInput.ts';
+import { isPageKey } from '../canvas/textKeys.ts';
 import type { Workspace } from './createWorkspace.ts';
 
 interface WaitingClick {
@@ -31,12 +32,13 @@ interface EarlyClick {
   /** The part of the early text that was typed after this click. */
   start: number;
   end?: number;
+  /** That part, as soon as it has been read from the field. */
+  text: string;
   /** Keys and pastes after the text. The first one leaves the text, so the others are shortcuts. */
   events: Event[];
 }
 
 const LONGEST_CLICK_PX = 4;
-const LEAVING_KEYS = ['Escape', 'PageUp', 'PageDown'];
 const OTHER_FIELDS = 'input, [role="dialog"], [role="menu"]';
 
 /** While a page is loading, the canvas takes no clicks, so they reach the stage below it. */
@@ -50,6 +52,7 @@ export function followWaitingClick(
   let pressed: MouseEvent | null = null;
   let entering: Promise<void> | null = null;
   let isRepeating = false;
+  let releasePage = () => {};
   const ending = new AbortController();
   const { signal } = ending;
 
@@ -59,17 +62,17 @@ export function followWaitingClick(
       whenLoaded(resolve);
     });
 
-  const isOtherPage = () => session.pageTurns() !== clickedTurn;
+  const isOtherPage = () => session.pageTurns() > clickedTurn;
 
   function add(at: MouseEventInit): void {
     if (clicks.length > 0 && isOtherPage()) drop();
     const last = clicks.at(-1);
     const start = last ? earlyLength() : 0;
     // Some users click again if nothing happens at once.
-    if (last?.start === start && last.events.length === 0) last.at = at;
+    if (last?.start === start && !last.text && last.events.length === 0) last.at = at;
     else {
       if (last) last.end ??= start;
-      clicks.push({ at, start, events: [] });
+      clicks.push({ at, start, text: '', events: [] });
       completeEarlyText();
     }
     if (last) return;
@@ -78,32 +81,63 @@ export function followWaitingClick(
       entering = null;
     });
     const entered = entering;
-    session.holdPage(keepInputWhile(() => entered));
+    holdPage();
+    void keepInputWhile(() => entered).finally(() => releasePage());
+  }
+
+  function holdPage(): void {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    releasePage = resolve;
+    session.holdPage(promise);
   }
 
   async function enter(): Promise<void> {
     await untilLoaded();
     if (signal.aborted) return;
     const { tool } = editor.store.getState();
-    let text = '';
-    if (tool !== 'select' && tool !== 'hand' && !isOtherPage()) {
-      // The click opens a text field, which would split a Korean syllable that is still being typed.
-      const type = (typed: string) => {
-        text = typed;
-      };
-      await repeatEarlyInput(stage, { type, isWhole: true });
-    }
+    if (tool !== 'select' && tool !== 'hand' && !isOtherPage()) await readTexts();
     if (isOtherPage()) drop();
     for (let [click] = clicks; click && !signal.aborted; [click] = clicks) {
       clickAt(click.at);
       await repeatEarlyInput(stage);
       // Some fields open a moment later.
       await pause(0);
-      const written = text.slice(click.start, click.end);
-      if (written) document.execCommand('insertText', false, written);
-      repeatEvents(click.events);
-      clicks.shift();
+      if (click.text) document.execCommand('insertText', false, click.text);
+      while (click.events[0] && clicks[0] === click) {
+        const [event] = click.events;
+        repeat(event);
+        if (isPageTurn(event)) await followPageTurn();
+        click.events.shift();
+      }
+      if (clicks[0] === click) clicks.shift();
     }
+  }
+
+  /** The click opens a text field, which would split a Korean syllable that is still being typed. */
+  async function readTexts(): Promise<void> {
+    const type = (typed: string) => {
+      for (const click of clicks) {
+        click.text += typed.slice(click.start, click.end);
+        click.start = 0;
+        if (click.end !== undefined) click.end = 0;
+      }
+    };
+    await repeatEarlyInput(stage, { type, isWhole: true });
+  }
+
+  /** What the user did after a page turn must not reach the previous page. */
+  async function followPageTurn(): Promise<void> {
+    clickedTurn = session.pageTurns() + 1;
+    releasePage();
+    // The page turn has waited for this and begins now, unless this is the last page.
+    await pause(0);
+    if (!isOtherPage()) clickedTurn = session.pageTurns();
+    await keepInputWhile(async () => {
+      await untilLoaded();
+      await readTexts();
+    });
+    if (isOtherPage()) drop();
+    else holdPage();
   }
 
   function clickAt(position: MouseEventInit): void {
@@ -112,9 +146,9 @@ export function followWaitingClick(
     document.dispatchEvent(new MouseEvent('mouseup', at));
   }
 
-  function repeatEvents(events: readonly Event[]): void {
+  function repeat(event: Event): void {
     isRepeating = true;
-    for (const event of events) (document.activeElement ?? stage).dispatchEvent(event);
+    (document.activeElement ?? stage).dispatchEvent(event);
     isRepeating = false;
   }
 
@@ -124,10 +158,10 @@ export function followWaitingClick(
   }
 
   /** Returns the click whose text the user has left, or leaves with this key. */
-  function leftClick({ target }: Event, key = ''): EarlyClick | null {
+  function leftClick({ target }: Event, isLeaving = false): EarlyClick | null {
     const click = clicks.at(-1);
     if (!click || isRepeating || (target instanceof Element && target.closest(OTHER_FIELDS))) return null;
-    return click.events.length > 0 || LEAVING_KEYS.includes(key) ? click : null;
+    return click.events.length > 0 || isLeaving ? click : null;
   }
 
   stage.addEventListener(
@@ -152,7 +186,7 @@ export function followWaitingClick(
   addEventListener(
     'keydown',
     (event) => {
-      const click = leftClick(event, event.key);
+      const click = leftClick(event, event.key === 'Escape' || isPageKey(event));
       // The browser sends a paste event after this key.
       if (!click || ((event.ctrlKey || event.metaKey) && event.code === 'KeyV')) return;
       event.preventDefault();
@@ -188,3 +222,5 @@ export function followWaitingClick(
   );
   return { isWaiting: () => clicks.length > 0, stop: () => ending.abort() };
 }
+
+const isPageTurn = (event: Event) => event instanceof KeyboardEvent && event.type === 'keydown' && isPageKey(event);
