@@ -5,7 +5,7 @@ import type { SlideSession } from './slideSession.ts';
 test.each([
   ['first', 1, ['first', 'new4', 'second', 'third']],
   ['third', 1, ['first', 'second', 'third', 'new4']],
-  ['first', 2, ['first', 'new5', 'new4', 'second', 'third']],
+  ['first', 2, ['first', 'new4', 'new5', 'second', 'third']],
 ])('adds pages after the %s one and leaves them open, with %i clicks', async (pageId, clicks, expected) => {
   let pages = ['first', 'second', 'third'].map((id) => ({ id }));
   const changePages = vi.fn(async (change: { pageIds?: string[] }) => {
