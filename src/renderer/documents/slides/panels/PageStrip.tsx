@@ -10,7 +10,7 @@ import {
   Plus,
   Trash2,
 } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
 import { freeCopyName } from '../../../../shared/records/texts.ts';
@@ -32,11 +32,12 @@ import { addPageAfter } from '../session/addPageAfter.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './PageStrip.module.css';
 import { PageThumbnailTile } from './PageThumbnailTile.tsx';
+import { keyNameOf } from './useShortcuts.ts';
 
 /** The list of all pages with thumbnails. */
 export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   const { t } = useTranslation('markup');
-  const { session, pageTrash } = useWorkspace();
+  const { session, pageTrash, surface, commands, whenLoaded } = useWorkspace();
   const { document, isMasterOpen, access } = useSlides((state) => state);
   const [menu, setMenu] = useState<{ page: PublicDrawingPageSummary; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
@@ -89,18 +90,33 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
     await session.updatePage(fields, id);
   }
 
-  function groupsFor(page: PublicDrawingPageSummary): MenuGroup[] {
-    const index = pages.findIndex(({ id }) => id === page.id);
+  function duplicate(page: PublicDrawingPageSummary): void {
     const name = givenPageTitle(page.title);
     const titles = pages.map((other) => other.title);
     const title = name ? freeCopyName(name, titles, (copied) => t('documents.copyOf', { name: copied })) : UNNAMED_PAGE;
-    const copy = { operation: 'duplicate-page', pageId: page.id, title } as const;
-    const duplicate = () => void attempt(addPageAfter(session, page.id, copy));
+    void attempt(addPageAfter(session, page.id, { operation: 'duplicate-page', pageId: page.id, title }));
+  }
+
+  /** After a click on a page, Ctrl+D means the page, until objects on it are selected. */
+  function onKeyDown(event: KeyboardEvent): void {
+    const isShortcut = (event.ctrlKey || event.metaKey) && keyNameOf(event.nativeEvent).toLowerCase() === 'd';
+    if (!isShortcut || !canEdit || isMasterOpen || renaming) return;
+    event.preventDefault();
+    whenLoaded(() => {
+      const { document: shown } = session.store.getState();
+      const open = shown?.pages.find(({ id }) => id === shown.activePageId);
+      if (surface.selected().length > 0) void commands.duplicate();
+      else if (open) duplicate(open);
+    });
+  }
+
+  function groupsFor(page: PublicDrawingPageSummary): MenuGroup[] {
+    const index = pages.findIndex(({ id }) => id === page.id);
     return [
       {
         entries: [
           { label: t('pages.rename'), icon: PencilLine, run: () => setRenaming(page.id) },
-          { label: t('pages.duplicate'), icon: Copy, run: duplicate },
+          { label: t('pages.duplicate'), icon: Copy, run: () => duplicate(page) },
           {
             label: t(page.hidden ? 'pages.show' : 'pages.hide'),
             icon: page.hidden ? Eye : EyeOff,
@@ -130,7 +146,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
 
   return (
     <nav className={styles.strip} aria-label={t('pages.title')}>
-      <ol ref={list} className={styles.pages}>
+      <ol ref={list} className={styles.pages} onKeyDown={onKeyDown}>
         {pages.map((page, index) => {
           const number = index + 1;
           const isOpen = page.id === activePageId && !isMasterOpen;
