@@ -6,7 +6,7 @@ import { openDrawingFromNode } from './drawOnPicture.ts';
 
 const openNext = vi.hoisted(() => vi.fn());
 vi.mock('../../../platform/pages/earlyInput.ts', () => ({ keepInputWhile: (create: () => unknown) => create() }));
-vi.mock('../../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => openNext }));
+vi.mock('../../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => openNext, openPage: vi.fn() }));
 vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
 vi.mock('../session/drawingCalls.ts', () => ({ callDrawings: vi.fn(), drawingSpaceOf: () => ({ kind: 'personal' }) }));
 
@@ -33,4 +33,19 @@ test('opens the slides of this project if another project has newer slides for t
   vi.mocked(callDrawings).mockResolvedValueOnce({ ok: true, documents, isComplete: true } as never);
   await openDrawingFromNode(canvas, image);
   expect(openNext).toHaveBeenLastCalledWith('slides', { id: 'house', document: 'ours' });
+});
+
+test('does not open the slides from before the image was rotated', async () => {
+  const documents = [
+    { id: 'upright', boardId: 'house', sourceAssetId: image.data.assetId, sourceNodeId: 'image@0' },
+    { id: 'turned', boardId: 'house', sourceAssetId: image.data.assetId, sourceNodeId: 'image@1' },
+  ];
+  for (const [rotation, id] of [
+    [90, 'turned'],
+    [0, 'upright'],
+  ]) {
+    vi.mocked(callDrawings).mockResolvedValueOnce({ ok: true, documents, isComplete: true } as never);
+    await openDrawingFromNode(canvas, { ...image, data: { ...image.data, rotation } });
+    expect(openNext).toHaveBeenLastCalledWith('slides', { id: 'house', document: id });
+  }
 });

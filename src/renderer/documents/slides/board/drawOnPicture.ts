@@ -12,7 +12,7 @@ import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { readPicture } from '../../../board/nodes/picture/readPicture.ts';
 import { i18n } from '../../../locales/index.ts';
 import { keepInputWhile } from '../../../platform/pages/earlyInput.ts';
-import { openPageFromHere } from '../../../platform/pages/navigation.ts';
+import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
@@ -22,6 +22,8 @@ interface PictureSource {
   sourceNodeId: string | null;
 }
 
+/** Separates the id of the node from the quarter turns of its image, which the slides show. */
+const TURNS_MARK = '@';
 const LONG_SIDE = PAGE_PRESETS.widescreen.width;
 
 /** Prevents a second click from creating two documents, because a large image takes a while. */
@@ -53,14 +55,18 @@ async function openOrCreate(
   try {
     const documentSpace = drawingSpaceOf(boardId);
     const { documents, isComplete } = await callDrawings('drawing-document:list', { documentSpace, boardId });
-    const source = { sourceAssetId: pictureOf(node).assetId, sourceNodeId: node.id };
+    const { assetId: sourceAssetId, turns } = pictureOf(node);
+    const source = { sourceAssetId, sourceNodeId: `${node.id}${TURNS_MARK}${turns}` };
     // The personal space contains the slides of all projects, and copied projects show the same images.
     const ofProject =
       documentSpace.kind === 'personal' ? documents.filter((document) => document.boardId === boardId) : documents;
     const known = latestDocumentForSource(ofProject, source);
+    const beforeTurn = known ? null : latestDocumentForSource(ofProject, { ...source, sourceNodeId: null });
     if (!known && !isComplete && !mayDuplicate) return askBeforeCreating(canvas, node);
     const id = known?.id ?? (await creations.run(`${boardId} ${node.id}`, () => createAround(canvas, node, source)));
-    openNext('slides', { id: boardId, document: id, ...(canvas.viewId && { canvas: canvas.viewId }) });
+    const place = { id: boardId, document: id, ...(canvas.viewId && { canvas: canvas.viewId }) };
+    openNext('slides', place);
+    if (beforeTurn) offerEarlierSlides(() => openPage('slides', { ...place, document: beforeTurn.id }));
   } catch (error) {
     console.warn('[slides] a picture could not be opened for drawing:', error);
     addToast({ type: 'error', title: i18n.t('slideCards:drawFailed'), message: describeSlideError(error) });
@@ -82,20 +88,34 @@ function askBeforeCreating(canvas: BoardCanvasCore, node: BoardNode): void {
   });
 }
 
+/** The marks on the slides from before the rotation don't fit the image anymore, but must not seem lost. */
+function offerEarlierSlides(open: () => void): void {
+  addToast({
+    message: i18n.t('slideCards:drawTurned'),
+    duration: 10_000,
+    actions: [{ label: i18n.t('slideCards:openEarlier'), onClick: open }],
+  });
+}
+
 /**
- * Returns the slides that were last changed for this image. The image counts more than the node, because a node can
- * show another image later.
+ * Returns the slides that were last changed for this image and rotation. The image counts more than the node, because a
+ * node can show another image later. Older slides don't tell the rotation.
  */
 export function latestDocumentForSource<Entry extends Pick<DrawingDocumentListEntry, 'updatedAt'> & PictureSource>(
   documents: readonly Entry[],
   { sourceAssetId, sourceNodeId }: PictureSource,
 ): Entry | null {
   if (!sourceAssetId && !sourceNodeId) return null;
-  const made = documents.filter((document) =>
-    sourceAssetId ? document.sourceAssetId === sourceAssetId : document.sourceNodeId === sourceNodeId,
-  );
+  const turns = turnsIn(sourceNodeId);
+  const made = documents.filter((document) => {
+    const itsTurns = turnsIn(document.sourceNodeId);
+    if (!sourceAssetId) return document.sourceNodeId === sourceNodeId;
+    return document.sourceAssetId === sourceAssetId && (!turns || !itsTurns || turns === itsTurns);
+  });
   return made.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''))[0] ?? null;
 }
+
+const turnsIn = (sourceNodeId: string | null) => sourceNodeId?.split(TURNS_MARK)[1];
 
 async function createAround(canvas: BoardCanvasCore, node: BoardNode, source: PictureSource): Promise<string> {
   const { boardId, assets } = { boardId: canvas.board.boardId, assets: canvas.assets };
