@@ -74,6 +74,15 @@ export function createEmptyVrProject(title?: unknown): VrProject {
   };
 }
 
+/** The first type of a new tour has the title of the tour as its name, which visitors see as soon as there are more. */
+export function withVrProjectTitle<Project extends Pick<VrProject, 'title' | 'types'>>(
+  project: Project,
+  title: string,
+): Project {
+  const types = project.types.map((type) => (type.name === project.title ? { ...type, name: title } : type));
+  return { ...project, title, types };
+}
+
 /** Updates the version and the time of the last change. Call this for the normalized tour just before saving it. */
 export function touchVrProject<Project extends object>(project: Project) {
   return { ...project, schemaVersion: SCHEMA_VERSION, updatedAt: nowIso() };

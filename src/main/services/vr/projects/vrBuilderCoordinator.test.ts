@@ -93,6 +93,7 @@ describe('tours', () => {
     await run(() => store.saveConfig({ ...project, status: 'published', publishUrl: 'https://a.example' }));
     const { project: copy, assetCount } = await run(() => store.duplicateProject(project.id));
     expect(copy).toMatchObject({ title: 'Loft (복사본)', status: 'draft', publishUrl: null, scenes: project.scenes });
+    expect(copy.types.map(({ name }) => name)).toEqual([copy.title]);
     expect(assetCount).toBe(1);
     expect(await assets()).toEqual(['vr_asset_a']);
   });

@@ -13,6 +13,7 @@ import {
   normalizeVrProject,
   resolveVrProjectStartSceneId,
   touchVrProject,
+  withVrProjectTitle,
 } from '../../../../shared/vr/project.ts';
 import { cleanNullableString, cleanString, memberOf } from '../../../../shared/vr/values.ts';
 import { assertProjectId, isProjectId, vrConfigPath, vrProjectDir, vrProjectRoot } from '../account/vrPaths.ts';
@@ -123,8 +124,8 @@ export function copyOfProject({ teamSource, personalSource, ...source }: VrProje
   const fresh = createEmptyVrProject(
     cleanString(copyTitle, cleanString(source.title, DEFAULT_PROJECT_TITLE) + COPY_SUFFIX),
   );
-  const { id, title, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl } = fresh;
-  return { ...source, id, title, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl };
+  const { id, title = DEFAULT_PROJECT_TITLE, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl } = fresh;
+  return { ...withVrProjectTitle(source, title), id, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl };
 }
 
 /** Keeps the stored binding to the cloud copy, because the one from a window may be outdated. */

@@ -15,6 +15,7 @@ import type {
   VrViewerSettings,
 } from '../../../../shared/vr/model.ts';
 import { withLeadFormTexts } from '../../../../shared/vr/newTour.ts';
+import { withVrProjectTitle } from '../../../../shared/vr/project.ts';
 import { createId, mapMembers, memberOf } from '../../../../shared/vr/values.ts';
 import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
 import {
@@ -28,14 +29,10 @@ import type { VrTexts } from '../../../../shared/vr/vrTexts.ts';
 
 export type TourEdit = (project: VrProject) => VrProject;
 
-/** The first type of a new tour has the title of the tour as its name, which visitors see as soon as there are more. */
-export function renameTour(title: string): TourEdit {
-  return (project) => ({
-    ...project,
-    title,
-    types: project.types.map((type) => (type.name === project.title ? { ...type, name: title } : type)),
-  });
-}
+export const renameTour =
+  (title: string): TourEdit =>
+  (project) =>
+    withVrProjectTitle(project, title);
 
 // Scenes
 

@@ -9,6 +9,7 @@ import type {
 } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
+import { withVrProjectTitle } from '../../../../shared/vr/project.ts';
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
 import type { TourEdit } from './tourEdits.ts';
 
@@ -321,7 +322,9 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       do {
         copied = project;
         const { teamSource, personalSource, ...content } = copied;
-        answerOf(await invoke('vr-builder:save-config', { project: { ...content, id, createdAt, title } }));
+        answerOf(
+          await invoke('vr-builder:save-config', { project: { ...withVrProjectTitle(content, title), id, createdAt } }),
+        );
         // The user may have edited the tour meanwhile.
         project = store.getState().project ?? copied;
       } while (project !== copied && project.id === copied.id);
