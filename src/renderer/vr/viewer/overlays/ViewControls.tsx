@@ -44,8 +44,10 @@ export function ViewControls(props: ViewControlsProps) {
         <>
           {button(ChevronLeft, texts.turnLeft, () => panorama.turnBy({ yaw: -TURN }))}
           {button(ChevronRight, texts.turnRight, () => panorama.turnBy({ yaw: TURN }))}
-          {button(Plus, texts.zoomIn, () => panorama.zoomBy(1))}
-          {button(Minus, texts.zoomOut, () => panorama.zoomBy(-1))}
+          <span className={styles.zoom}>
+            {button(Plus, texts.zoomIn, () => panorama.zoomBy(1))}
+            {button(Minus, texts.zoomOut, () => panorama.zoomBy(-1))}
+          </span>
           {button(RotateCw, texts.rotate, onRotate, isRotating)}
         </>
       )}
