@@ -46,6 +46,8 @@ async function receive(download: ModelDownload, staging: string, start: number):
   const { fetch, url, bytes, maxFileBytes, label, fileLabel, timeoutMs } = download;
   const stop = new AbortController();
   const timer = setTimeout(() => stop.abort(codedError('model_download_timeout')), timeoutMs);
+  // The server may need minutes until its response begins, and users must see what they are waiting for.
+  download.onProgress(start, bytes);
   try {
     const headers: Record<string, string> = start ? { range: `bytes=${start}-` } : {};
     const response = await fetch(url, { redirect: 'error', signal: stop.signal, headers });

@@ -48,9 +48,9 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-const open = (config = MODEL_CONFIGS.background) => {
-  const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  return createModelAssetCache(config, { environment: { R2_PUBLIC_URL_BASE: base }, getModelFolder: () => folder });
+const open = (config = MODEL_CONFIGS.background, onProgress = () => {}) => {
+  const environment = { R2_PUBLIC_URL_BASE: `http://127.0.0.1:${(server.address() as AddressInfo).port}/` };
+  return createModelAssetCache(config, { environment, getModelFolder: () => folder, onProgress });
 };
 async function hasBeginning(): Promise<void> {
   const { size } = await stat(join(folder, 'bg-remover/isnet/v1/isnet-general-use.onnx.download'));
@@ -66,6 +66,13 @@ describe('downloads', () => {
     expect(await cache.readFileBytes({})).toMatchObject({ bytes: new Uint8Array(MODEL), version: 'v1' });
     expect(requests.filter((name) => name === 'weights.onnx')).toHaveLength(1);
     expect(await stored()).toEqual(['isnet-general-use.onnx']);
+  });
+
+  it('reports a download before the host has answered', async () => {
+    const onProgress = vi.fn();
+    answers = [() => ({ body: Buffer.alloc(0), status: 503 })];
+    await expect(open(MODEL_CONFIGS.background, onProgress).prepare()).rejects.toThrow('503');
+    expect(onProgress).toHaveBeenCalledWith(0, MODEL.length);
   });
 
   it('continues an interrupted download', async () => {
