@@ -38,6 +38,8 @@ type JobNews = Partial<Omit<RendererJob, 'meta'>> & { id: string; meta?: LooseRe
 
 /** The statuses of finished jobs. */
 export const FINISHED_STATUSES: readonly unknown[] = ['success', 'failed', 'cancelled'];
+/** The error of jobs on a team project that the user can't open any more. The server may still finish them. */
+export const NO_ACCESS = 'team_ai_job_unavailable';
 const MOST_PAST_JOBS = 100;
 const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
 const ACCEPTED = { serverBacked: true, isUnconfirmed: false };
@@ -174,6 +176,9 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       applyEvent({ id, ownerUserId: currentAccount().userId, progress, meta: { windowStage } }),
     /** The server has refused the job. Pages that show the job display the reason. */
     noteRefused: (id: string, error: string) => moveToPast(id, { status: 'failed', error }),
+    /** The server only reports the progress of a team's job to people who can open its project. */
+    noteLostAccess: (id: string) =>
+      applyEvent({ id, ownerUserId: currentAccount().userId, status: 'failed', error: NO_ACCESS }),
     /** The user doesn't need the result any more. */
     noteDiscarded(id: string): void {
       awaited.delete(id);

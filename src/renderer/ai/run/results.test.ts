@@ -204,6 +204,19 @@ test('places a result that the server finished while the user was not in the tea
   await vi.waitFor(() => expect(board.store.getState().content.nodes).toMatchObject([{ id: 'media_job' }]));
 });
 
+test('ends the progress of a team job when the user loses access, but keeps expecting its result', async () => {
+  const boardId = 'teamboard_1';
+  const invoke = vi.fn(async (channel: string) => (channel === 'job:list' ? [{ ...job, boardId }] : { success: true }));
+  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
+  await jobs.readList();
+  const results = createResults({ jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain });
+  for (const _repeated of [1, 2]) {
+    for (const known of jobs.store.getState().jobs.values()) results.discard(known);
+    expect(jobs.get(job.id)).toMatchObject({ status: 'failed', error: 'team_ai_job_unavailable' });
+  }
+  expect(invoke.mock.calls.map(([channel]) => channel)).not.toContain('job:update-lifecycle');
+});
+
 test.each([
   ['b', false],
   ['private', true],

@@ -9,6 +9,7 @@ import type { BoardEnvelope, BoardNode, Size } from '../../../shared/board/model
 import type { LifecycleUpdate, RendererJob } from '../../../shared/channels/job.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
 import {
   captureAccountScope,
@@ -17,7 +18,7 @@ import {
   invokeMain,
   isAccountScopeCurrent,
 } from '../../bridge/index.ts';
-import { FINISHED_STATUSES, type Jobs } from './jobs.ts';
+import { FINISHED_STATUSES, type Jobs, NO_ACCESS } from './jobs.ts';
 import { completedJobOf, hadPlaceholder, readWaiting, resultNode } from './waitingNode.ts';
 
 export interface WaitingBoard {
@@ -48,8 +49,6 @@ export interface ResultsOptions {
 /** The main process may receive the saved board slightly later than this window, so the proof is sent several times. */
 const PROOF_DELAYS_MS = [0, 2_000, 10_000, 60_000];
 const RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000];
-/** The user has left the team. The server may still finish the job. */
-const NO_ACCESS = 'team_ai_job_unavailable';
 
 export function createResults(options: ResultsOptions) {
   const { jobs, measure, createThumbnail, onPlaced, invoke = invokeMain } = options;
@@ -106,15 +105,15 @@ export function createResults(options: ResultsOptions) {
 
   /** Acknowledges a job whose placeholder or board was deleted. Its result stays in the history. */
   function discard(job: RendererJob, target?: WaitingBoard): void {
-    const { id, ownerUserId } = job;
-    if (
-      !ownerUserId ||
-      busy.has(id) ||
-      expected.has(id) ||
-      !FINISHED_STATUSES.includes(job.status) ||
-      !hadPlaceholder(job)
-    )
-      return;
+    const { id, ownerUserId, boardId } = job;
+    const isRunning = !FINISHED_STATUSES.includes(job.status);
+    if (!target && boardId && namesTeamBoard(boardId)) {
+      // Otherwise, the page of the tool would show the last progress forever.
+      if (isRunning) return void jobs.noteLostAccess(id);
+      // The user may get access again, and the project still expects the result.
+      if (job.error === NO_ACCESS) return;
+    }
+    if (!ownerUserId || busy.has(id) || expected.has(id) || isRunning || !hadPlaceholder(job)) return;
     handleOnce(job, async () => {
       if (target && (!(await target.saved()) || isShown(target, id))) return settleAgain(target, id);
       try {
