@@ -264,6 +264,34 @@ test("leaves out schedule entries with dates that would break other people's hom
   expect(await ask(owner, 'read_board_list_summaries', later)).toMatchObject([{ next_start: null }]);
 });
 
+test('notifies the owner when somebody declines an invitation, or joins or leaves a folder', async () => {
+  const invited = await cloud.signUp('answers@example.com');
+  await sql("insert into projects (id, user_id, name) values ('proj_answers', $1, 'Answers')", [owner.userId]);
+  const heard = vi.fn();
+  await owner.client.realtime.setAuth(owner.accessToken);
+  const channel = owner.client
+    .channel(`board-invites:${owner.userId}`, { config: { private: true } })
+    .on('broadcast', { event: 'changed' }, ({ payload }) => heard(payload));
+  await new Promise<void>((resolve) => channel.subscribe((status) => status === 'SUBSCRIBED' && resolve()));
+  const [ofBoard, ofFolder] = [randomUUID(), randomUUID()];
+  await ask(owner, 'create_board_invite', invitation('answers@example.com', ofBoard));
+  const folder = { p_project_id: 'proj_answers', p_invitee_user_id: invited.userId, p_role: 'editor', ...expiry };
+  await ask(owner, 'create_project_invite', { ...folder, p_request_id: ofFolder });
+  const leave = { p_project_id: 'proj_answers', p_expected_source_invite_id: ofFolder, p_expected_state_version: 1 };
+  for (const [procedure, answer, status] of [
+    ['respond_board_invite', { p_invite_id: ofBoard, p_accept: false }, 'declined'],
+    ['respond_project_invite', { p_invite_id: ofFolder, p_accept: true }, 'accepted'],
+    ['leave_project_access', leave, 'left'],
+  ] as const) {
+    heard.mockClear();
+    expect(await ask(invited, procedure, answer)).toBe(status);
+    await vi.waitFor(() => expect(heard, status).toHaveBeenCalledWith({ kind: 'personal_board_catalog_changed' }), {
+      timeout: 60_000,
+    });
+  }
+  await owner.client.removeAllChannels();
+});
+
 test('notifies invited people when a deletion or restoration changes which invitations they see', async () => {
   const invited = await cloud.signUp('invited@example.com');
   await ask(owner, 'create_board_invite', invitation('invited@example.com'));
