@@ -21,6 +21,7 @@ import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapsho
 import { widenForNumbers } from './columnWidths.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
+import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
 import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { addJumpKeys } from './jumpKeys.ts';
@@ -201,6 +202,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         addJumpKeys(api, univer.__getInjector());
         forgetOldTabStarts(univer.__getInjector());
         startArrowsAtFormula(univer.__getInjector());
+        ignoreDoubleClicksInFormulas(univer.__getInjector());
         keepSelectionAfterPaste(univer.__getInjector());
       }
       hasWorkbook = true;
