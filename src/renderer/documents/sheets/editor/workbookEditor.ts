@@ -19,6 +19,7 @@ import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { widenForNumbers } from './columnWidths.ts';
+import { keepDatesInSums } from './dateFormulas.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
@@ -203,6 +204,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         forgetOldTabStarts(univer.__getInjector());
         startArrowsAtFormula(univer.__getInjector());
         ignoreDoubleClicksInFormulas(univer.__getInjector());
+        keepDatesInSums(univer.__getInjector());
         keepSelectionAfterPaste(univer.__getInjector());
       }
       hasWorkbook = true;
