@@ -64,6 +64,12 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
   // Reading
 
+  /** Reads the unsent changes of an earlier window. Its editor may have been closed before it had the latest results. */
+  async function readChanges(doc: Doc): Promise<void> {
+    await readDraft(doc, kind.parseContent);
+    if (doc.content !== null && kind.completeContent) doc.content = await kind.completeContent(doc.content);
+  }
+
   async function load(doc: Doc): Promise<void> {
     const answer = await kind.read(doc.id);
     // If a save is on its way, this answer may already be outdated.
@@ -169,7 +175,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   /** Reads the changes of a closed document, so that they can be saved elsewhere. Returns null if only its title changed. */
   async function readUnsent(id: string) {
     const doc: Doc = openDocumentOf(id, drafts);
-    await readDraft(doc, kind.parseContent);
+    await readChanges(doc);
     const { title, storedTitle, content, draft } = doc;
     return content === null ? null : { title: title ?? storedTitle, content, remove: draft.remove };
   }
@@ -282,7 +288,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       open = doc;
       onState({ ...CLOSED_SESSION, detailLoading: true });
       await closings.get(id);
-      await readDraft(doc, kind.parseContent);
+      await readChanges(doc);
       if (open === doc) await Promise.all([load(doc), lease.lookForHolder(doc)]);
     },
 

@@ -1,14 +1,34 @@
 import { expect, test } from 'vitest';
 import { calculateFormulas } from './calculateFormulas.ts';
 
+async function calculated(row: object, styles = {}) {
+  const sheet = { id: 's', name: 's', rowCount: 9, columnCount: 9, cellData: { 0: { ...row } } };
+  const { sheets } = await calculateFormulas({ id: 'w', sheetOrder: ['s'], sheets: { s: sheet }, styles });
+  return Object.values(sheets.s?.cellData?.[0] ?? {});
+}
+
 test('replaces outdated results, but keeps those of unknown functions', async () => {
-  const row = {
-    0: { v: 5, t: 2 },
-    1: { f: '=A1*2', si: 'double', v: 4, t: 2 },
-    2: { si: 'double', v: 8, t: 2 },
-    3: { f: '=OTHERPROGRAM(A1)', v: 7, t: 2 },
-  };
-  const sheet = { id: 's', name: 's', rowCount: 9, columnCount: 9, cellData: { 0: row } };
-  const { sheets } = await calculateFormulas({ id: 'w', sheetOrder: ['s'], sheets: { s: sheet } });
-  expect(Object.values(sheets.s?.cellData?.[0] ?? {}).map((cell) => cell?.v)).toEqual([5, 10, 20, 7]);
+  const cells = await calculated([
+    { v: 5, t: 2 },
+    { f: '=A1*2', si: 'double', v: 4, t: 2 },
+    { si: 'double', v: 8, t: 2 },
+    { f: '=OTHERPROGRAM(A1)', v: 7, t: 2 },
+  ]);
+  expect(cells.map((cell) => cell?.v)).toEqual([5, 10, 20, 7]);
+});
+
+test('shows a date plus a number as a date, and the difference of two dates as a number', async () => {
+  const formulas = ['=A1+30', '=7+A1', '=A1-7', '=B1-A1', '=B1*2'];
+  const cells = await calculated([{ v: 46_385, t: 2, s: 'date' }, ...formulas.map((f) => ({ f, s: 'bold' }))], {
+    date: { n: { pattern: 'yyyy-mm-dd' } },
+    bold: { bl: 1 },
+  });
+  const date = { bl: 1, n: { pattern: 'yyyy-mm-dd' } };
+  expect(cells.slice(1).map((cell) => [cell?.v, cell?.s])).toEqual([
+    [46_415, date],
+    [46_392, date],
+    [46_378, date],
+    [30, 'bold'],
+    [92_830, 'bold'],
+  ]);
 });

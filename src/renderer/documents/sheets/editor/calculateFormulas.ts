@@ -4,13 +4,12 @@
  */
 import {
   CalculationMode,
-  SetFormulaCalculationNotificationMutation,
   UniverFormulaEnginePlugin,
   UniverSheetsFormulaPlugin,
   UniverSheetsPlugin,
 } from '@univerjs/preset-sheets-core';
 import {
-  ICommandService,
+  type ICellData,
   type IWorkbookData,
   LifecycleService,
   LifecycleStages,
@@ -19,10 +18,9 @@ import {
   UniverInstanceType,
   type Workbook,
 } from '@univerjs/presets';
-import type { CellSnapshot, WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
-
-const LONGEST_CALCULATION_MS = 5_000;
-const UNKNOWN_FUNCTION = '#NAME?';
+import type { CellStyle, WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { UNKNOWN_FUNCTION, whenCalculated } from './calculation.ts';
+import { keepDatesInSums } from './dateFormulas.ts';
 
 /** Returns the workbook with its old results if the calculation takes too long. */
 export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<WorkbookSnapshot> {
@@ -32,45 +30,34 @@ export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<Wor
     univer.registerPlugin(UniverSheetsPlugin);
     univer.registerPlugin(UniverFormulaEnginePlugin);
     univer.registerPlugin(UniverSheetsFormulaPlugin, { initialFormulaComputing: CalculationMode.FORCED });
-    const { promise: isCalculated, resolve } = Promise.withResolvers<boolean>();
-    univer
-      .__getInjector()
-      .get(ICommandService)
-      .onCommandExecuted(({ id, params }) => {
-        // The other notifications only report the progress.
-        const isEnd =
-          id === SetFormulaCalculationNotificationMutation.id && params && 'functionsExecutedState' in params;
-        if (isEnd) resolve(true);
-      });
-    const timer = setTimeout(() => resolve(false), LONGEST_CALCULATION_MS);
     // The calculation changes the object that it receives, so pass a copy.
     const copy = structuredClone(workbook) as unknown as Partial<IWorkbookData>;
     const calculated = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, copy);
+    keepDatesInSums(univer.__getInjector());
     // Without this, the calculation would wait until the workbook is drawn.
     univer.__getInjector().get(LifecycleService).stage = LifecycleStages.Rendered;
-    const isComplete = await isCalculated;
-    clearTimeout(timer);
-    return isComplete ? withResults(workbook, calculated.save() as unknown as WorkbookSnapshot) : workbook;
+    await whenCalculated(univer.__getInjector());
+    return withResults(workbook, calculated);
   } finally {
     univer.dispose();
   }
 }
 
-function withResults(workbook: WorkbookSnapshot, calculated: WorkbookSnapshot): WorkbookSnapshot {
+function withResults(workbook: WorkbookSnapshot, calculated: Workbook): WorkbookSnapshot {
   const result = structuredClone(workbook);
+  const { sheets } = calculated.save() as unknown as WorkbookSnapshot;
   for (const [sheetId, { cellData = {} }] of Object.entries(result.sheets)) {
     for (const [row, cells] of Object.entries(cellData)) {
       for (const [column, cell] of Object.entries(cells ?? {})) {
-        const next = calculated.sheets[sheetId]?.cellData?.[row]?.[column];
-        if (cell && next && (cell.f || cell.si)) takeResult(cell, next);
+        const next = sheets[sheetId]?.cellData?.[row]?.[column];
+        if (!cell || !next || !(cell.f || cell.si)) continue;
+        // Files of other programs may use functions that are unknown here. Their stored results are better than an error.
+        if (next.v === UNKNOWN_FUNCTION && cell.v != null) continue;
+        Object.assign(cell, { v: next.v, t: next.t });
+        // Dates get their format from the calculation.
+        if (next.s !== cell.s) cell.s = calculated.getStyles().getStyleByCell(next as ICellData) as CellStyle;
       }
     }
   }
   return result;
-}
-
-function takeResult(cell: CellSnapshot, { v, t }: CellSnapshot): void {
-  // Files of other programs may use functions that are unknown here. Their stored results are better than an error.
-  if (v === UNKNOWN_FUNCTION && cell.v != null) return;
-  Object.assign(cell, { v, t });
 }

@@ -2,7 +2,7 @@
  * Wraps the spreadsheet editor with the functions that the sheet page needs. This module is large, so load it lazily.
  */
 import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets-conditional-formatting';
-import { UniverSheetsCorePreset, WorkbookEditablePermission } from '@univerjs/preset-sheets-core';
+import { CalculationMode, UniverSheetsCorePreset, WorkbookEditablePermission } from '@univerjs/preset-sheets-core';
 import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
 import {
   createUniver,
@@ -18,6 +18,7 @@ import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { keepDatesInSums } from './dateFormulas.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
@@ -110,6 +111,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         menu: HIDDEN_ENTRIES,
         // Otherwise, the left arrow key in cell A1 leads to Z1000, and the user continues to type there.
         sheets: { allowArrowKeyWrapOnSheetBoundary: false },
+        // The stored results may be older than the last entry, for example if the program was killed.
+        formula: { initialFormulaComputing: CalculationMode.FORCED },
       }),
       UniverSheetsConditionalFormattingPreset(),
       UniverSheetsFindReplacePreset(),
@@ -177,9 +180,13 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     });
   });
 
-  /** Commits the text of the cell that is being edited. The editor stores it before this call returns. */
+  /**
+   * Commits the text of the cell that is being edited. The editor stores it before this call returns. The promise
+   * resolves when the results of all formulas are up to date.
+   */
   async function finishTyping(): Promise<void> {
     await api.getActiveWorkbook()?.endEditingAsync(true);
+    await whenCalculated(univer.__getInjector());
   }
 
   return {
@@ -205,6 +212,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         startArrowsAtFormula(univer.__getInjector());
         ignoreDoubleClicksInFormulas(univer.__getInjector());
         keepDatesInSums(univer.__getInjector());
+        keepResultsOfUnknownFunctions(univer.__getInjector(), () => hasChanged);
         keepSelectionAfterPaste(univer.__getInjector());
       }
       hasWorkbook = true;

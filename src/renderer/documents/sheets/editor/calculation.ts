@@ -1,0 +1,47 @@
+/** Controls when the editor's formulas are calculated, and which of their results it takes over. */
+import {
+  FormulaCalculationSessionService,
+  type ISetRangeValuesMutationParams,
+  SetRangeValuesMutation,
+} from '@univerjs/preset-sheets-core';
+import {
+  ICommandService,
+  type Injector,
+  IUniverInstanceService,
+  ObjectMatrix,
+  UniverInstanceType,
+  type Workbook,
+} from '@univerjs/presets';
+
+export const LONGEST_CALCULATION_MS = 5_000;
+export const UNKNOWN_FUNCTION = '#NAME?';
+/** The editor starts a calculation 10 ms after an edit, or after the calculation that the edit has stopped. */
+const START_MS = 30;
+
+/** Resolves when the workbook contains the results of all formulas, or when their calculation takes too long. */
+export async function whenCalculated(injector: Injector): Promise<void> {
+  const calculations = injector.get(FormulaCalculationSessionService);
+  const end = Date.now() + LONGEST_CALCULATION_MS;
+  for (let last = -1; last !== calculations.state.id && Date.now() < end; ) {
+    last = calculations.state.id;
+    await calculations.waitForLatestApplied(end - Date.now(), START_MS).catch(() => {});
+    await new Promise((resolve) => setTimeout(resolve, START_MS));
+  }
+}
+
+/**
+ * Files of other programs may use functions that are unknown here. When such a workbook is opened, their stored results
+ * are better than an error.
+ */
+export function keepResultsOfUnknownFunctions(injector: Injector, hasChanged: () => boolean): void {
+  const units = injector.get(IUniverInstanceService);
+  injector.get(ICommandService).beforeCommandExecuted(({ id, params }, options) => {
+    if (id !== SetRangeValuesMutation.id || !options?.applyFormulaCalculationResult || hasChanged()) return;
+    const { unitId, subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
+    const sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(subUnitId);
+    new ObjectMatrix(cellValue).forValue((row, column, cell) => {
+      const isKept = cell?.v === UNKNOWN_FUNCTION && sheet?.getCellRaw(row, column)?.v != null;
+      if (isKept) delete cellValue?.[row]?.[column];
+    });
+  });
+}
