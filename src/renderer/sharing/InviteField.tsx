@@ -33,12 +33,20 @@ export function InviteField({ target, hint, invite }: InviteFieldProps) {
   const [text, setText] = useState('');
   const [chosen, setChosen] = useState(0);
   const [inviting, setInviting] = useState<string | null>(null);
+  /** The address for which Enter was pressed before its result arrived. */
+  const [entered, setEntered] = useState<string | null>(null);
   const listId = useId();
   const query = searchedPerson(text);
   const search = useSearch(target, ENOUGH[target.kind].test(query) ? query : '');
   const candidates = search?.status === 'found' ? search.candidates : [];
-  /** False while the list still shows the results for the previous text. */
-  const isCurrent = search?.query === query;
+  /** False while the list is empty or still shows the results for the previous text. */
+  const isCurrent = search?.query === query && search.status !== 'searching';
+
+  useEffect(() => {
+    if (!isCurrent || entered !== query) return;
+    setEntered(null);
+    void ask(candidates.find(({ email }) => email.toLowerCase() === query.toLowerCase()));
+  });
 
   async function ask(candidate: ShareCandidate | undefined): Promise<void> {
     if (candidate?.availability !== 'available' || inviting) return;
@@ -50,7 +58,14 @@ export function InviteField({ target, hint, invite }: InviteFieldProps) {
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing || !candidates.length) return;
+    if (event.nativeEvent.isComposing) return;
+    // Only for whole addresses: the first result for a name could be somebody else.
+    if (event.key === 'Enter' && !isCurrent && query.includes('@')) {
+      event.preventDefault();
+      setEntered(query);
+      return;
+    }
+    if (!candidates.length) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) setChosen((chosen + step + candidates.length) % candidates.length);
     else if (event.key === 'Enter') void ask(isCurrent ? candidates[chosen] : undefined);
@@ -82,6 +97,7 @@ export function InviteField({ target, hint, invite }: InviteFieldProps) {
             onChange={(next) => {
               setText(next);
               setChosen(0);
+              setEntered(null);
             }}
             onKeyDown={onKeyDown}
           />

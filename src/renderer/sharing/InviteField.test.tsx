@@ -1,0 +1,48 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { InviteField } from './InviteField.tsx';
+
+vi.mock('react-i18next', () => ({ useTranslation: () => ({ t: (key: string) => key }) }));
+vi.mock('../ui/index.ts', () => {
+  const Part = ({ children }: { children?: React.ReactNode }) => <div>{children}</div>;
+  return {
+    Avatar: Part,
+    SkeletonRows: Part,
+    Popover: Object.assign(Part, { Target: Part, Dropdown: Part }),
+    SearchField: ({ value, onChange, onKeyDown }: SearchFieldProps) => (
+      <input value={value} onChange={(event) => onChange(event.target.value)} onKeyDown={onKeyDown} />
+    ),
+  };
+});
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+interface SearchFieldProps {
+  value: string;
+  onChange: (text: string) => void;
+  onKeyDown: React.KeyboardEventHandler;
+}
+
+test.each([
+  ['jun@example.com', ['jun@example.com']],
+  ['jun', []],
+])('invites "%s" if Enter was pressed before the results arrived: %j', async (text, invited) => {
+  vi.useFakeTimers();
+  const invite = vi.fn(async () => true);
+  const found = ['jung@example.com', 'jun@example.com'].map((email) => ({ email, availability: 'available' }));
+  const target = { kind: 'team', search: async () => found } as never;
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  act(() => root.render(<InviteField target={target} invite={invite} />));
+  const field = place.querySelector('input') as HTMLInputElement;
+  act(() => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, text);
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
+  await act(() => vi.advanceTimersByTimeAsync(1_000));
+  expect(invite.mock.calls.flat()).toEqual(invited.map((email) => expect.objectContaining({ email })));
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
