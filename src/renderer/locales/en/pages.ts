@@ -24,7 +24,8 @@ const pages: English<typeof korean> = {
   removeDetail: 'You can restore it within {{DAYS_IN_TRASH}} days.',
   changeFailed: 'Couldn’t save this change',
   changeFailedDetail: 'Try again in a moment.',
-  leftUnsaved: 'This page isn’t saved online yet. Your changes stay on this computer until you open it again.',
+  leftUnsaved:
+    'This page isn’t saved online yet. Your changes are on this computer, and the app will keep trying to save them.',
   leftUnkept: 'This page isn’t saved, and this computer is out of space. Open it again before you quit.',
   unkept: 'This computer is out of space. Keep the app open until your changes are saved.',
   copyFailed: 'Couldn’t copy the page',

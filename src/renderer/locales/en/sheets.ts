@@ -27,7 +27,8 @@ const sheets: English<typeof korean> = {
   changeFailedDetail: 'Try again in a moment.',
   isLocked: 'Someone else is editing this sheet.',
   forbidden: 'You can only view this project.',
-  leftUnsaved: 'This sheet isn’t saved online yet. Your changes stay on this computer until you open it again.',
+  leftUnsaved:
+    'This sheet isn’t saved online yet. Your changes are on this computer, and the app will keep trying to save them.',
   leftUnkept: 'This sheet isn’t saved, and this computer is out of space. Open it again before you quit.',
   tooLarge: 'This sheet is too large to save',
   tooLargeDetail: 'A sheet can have up to {{MAX_SHEET_BYTES, size}}. Remove some content, or save it as an Excel file.',

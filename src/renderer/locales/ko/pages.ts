@@ -21,7 +21,7 @@ const pages = {
   removeDetail: '{{DAYS_IN_TRASH}}일 안에 복원할 수 있어요.',
   changeFailed: '변경하지 못했어요',
   changeFailedDetail: '잠시 뒤 다시 시도해 주세요.',
-  leftUnsaved: '페이지가 아직 온라인에 저장되지 않았어요. 다시 열 때까지 내용은 이 컴퓨터에 남아 있어요.',
+  leftUnsaved: '페이지가 아직 온라인에 저장되지 않았어요. 변경 내용은 이 컴퓨터에 있고, 자동으로 다시 저장해요.',
   leftUnkept: '페이지가 저장되지 않았고 이 컴퓨터에 저장 공간도 없어요. 앱을 종료하기 전에 다시 열어 주세요.',
   unkept: '이 컴퓨터에 저장 공간이 없어요. 변경 내용이 저장될 때까지 앱을 종료하지 마세요.',
   copyFailed: '복사하지 못했어요',

@@ -24,7 +24,7 @@ const sheets = {
   changeFailedDetail: '잠시 뒤 다시 시도해 주세요.',
   isLocked: '지금 다른 사람이 이 시트를 편집하고 있어요.',
   forbidden: '이 프로젝트에서는 보기만 할 수 있어요.',
-  leftUnsaved: '시트가 아직 온라인에 저장되지 않았어요. 다시 열 때까지 내용은 이 컴퓨터에 남아 있어요.',
+  leftUnsaved: '시트가 아직 온라인에 저장되지 않았어요. 변경 내용은 이 컴퓨터에 있고, 자동으로 다시 저장해요.',
   leftUnkept: '시트가 저장되지 않았고 이 컴퓨터에 저장 공간도 없어요. 앱을 종료하기 전에 다시 열어 주세요.',
   tooLarge: '시트가 너무 커서 저장할 수 없어요',
   tooLargeDetail:
