@@ -22,15 +22,16 @@ test.each([
   expect(onDone.mock.calls).toEqual([[expected]]);
 });
 
-test('leaves undo to the browser only after the name was changed', () => {
+test('leaves undo and redo to the browser only after the name was changed', () => {
   const root = createRoot(document.body.appendChild(document.createElement('ul')));
   act(() => root.render(<InlineName name="Oak" label="Name" onDone={() => {}} />));
   const field = document.body.querySelector('ul:last-of-type input') as HTMLInputElement;
-  const undo = () =>
-    field.dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyZ', ctrlKey: true, bubbles: true, cancelable: true }));
-  expect(undo()).toBe(false);
+  const isLeft = (code: string) =>
+    field.dispatchEvent(new KeyboardEvent('keydown', { code, ctrlKey: true, bubbles: true, cancelable: true }));
+  expect(['KeyZ', 'KeyY'].map(isLeft)).toEqual([false, false]);
   field.value = 'Hannam';
-  expect(undo()).toBe(true);
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  expect(['KeyZ', 'KeyY'].map(isLeft)).toEqual([true, true]);
   act(() => root.unmount());
 });
 

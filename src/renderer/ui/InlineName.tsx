@@ -16,6 +16,7 @@ export interface InlineNameProps {
 export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: InlineNameProps) {
   const field = useRef<HTMLInputElement>(null);
   const isDone = useRef(false);
+  const hasTyped = useRef(false);
   const finish = (value: string | null) => {
     if (isDone.current) return;
     isDone.current = true;
@@ -36,10 +37,11 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
     event.stopPropagation();
     const { currentTarget } = event;
     const isUnchanged = currentTarget.value === currentTarget.defaultValue;
-    // The browser has one undo history for all fields. It would revert the last typing in another one and move the focus
-    // there, and the new name would go into that field.
-    const isUndo = event.code === 'KeyZ' && (event.ctrlKey || event.metaKey) && !event.shiftKey;
-    if (isUndo && isUnchanged) event.preventDefault();
+    // The browser has one undo history for all fields. It would revert or repeat the last typing in another one and move
+    // the focus there, and the new name would go into that field.
+    const isHistory = ['KeyZ', 'KeyY'].includes(event.code) && (event.ctrlKey || event.metaKey);
+    const isUndo = event.code === 'KeyZ' && !event.shiftKey;
+    if (isHistory && (isUndo ? isUnchanged : !hasTyped.current)) event.preventDefault();
     if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
     // Otherwise the same key press would also activate the element that gets the focus next.
     event.preventDefault();
@@ -58,6 +60,9 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
       // biome-ignore lint/a11y/noAutofocus: the user has just chosen to rename
       autoFocus
       onFocus={(event) => event.currentTarget.select()}
+      onInput={() => {
+        hasTyped.current = true;
+      }}
       onBlur={(event) => finish(event.currentTarget.value)}
       onKeyDown={onKeyDown}
     />
