@@ -30,7 +30,7 @@ export { Opening } from './Opening.tsx';
 export { Progress } from './Progress.tsx';
 export { Shortcut } from './Shortcut.tsx';
 export { SidePanel } from './SidePanel.tsx';
-export { addToast, dismissToast, type Toast } from './toasts.tsx';
+export { addToast, dismissToast, isToastShown, type Toast } from './toasts.tsx';
 export { UndoButtons } from './UndoButtons.tsx';
 export { useIsPhone } from './useIsPhone.ts';
 export { usePrefersReducedMotion } from './usePrefersReducedMotion.ts';

@@ -119,6 +119,8 @@ export function followWindowFocus(): () => void {
   };
 }
 
+export const isToastShown = (id: string): boolean => shown.has(id);
+
 export function dismissToast(id: string): void {
   notifications.hide(id);
 }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -8,6 +9,8 @@ import {
   dismissUnsyncedCopies,
   findUnsyncedCopies,
   finishUnsyncedCopy,
+  isOpenInLibreOffice,
+  noteEditor,
   removeOldSyncedCopies,
   workingCopy,
 } from './workingCopies.ts';
@@ -41,6 +44,17 @@ test('finds unsynced copies of the same account until they are uploaded', async 
   fs.utimesSync(lock, 0, 0);
   await finishUnsyncedCopy(found!, await sha256Of(HANGUL_FILE), 4);
   expect(fs.existsSync(copy.copyPath)).toBe(false);
+});
+
+test('finds the edits of a crashed LibreOffice, although its lock file is still there', async () => {
+  const { copy, folder } = await openCopy('office_crashed', 'fingerprint-of-an-earlier-version');
+  const lock = ',mina,studio,29.12.2026 10:00,file:///config/Office/docs-0123456789abcdef;';
+  fs.writeFileSync(path.join(folder, '.~lock.Contract.hwp#'), lock);
+  await noteEditor(copy.copyPath, process.pid);
+  expect(await isOpenInLibreOffice(copy.copyPath)).toBe(true);
+  const { pid } = spawnSync(process.execPath, ['--version']);
+  await noteEditor(copy.copyPath, pid);
+  expect(await isOpenInLibreOffice(copy.copyPath)).toBe(false);
 });
 
 test('keeps a dismissed copy, and finds it again after another save', async () => {

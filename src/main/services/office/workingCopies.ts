@@ -4,6 +4,7 @@
  */
 
 import { uptime } from 'node:os';
+import { codeOf } from '../../../shared/errors/codedError.ts';
 import { truncateToBytes } from '../../../shared/files/fileNames.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { officeKindOfName } from '../../../shared/office/officeFiles.ts';
@@ -30,10 +31,14 @@ const ACCOUNT = '.account';
 const BOARD = '.board';
 /** A file next to the copy with the time at which the user has dismissed its unsynced edits. */
 const DISMISSED = '.dismissed';
+/** A file next to the copy with the process id of the LibreOffice that we have started for it. */
+const EDITOR = '.editor';
+/** At the end of a lock file, if LibreOffice uses a profile of this program. */
+const OWN_PROFILE = /\/(?:docs|sheets|slides)-[0-9a-f]{16};?\s*$/;
 /** The user may still have a copy open in a program that doesn't show this. */
 const SYNCED_LIFE_MS = 30 * 24 * 60 * 60_000;
 const isLock = (name: string) => name.startsWith('.~lock.');
-const isOwnName = (name: string) => [SAVED, ACCOUNT, BOARD, DISMISSED].includes(name) || isLock(name);
+const isOwnName = (name: string) => [SAVED, ACCOUNT, BOARD, DISMISSED, EDITOR].includes(name) || isLock(name);
 /** Temporary files and backups of office programs. */
 const isLeftover = (name: string) => /^[.~]|\.(?:tmp|bak|asv)$/i.test(name);
 
@@ -156,9 +161,26 @@ export async function isOpenInLibreOffice(copyPath: string): Promise<boolean> {
     if (!isLock(files.basename(path))) continue;
     const lock = await files.stat(path).catch(() => null);
     // After a power failure, the lock is still there. It would hide unsynced edits until the user opens the file.
-    if (lock && lock.mtimeMs >= startedAt) return true;
+    if (lock && lock.mtimeMs >= startedAt && !(await isLeftByCrash(path))) return true;
   }
   return false;
+}
+
+export async function noteEditor(copyPath: string, processId: number | undefined): Promise<void> {
+  if (processId) await files.writeFile(files.join(files.dirname(copyPath), EDITOR), String(processId));
+}
+
+/** Without this, the edits of a crashed LibreOffice would stay hidden until the computer restarts. */
+async function isLeftByCrash(lockPath: string): Promise<boolean> {
+  const lock = await files.readFile(lockPath, 'utf8').catch(() => '');
+  const editor = await files.readFile(files.join(files.dirname(lockPath), EDITOR), 'utf8').catch(() => '');
+  if (!editor || !OWN_PROFILE.test(lock)) return false;
+  try {
+    process.kill(Number(editor), 0); // Signal 0 only checks whether the process exists.
+    return false;
+  } catch (error) {
+    return codeOf(error) === 'ESRCH';
+  }
 }
 
 /** Call this after the copy was uploaded. It is deleted unless the user can still save it. */

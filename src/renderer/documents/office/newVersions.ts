@@ -1,16 +1,17 @@
 /** Uploads new versions of office files: files that the user has got back, and edits that could not be uploaded. */
 
-import { useEffect } from 'react';
+import { useRef } from 'react';
 import type { UnsyncedOfficeEdit } from '../../../shared/channels/officeFiles.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
 import { officeKindOfName, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
-import { chooseFiles, invokeMain, isFlagOn } from '../../bridge/index.ts';
+import { captureAccountScope, chooseFiles, invokeMain, isAccountScopeCurrent, isFlagOn } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { openPageFromHere } from '../../platform/pages/navigation.ts';
-import { addToast, confirm, dismissToast, type Toast } from '../../ui/index.ts';
+import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
+import { addToast, confirm, dismissToast, isToastShown, type Toast } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { placeNowOrLater } from './board/officeCards.ts';
@@ -19,6 +20,8 @@ import { type AddedFile, givenFile } from './officeCommands.ts';
 import { loadOfficeRows } from './officeRows.ts';
 
 const { t } = i18n;
+
+const UNSYNCED_CHECK_MS = 60_000;
 
 type SeparateFileReason = 'changedElsewhere' | 'missing' | 'readOnlyNow';
 
@@ -66,30 +69,42 @@ async function addNewVersion(boardId: ProjectId, { id: fileId, title: name }: Ad
   await loadOfficeRows(boardId).catch(() => {}); // If this fails, the card shows the new version after the next reload.
 }
 
-/** After the start, offers edits that were saved while the program was closed. */
+/**
+ * Offers edits that were saved while nothing could upload them, for example while the program was closed. Their editor
+ * may still be open after the start, so this also looks for them when the user comes back from it.
+ */
 export function useUnsyncedEdits(userId: string): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each account has its own edits
-  useEffect(() => {
-    if (!isFlagOn(OFFICE_DESKTOP_FLAG)) return;
-    let isCurrent = true;
-    const offerAll = async () => {
-      const { edits } = await callOffice('office-files:unsynced-edits', {});
-      await i18n.loadNamespaces('officeFiles');
-      if (isCurrent) edits.forEach(offerEdits);
-    };
-    offerAll().catch((error) => console.warn('[office] unsynced edits could not be listed:', messageOf(error)));
-    return () => {
-      isCurrent = false;
-    };
-  }, [userId]);
+  const offered = useRef(new Set<string>());
+  const offerNew = async () => {
+    const account = captureAccountScope();
+    const { edits } = await callOffice('office-files:unsynced-edits', {});
+    await i18n.loadNamespaces('officeFiles');
+    if (!isAccountScopeCurrent(account)) return;
+    for (const edit of edits) {
+      const key = `${edit.fileId} ${edit.savedAt}`;
+      // A message about a file that was just closed also has the button that uploads its edits.
+      if (!offered.current.has(key) && !isToastShown(toastKeyOf(edit.fileId))) offerEdits(edit);
+      offered.current.add(key);
+    }
+  };
+  useChecksWhileVisible(
+    () => {
+      if (!isFlagOn(OFFICE_DESKTOP_FLAG)) return;
+      offerNew().catch((error) => console.warn('[office] unsynced edits could not be listed:', messageOf(error)));
+    },
+    userId,
+    UNSYNCED_CHECK_MS,
+  );
 }
+
+const toastKeyOf = (fileId: string) => `office-${fileId}`;
 
 function offerEdits(edit: UnsyncedOfficeEdit): void {
   const { fileId, path } = edit;
   addToast({
     type: 'warning',
     duration: 0,
-    replaceKey: `office-${fileId}`,
+    replaceKey: toastKeyOf(fileId),
     ...describeEdits(edit),
     actions: [
       { label: t('officeFiles:unsynced.use'), onClick: () => void uploadEdits(edit) },
@@ -137,7 +152,7 @@ export async function uploadEdits(edit: Pick<UnsyncedOfficeEdit, 'fileId' | 'tit
       return addSeparately(fileId, name, reason);
     });
     if (!file) return false;
-    dismissToast(`office-${fileId}`);
+    dismissToast(toastKeyOf(fileId));
     showNewVersion(file.title);
     await loadOfficeRows(file.boardId).catch(() => {}); // If this fails, the card shows it after the next reload.
     return true;

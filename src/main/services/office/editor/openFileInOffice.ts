@@ -6,6 +6,7 @@ import type { OfficeEditing } from '../../../../shared/channels/officeFiles.ts';
 import { libreOfficeEnvironment } from '../../file/presentations/libreOffice.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { officeChildEnv } from '../officeChildEnv.ts';
+import { noteEditor } from '../workingCopies.ts';
 import { type BoardEmbed, createBoardEmbed, ownerArg, type WindowCalls } from './boardEmbed.ts';
 import { findLibreOfficeFor, followLibreOffice, prepareLibreOffice } from './libreOfficeEditor.ts';
 import {
@@ -55,6 +56,7 @@ export async function openFileInOffice(options: OpenFileOptions): Promise<Opened
   if (libreOffice) {
     const args = await prepareLibreOffice(profileDir, filePath);
     const child = start(spawn, libreOffice, args, { env: await libreOfficeEnvironment() });
+    await noteEditor(filePath, child.pid);
     const { exited } = await followLibreOffice(child, filePath);
     return { ok: true, kind, editing: 'editor', exited, finish: () => {}, profileDir, embed: null };
   }
