@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
 import { expect, test, vi } from 'vitest';
-import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
+import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { emptyPastedLines, pasteAsWritten } from './pastedText.ts';
 
 const TABLE = '<table><tr><td>Oak</td><td>600*1200*18</td></tr></table>';
@@ -15,11 +15,13 @@ test.each<[string, Record<string, string>, string[]]>([
   ['paths', { text: '\\\\NAS\\_old' }, ['\\\\NAS\\_old']],
   ['empty lines', { text: 'a\r\n\r\nb\r\n' }, ['a', '', 'b']],
   ['Markdown', { text: '## Oak\n- **600*1200**' }, ['heading: Oak', 'bulletListItem: 600*1200']],
+  ['text into an empty list item', { text: 'Oak', into: 'bulletListItem' }, ['bulletListItem: Oak']],
   ['a table', { text: 'Oak\t600*1200*18', html: TABLE }, ['table: Oak|600*1200*18']],
-])('pastes %s', (_, { text = '', html }, expected) => {
+])('pastes %s', (_, { text = '', html, into = 'paragraph' }, expected) => {
   vi.stubGlobal('ClipboardEvent', Event);
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
+    initialContent: [{ type: into } as PagePartialBlock],
     extensions: [emptyPastedLines()],
     pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
       pasteAsWritten(event, target as unknown as PageEditorCore, defaultPasteHandler),

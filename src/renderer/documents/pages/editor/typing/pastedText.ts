@@ -28,19 +28,27 @@ export function pasteAsWritten(
   return pasteDefault({ prioritizeMarkdownOverHTML: false, plainTextAsMarkdown: false });
 }
 
-/** Keeps empty lines between paragraphs, which the editor would leave out. */
+/**
+ * Keeps empty lines between paragraphs, which the editor would leave out. In an empty list item or heading, the first line
+ * gets its type, because the editor replaces the whole empty line.
+ */
 export const emptyPastedLines = createExtension(() => ({
   key: 'emptyPastedLines',
   prosemirrorPlugins: [
     new Plugin({
       props: {
-        clipboardTextParser(text, _context, _isPlain, { state }) {
+        clipboardTextParser(text, { parent }, _isPlain, { state }) {
           const { blockContainer, paragraph } = state.schema.nodes;
           if (!blockContainer || !paragraph || isInTable(state)) return null as never;
           const lines = text.replace(/[\r\n]+$/, '').split(/\r\n?|\n/);
-          const blocks = lines.map((line) =>
-            blockContainer.create(null, paragraph.create(null, line ? state.schema.text(line) : null)),
-          );
+          const blocks = lines.map((line, index) => {
+            const words = line ? state.schema.text(line) : null;
+            const isFirst = index === 0 && parent.isTextblock;
+            return blockContainer.create(
+              null,
+              isFirst ? parent.type.create(parent.attrs, words) : paragraph.create(null, words),
+            );
+          });
           return new Slice(Fragment.from(blocks), 0, 0);
         },
       },
