@@ -132,7 +132,8 @@ function kindOf(object: FabricObject): SelectionRecord['kind'] {
 function colorOf(object: FabricObject): string | undefined {
   if (object.sornMeasure) return object.sornMeasure.color || undefined;
   const parts = speechBubbleParts(object);
-  const color = object.sornMarkColor ?? (object instanceof FabricText ? object.fill : (parts?.border ?? object).stroke);
+  const ownColor = object instanceof FabricText ? shownStyles(object)[0]?.fill : (parts?.border ?? object).stroke;
+  const color = object.sornMarkColor ?? ownColor;
   return typeof color === 'string' && color.startsWith('#') ? color : undefined;
 }
 
@@ -142,10 +143,36 @@ function textOf(object: FabricObject): TextStyle | null {
 }
 
 function textLookOf(text: TextStyle): TextLook {
-  const { fontFamily, fontSize, fontWeight, fontStyle, underline, textAlign, sornTextAligns } = text;
-  const bold = fontWeight === 'bold' || Number(fontWeight) >= 600;
-  const align = sornTextAligns ? '' : textAlign;
-  return { fontFamily, fontSize: Math.round(fontSize), bold, italic: fontStyle === 'italic', underline, align };
+  const shown = text instanceof FabricText ? shownStyles(text) : [text];
+  const { fontFamily, fontSize } = shown[0] ?? text;
+  return {
+    fontFamily,
+    fontSize: Math.round(fontSize),
+    // A button is only pressed if it applies to all characters. Otherwise, a click could not make a single word normal.
+    bold: shown.every(({ fontWeight }) => fontWeight === 'bold' || Number(fontWeight) >= 600),
+    italic: shown.every(({ fontStyle }) => fontStyle === 'italic'),
+    underline: shown.every(({ underline }) => underline),
+    align: text.sornTextAligns ? '' : text.textAlign,
+  };
+}
+
+type CharacterStyle = Pick<FabricText, 'fontFamily' | 'fontSize' | 'fontWeight' | 'fontStyle' | 'underline' | 'fill'>;
+
+/** Returns the styles of the selected characters, or of all if none are selected. */
+function shownStyles(text: FabricText): CharacterStyle[] {
+  if (text.isEmptyStyles()) return [text];
+  const { start, end } = selectedPart(text) ?? { start: 0, end: text._text.length };
+  // Line breaks have no style of their own.
+  const positions = [...text._text.keys()].slice(start, end).filter((position) => text._text[position] !== '\n');
+  const styles = positions.map((position) => text.getStyleAtPosition(position, true) as CharacterStyle);
+  return styles.length > 0 ? styles : [text];
+}
+
+/** Returns null if no characters are selected, or all of them. */
+function selectedPart(text: FabricText): { start: number; end: number } | null {
+  if (!(text instanceof IText) || !text.isEditing) return null;
+  const { selectionStart: start, selectionEnd: end } = text;
+  return start === end || (start === 0 && end >= text._text.length) ? null : { start, end };
 }
 
 /** Objects that consist of several parts are drawn again with the new style. */
@@ -156,7 +183,8 @@ export function changeLook(
   words: MeasureTexts,
 ): void {
   for (const object of objects) if (!isLocked(object)) changeObject(surface, object, change, words);
-  surface.commit([...objects.map(({ id }) => id), ...Object.keys(change)].join(' '));
+  const keys = Object.keys({ ...change, ...change.text });
+  surface.commit([...objects.map(({ id }) => id), ...keys].join(' '));
   // Pins and measures were replaced. A selection of several objects would still contain the old ones, so that it could
   // not be moved, deleted or changed again.
   const own = surface.ownObjects();
@@ -207,8 +235,9 @@ function changeText(object: FabricText, { color, text }: LookChange): void {
     ...(text?.italic !== undefined && { fontStyle: text.italic ? ('italic' as const) : ('normal' as const) }),
     ...(text?.underline !== undefined && { underline: text.underline }),
   };
-  if (object instanceof IText && object.isEditing && object.selectionStart !== object.selectionEnd) {
-    object.setSelectionStyles(look);
+  const part = selectedPart(object);
+  if (part) {
+    object.setSelectionStyles(look, part.start, part.end);
   } else {
     object.set(look);
     for (const key of Object.keys(look)) object.removeStyle(key as 'fill');
