@@ -17,7 +17,7 @@ const HABITS: Habits = {
   openingKeys: ['Enter', 'F2'],
   doubleClickCreates: true,
   clickOpensSelected: false,
-  keepsHistoryAndSelection: true,
+  keepsHistory: true,
   undoesWords: true,
   pastesInPlace: false,
 };

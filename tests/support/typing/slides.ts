@@ -19,7 +19,7 @@ const HABITS: Habits = {
   openingKeys: [],
   doubleClickCreates: false,
   clickOpensSelected: true,
-  keepsHistoryAndSelection: false,
+  keepsHistory: false,
   undoesWords: false,
   pastesInPlace: true,
 };

@@ -56,8 +56,8 @@ export interface Habits {
   doubleClickCreates: boolean;
   /** A click on the selected text sets the caret there, which can't be predicted. */
   clickOpensSelected: boolean;
-  /** Otherwise, undo clears the selection, and leaving a page clears its undo steps. */
-  keepsHistoryAndSelection: boolean;
+  /** Otherwise, leaving a page clears its undo steps. */
+  keepsHistory: boolean;
   /** Undo in an open text reverts all words since the caret was moved. On slides, it can leave their first letter. */
   undoesWords: boolean;
   /** Copies are pasted where they were copied, and not under the pointer. */
@@ -82,7 +82,7 @@ export function applyAction(state: State, action: Action, habits: Habits): State
   if ('show' in action) {
     if (action.show === state.shown || !state.sheets[action.show]) return null;
     const { objects, past, future } = closed(sheet);
-    const history = habits.keepsHistoryAndSelection ? { past, future } : {};
+    const history = habits.keepsHistory ? { past, future } : {};
     return put({ ...EMPTY, objects, ...history }, { shown: action.show });
   }
   if ('press' in action && ['Control+c', 'Control+x'].includes(action.press)) {
@@ -149,9 +149,7 @@ function press(sheet: Sheet, key: string, habits: Habits): Sheet | null {
     const steps = isUndo
       ? { past: past.slice(0, -1), future: [...future, objects] }
       : { past: [...past, { objects, merge: null }], future: future.slice(0, -1) };
-    const left = habits.keepsHistoryAndSelection
-      ? selected.filter((id) => next.some((object) => object.id === id))
-      : [];
+    const left = selected.filter((id) => next.some((object) => object.id === id));
     return { ...sheet, ...steps, objects: next, selected: left, waiting: null };
   }
   if (key === 'Control+a')
@@ -163,7 +161,7 @@ function press(sheet: Sheet, key: string, habits: Habits): Sheet | null {
   if (key === 'Escape') return select(sheet, []);
   if (key === 'ArrowRight') {
     if (others.length > 0) return null;
-    return commit(sheet, [...objects], habits.keepsHistoryAndSelection ? only.id : null);
+    return commit(sheet, [...objects], habits.keepsHistory ? only.id : null);
   }
   if (key === 'Delete' || key === 'Backspace')
     return select(

@@ -3,6 +3,7 @@ import { Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { changeLook, selectionRecordOf } from '../editor/selectionRecord.ts';
 import { type CanvasPage, createSlideCanvas } from './slideCanvas.ts';
 import type { MediaAddress } from './storedObjects.ts';
 
@@ -38,6 +39,26 @@ test('removes a text that the user has emptied, and restores it with one undo', 
   expect(surface.ownObjects()).toEqual([]);
   await surface.undo();
   expect(surface.ownObjects()).toMatchObject([{ text: 'Oak' }]);
+});
+
+test('changes and shows the style of the selected words, and keeps the selection after undo', async () => {
+  const surface = createSurface();
+  await surface.show(pageOf({ id: 'text', type: 'Textbox', text: 'Oak floor', width: 400 }));
+  const [text] = surface.ownObjects() as [Textbox];
+  surface.select([text]);
+  text.enterEditing();
+  text.setSelectionStart(0);
+  text.setSelectionEnd(3);
+  const look = () => selectionRecordOf(surface.selected())?.text;
+  for (const bold of [true, false, true]) {
+    changeLook(surface, [text], { text: { bold } }, {} as never);
+    expect(look()?.bold).toBe(bold);
+  }
+  text.selectAll();
+  expect(look()?.bold).toBe(false);
+  changeLook(surface, [text], { text: { fontSize: 60 } }, {} as never);
+  await surface.undo();
+  expect(look()).toMatchObject({ fontSize: 40, bold: false });
 });
 
 test('saves the page again after an empty text, which may have been saved while it was open', async () => {

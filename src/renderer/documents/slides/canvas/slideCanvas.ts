@@ -172,7 +172,10 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     endTextEditing();
     const state = history[direction]();
     if (!state || !page) return;
+    const selectedIds = new Set(canvas.getActiveObjects().map(({ id }) => id));
+    isSwapping = true;
     canvas.discardActiveObject();
+    isSwapping = false;
     const expectedShowCount = showCount;
     changeCount += 1;
     const expectedChangeCount = changeCount;
@@ -191,13 +194,15 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
         return object;
       }),
     );
-    if (expectedShowCount !== showCount || expectedChangeCount !== changeCount) return;
+    if (expectedShowCount !== showCount || expectedChangeCount !== changeCount) return ports.onSelection();
     page = { ...page, measure: parsedJson(state.page) as DrawingPageMeasure };
     const master = canvas.getObjects().filter(({ sornMasterObject }) => sornMasterObject);
     canvas.remove(...ownObjects(), ...master);
     canvas.add(...objects.filter((object) => object !== undefined), ...master);
     ports.onChange();
-    ports.onSelection();
+    // Without its selection, the color that the user chooses next would change the background of the page.
+    if (canvas.getActiveObjects().length === 0) select(ownObjects().filter(({ id }) => selectedIds.has(id)));
+    else ports.onSelection();
     canvas.requestRenderAll();
   }
 
@@ -300,7 +305,16 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     limitSelection();
     ports.onSelection();
   });
-  canvas.on('selection:cleared', ports.onSelection);
+  canvas.on('selection:cleared', () => {
+    if (!isSwapping) ports.onSelection();
+  });
+  // The panel shows the style of the selected characters.
+  let hadRange = false;
+  canvas.on('text:selection:changed', ({ target }) => {
+    const hasRange = target.selectionStart !== target.selectionEnd;
+    if (hasRange || hadRange) ports.onSelection();
+    hadRange = hasRange;
+  });
   canvas.on('object:modified', () => commit());
   // Unfinished text is saved while the user is typing, so that a crash does not lose it. It becomes a single undo step
   // at the end.
