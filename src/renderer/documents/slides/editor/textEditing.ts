@@ -249,7 +249,9 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     next.set({ ...(sornLinks && { sornLinks }), ...(sornExtra && { sornExtra }) });
     surface.replace(object, next);
     if (surface.selected().includes(next)) store.setState({ cells: cells && state.selection });
-    surface.commit();
+    // While the user drags in the color picker, each color would otherwise become an undo step.
+    const isLook = command.action === 'change-cells' && command.payload.text === undefined;
+    surface.commit(isLook ? `${next.id} ${Object.keys(command.payload)}` : undefined);
     return next;
   }
 
