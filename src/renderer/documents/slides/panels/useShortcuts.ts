@@ -7,6 +7,7 @@ import { readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.t
 import { isPageKey } from '../canvas/textKeys.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
+import { changeLook, selectionRecordOf } from '../editor/selectionRecord.ts';
 import { isPageLoading } from '../editor/waitingInput.ts';
 import { toolForKey } from '../tools/toolList.ts';
 
@@ -28,7 +29,8 @@ export function useShortcuts(workspace: Workspace | null): void {
     if (!workspace) return;
     const { editor } = workspace;
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || event.isComposing || isElsewhere(event.target, event.key)) return;
+      if (event.defaultPrevented || event.isComposing) return;
+      if (isElsewhere(event.target, event.key) && !isStyleKeyInText(event)) return;
       if (runShortcut(workspace, event)) event.preventDefault();
     };
     const onKeyUp = ({ key }: KeyboardEvent) => key === ' ' && editor.holdSpace(false);
@@ -66,6 +68,24 @@ function isElsewhere(target: EventTarget | null, key = ''): boolean {
   if (isPageKey({ key }) && target.matches(TEXTS_ON_CANVAS)) return false;
   const isChoice = target.matches(`input:is(${CHOICES})`) && !KEYS_OF_CHOICES.test(key);
   return target.closest(isChoice ? LAYERS : `input, textarea, [contenteditable="true"], ${LAYERS}`) !== null;
+}
+
+const STYLE_KEYS: Readonly<Record<string, 'bold' | 'italic' | 'underline'>> = {
+  b: 'bold',
+  i: 'italic',
+  u: 'underline',
+};
+
+/** In an open text, these change the selected characters. The other shortcuts with Ctrl belong to the text field. */
+function isStyleKeyInText(event: KeyboardEvent): boolean {
+  const isInText = event.target instanceof Element && event.target.matches('[data-fabric="textarea"]');
+  return isInText && (event.ctrlKey || event.metaKey) && keyNameOf(event).toLowerCase() in STYLE_KEYS;
+}
+
+function toggleStyle({ surface, words }: Workspace, style: 'bold' | 'italic' | 'underline'): void {
+  const objects = surface.selected();
+  const look = selectionRecordOf(objects)?.text;
+  if (look) changeLook(surface, objects, { text: { [style]: !look[style] } }, words());
 }
 
 /** Returns false for users who may only view the slides, while another user edits them, and while a page is loading. */
@@ -134,7 +154,9 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   /** Otherwise, Ctrl+Z would be ignored right after a page was turned and an object pasted there. */
   const editWhenLoaded = (edit: () => unknown) => workspace.whenLoaded(() => canEdit(workspace) && void edit());
   if (ctrlKey || metaKey) {
+    const style = STYLE_KEYS[key.toLowerCase()];
     const edits: Partial<Record<string, () => unknown>> = {
+      ...(style && { [key.toLowerCase()]: () => toggleStyle(workspace, style) }),
       z: shiftKey ? surface.redo : surface.undo,
       y: surface.redo,
       x: commands.cut,
