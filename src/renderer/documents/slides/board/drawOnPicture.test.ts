@@ -40,10 +40,11 @@ test('does not open the slides from before the image was rotated', async () => {
     { id: 'upright', boardId: 'house', sourceAssetId: image.data.assetId, sourceNodeId: 'image@0' },
     { id: 'turned', boardId: 'house', sourceAssetId: image.data.assetId, sourceNodeId: 'image@1' },
   ];
-  for (const [rotation, id] of [
+  const turns = [
     [90, 'turned'],
     [0, 'upright'],
-  ]) {
+  ] as const;
+  for (const [rotation, id] of turns) {
     vi.mocked(callDrawings).mockResolvedValueOnce({ ok: true, documents, isComplete: true } as never);
     await openDrawingFromNode(canvas, { ...image, data: { ...image.data, rotation } });
     expect(openNext).toHaveBeenLastCalledWith('slides', { id: 'house', document: id });
