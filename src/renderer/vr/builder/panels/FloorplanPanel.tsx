@@ -1,5 +1,5 @@
 import { Plus, Trash2 } from 'lucide-react';
-import { type MouseEvent, useState } from 'react';
+import { type MouseEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import type { VrFloorplan } from '../../../../shared/vr/model.ts';
@@ -15,6 +15,7 @@ import planStyles from './FloorplanPanel.module.css';
 import styles from './SettingsPanel.module.css';
 
 const DEGREES = 180 / Math.PI;
+const DRAG_THRESHOLD_PX = 4;
 const HEADING = { min: -180, max: 180, step: 1 };
 
 export function FloorplanPanel() {
@@ -79,6 +80,7 @@ function Plan({ floorplan }: { floorplan: VrFloorplan }) {
   const { project, edit, isReadOnly, typeId, sceneId, scene, showScene } = useWorkspace();
   const url = useVrAssetUrl(floorplan.image);
   const [dragged, setDragged] = useState<{ id: string; x: number; y: number } | null>(null);
+  const pressed = useRef({ x: 0, y: 0 });
   const entries = scenesOfType(project, typeId).filter(
     (entry) => entry.scene.floorplanPos?.floorplanId === floorplan.id,
   );
@@ -116,10 +118,16 @@ function Plan({ floorplan }: { floorplan: VrFloorplan }) {
               aria-current={isCurrent || undefined}
               style={{ left: `${position.x * 100}%`, top: `${position.y * 100}%` }}
               onClick={() => showScene(entry.id)}
-              onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
+              onPointerDown={(event) => {
+                event.currentTarget.setPointerCapture(event.pointerId);
+                pressed.current = { x: event.clientX, y: event.clientY };
+              }}
               onPointerMove={(event) => {
                 const plan = event.currentTarget.parentElement;
                 if (event.buttons !== 1 || !plan || isReadOnly) return;
+                // The mouse often moves a little during a click, which only opens the scene.
+                const distance = Math.hypot(event.clientX - pressed.current.x, event.clientY - pressed.current.y);
+                if (!dragged && distance < DRAG_THRESHOLD_PX) return;
                 setDragged({ id: entry.id, ...pointOf(event, plan) });
               }}
               onPointerUp={() => {
