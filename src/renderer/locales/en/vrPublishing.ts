@@ -110,7 +110,7 @@ const vrPublishing: English<typeof korean> = {
     title: 'Couldn’t publish the tour',
     slugTaken: 'This address is already taken. Choose another one.',
     running: 'A tour is still being published. Try again once it’s done.',
-    offline: 'Can’t reach the server. Try again to continue where it stopped.',
+    offline: 'Can’t reach the server. Check your internet connection and try again.',
     account: 'You’re signed in to a different account now, so the publication was stopped.',
     signInAgain: 'Your session has expired. Sign in again, then try once more.',
     tooLarge:
