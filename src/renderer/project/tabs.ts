@@ -142,8 +142,23 @@ function showLostAccessNotice(
   const reason = isTeamGone
     ? i18n.t('common:board.teamEnded', { team: teamNameOf(project) })
     : i18n.t('common:board.accessEnded');
-  const message = hasUnsyncedEdits ? `${reason} ${i18n.t('common:board.unsentOnHome')}` : reason;
-  addToast({ type: 'warning', title: board.name, message, duration: 0, replaceKey: lostAccessKey(board.id) });
+  const { route, params } = placeOf(location.hash);
+  // The image editor keeps its unsaved documents itself. The home screen doesn't list them.
+  const isEditingImage = route === 'imageEditor' && params.id === board.id;
+  const kept = [
+    hasUnsyncedEdits && i18n.t('common:board.unsentOnHome'),
+    isEditingImage && i18n.t('common:board.unsavedInImageEditor'),
+  ];
+  addToast({
+    type: 'warning',
+    title: board.name,
+    message: [reason, ...kept].filter(Boolean).join(' '),
+    duration: 0,
+    replaceKey: lostAccessKey(board.id),
+    ...(isEditingImage && {
+      actions: [{ label: i18n.t('common:board.openImageEditor'), onClick: () => openPage('imageEditor') }],
+    }),
+  });
   reportedAsLost.add(board.id);
 }
 
