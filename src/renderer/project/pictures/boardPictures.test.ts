@@ -24,6 +24,8 @@ function createComputer() {
   const records = new Map<string, LocalFirstRecord>();
   const elsewhere: Partial<LocalFirstRecord>[] = [];
   const refusals: string[] = [];
+  /** The results of the next saves on this computer. */
+  const localSaves: boolean[] = [];
   const calls: string[] = [];
   const stored = new Map<string, string>();
   const placed = createPlacedPictures({
@@ -57,6 +59,7 @@ function createComputer() {
   return {
     calls,
     refusals,
+    localSaves,
     records,
     elsewhere,
     placed,
@@ -73,7 +76,7 @@ function createComputer() {
       const saving = createStore<SavingState>(() => ({ status: 'saved' }));
       const place = { userId: 'u', canvasId: 'cv1_b' };
       const wait = async () => {};
-      const saveLocally = async () => true;
+      const saveLocally = async () => localSaves.shift() ?? true;
       const pictures = createBoardPictures({
         place,
         board,
@@ -137,6 +140,18 @@ it('keeps the upload of a deleted image until the deletion can no longer be undo
   const next = await computer.open();
   expect(computer.calls.at(-1)).toBe('remove');
   expect(next.board.store.getState().content.nodes).toEqual([]);
+});
+
+it('does not restore a deleted image if the board was changing when the image arrived', async () => {
+  const computer = createComputer();
+  const { assets, board, show, close } = await computer.open();
+  await assets.saveImage(IMAGE, NODE);
+  computer.localSaves.push(false);
+  show();
+  board.undo();
+  await vi.waitFor(() => expect(computer.placed.all().has('operation-0')).toBe(true));
+  close();
+  expect((await computer.open()).board.store.getState().content.nodes).toEqual([]);
 });
 
 it('continues the upload of a deleted image, because another board may have a copy', async () => {

@@ -159,11 +159,18 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   }
 
   async function notePlaced(): Promise<void> {
-    const fresh = uploads.all().filter((upload) => upload.operationId && !upload.isPlaced && nodes.isShown(upload));
+    for (const upload of uploads.all()) if (upload.operationId && nodes.isShown(upload)) upload.isPlaced = true;
+    const fresh = uploads.all().filter((upload) => upload.isPlaced && !upload.isNoted);
     if (!fresh.length) return;
-    for (const upload of fresh) upload.isPlaced = true;
-    const placedIds = fresh.map(({ operationId }) => operationId);
-    if (await saveLocally()) placed.note(placedIds, place.canvasId);
+    // While many images arrive, the board often changes during the save. Then the next change tries again, also for images
+    // that were deleted in the meantime. Otherwise, they would be restored when the board is opened again.
+    if (await saveLocally()) {
+      for (const upload of fresh) upload.isNoted = true;
+      placed.note(
+        fresh.map(({ operationId }) => operationId),
+        place.canvasId,
+      );
+    }
     followDeletions();
   }
 
@@ -180,6 +187,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
       if (status !== 'saved') return;
       // A successful save means that the connection is back.
       uploads.retryWaiting();
+      void notePlaced();
       void finish();
     }),
     board.store.subscribe(({ content }, before) => {

@@ -52,7 +52,7 @@ export function createDeletedPictures(options: DeletedPicturesOptions): () => vo
   }
 
   async function sendAgain(upload: Upload): Promise<void> {
-    Object.assign(upload, { isCancelled: false, isPlaced: false });
+    Object.assign(upload, { isCancelled: false, isPlaced: false, isNoted: false });
     onReturn();
     await uploads.continueUpload(upload, calls.resume);
   }

@@ -20,7 +20,10 @@ export interface Upload {
   operationId: string;
   assetId: string;
   state: PictureUploadState | 'stored';
+  /** True if the image has been on the board. */
   isPlaced: boolean;
+  /** True if this computer remembers that, see `placedPictures.ts`. */
+  isNoted: boolean;
   /** True until the image has been on the board for the first time. */
   isAwaited: boolean;
   /** True if the upload was ended, because its image was deleted. */
@@ -40,7 +43,13 @@ export type PictureUploadList = ReturnType<typeof createPictureUploads>;
 /** Each check reads the whole file, so limit how many run at once. */
 const CHECKS_AT_ONCE = 4;
 const RETRY_DELAYS_MS = [10_000, 30_000, 120_000] as const;
-const NEW_UPLOAD = { state: 'uploading', isPlaced: false, isAwaited: true, isCancelled: false } as const;
+const NEW_UPLOAD = {
+  state: 'uploading',
+  isPlaced: false,
+  isNoted: false,
+  isAwaited: true,
+  isCancelled: false,
+} as const;
 export const STATES_BY_WEIGHT = ['uploading', 'waiting', 'teamFull', 'failed'] as const;
 
 export function createPictureUploads({ calls, onChange, onStored }: PictureUploadsOptions) {
