@@ -135,6 +135,7 @@ test('leaves the page unchanged when an upload is canceled', async () => {
     const sent = (await uploads()).length;
     const running = publish(mode);
     await vi.waitUntil(async () => (await uploads()).length > sent, { timeout: 60_000 });
+    await expect(computer.run((tours) => tours.remove({ projectId }))).rejects.toThrow('vr_publish_already_running');
     const cancelled = await computer.ask('vr-builder:publish-v2-cancel', { projectId });
     expect(cancelled).toEqual({ success: true, cancelRequested: true });
     expect(await running).toMatchObject({ success: false, code: 'vr_publish_cancelled' });

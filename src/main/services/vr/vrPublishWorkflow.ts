@@ -1,6 +1,7 @@
 /** Determines who owns a published tour, and updates its cloud copy. The publishing itself is in `publishing/`. */
 
 import type { ChannelEvent } from '../../../desktop/contract.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../shared/ids.ts';
 import type { VrTeamSource } from '../../../shared/vr/publishing/publishShapes.ts';
 import { isActivePublishRow } from '../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
@@ -27,6 +28,8 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
   const syncPersonalPublishSource = ({ projectId, ...options }: { projectId: TourId } & SaveOptions) =>
     personal.synchronize({ projectId }, options);
   const bridge = createVrPublishV2DesktopBridge({ syncPersonalSource: syncPersonalPublishSource });
+  /** The tours that are being published now. */
+  const running = new Set<TourId>();
 
   /** Returns null for a personal tour. If the request names no tour, the one in the builder is used. */
   async function publishReadContext(sent: unknown): Promise<TeamReadContext | null> {
@@ -59,8 +62,22 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
     return { personalSourceSession: { projectId: tourId, source: project.personalSource, status } };
   }
 
+  async function start(projectId: TourId, sent: unknown, event: ChannelEvent) {
+    if (projectId.startsWith(TEAM_PROJECT_PREFIX)) {
+      return teamSourceOf(projectId).then((source) => bridge.start(event, sent, source), publishFailure);
+    }
+    if (personal.has(projectId)) return bridge.start(event, sent, null);
+    return personal.keepSession({ projectId }, async () => {
+      const result = await bridge.start(event, sent, null);
+      // A publication that failed or was canceled can have created the cloud copy, too.
+      const hasCopy = result.success || personal.has(projectId);
+      return hasCopy ? { ...result, ...(await openPersonalSession(projectId)) } : result;
+    });
+  }
+
   return {
     syncPersonalPublishSource,
+    isPublishing: (tourId: TourId) => running.has(tourId),
     listPinnedAssetIds: bridge.listPinnedAssetIds,
 
     publishedPages: async ({ organizationId }: { organizationId?: string }) => ({
@@ -76,16 +93,9 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
       'vr-builder:publish-v2-capability': (_sent: unknown, event: ChannelEvent) => bridge.capability(event),
       async 'vr-builder:publish-v2-start'(sent: unknown, event: ChannelEvent) {
         const projectId = stringOf(objectOf(sent).projectId);
-        if (projectId.startsWith(TEAM_PROJECT_PREFIX)) {
-          return teamSourceOf(projectId).then((source) => bridge.start(event, sent, source), publishFailure);
-        }
-        if (personal.has(projectId)) return bridge.start(event, sent, null);
-        return personal.keepSession({ projectId }, async () => {
-          const result = await bridge.start(event, sent, null);
-          // A publication that failed or was canceled can have created the cloud copy, too.
-          const hasCopy = result.success || personal.has(projectId);
-          return hasCopy ? { ...result, ...(await openPersonalSession(projectId)) } : result;
-        });
+        if (running.has(projectId)) return publishFailure(codedError('vr_publish_already_running'));
+        running.add(projectId);
+        return start(projectId, sent, event).finally(() => running.delete(projectId));
       },
       'vr-builder:publish-v2-pending': (_sent: unknown, event: ChannelEvent) => bridge.pending(event),
       'vr-builder:publish-v2-recover': (_sent: unknown, event: ChannelEvent) => bridge.recover(event),

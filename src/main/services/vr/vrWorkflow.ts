@@ -249,12 +249,11 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
 
     async remove(sent: Sent<'vr-builder:delete-project'>) {
       const target = await teamTargetOf(sent);
-      if (sent.checkOnly) {
-        const localId = target ? teamSources.localProjectId(target) : sent.projectId;
-        return { published: await publishing.isPublished(localId, target?.organizationId) };
-      }
+      const localProjectId = target ? teamSources.localProjectId(target) : sent.projectId;
+      if (sent.checkOnly) return { published: await publishing.isPublished(localProjectId, target?.organizationId) };
+      // Otherwise, the page would go online after its tour was deleted.
+      if (publishing.isPublishing(localProjectId)) throw codedError('vr_publish_already_running');
       if (!target) return removePersonal(sent.projectId);
-      const localProjectId = teamSources.localProjectId(target);
       await team.remove(target);
       active.forget(localProjectId);
       // Edits that were not sent yet would otherwise come back as a tour of the user.

@@ -327,6 +327,7 @@ const vrBuilder: English<typeof korean> = {
     accountChanged: 'You’re signed in to a different account now.',
     unsaved: 'The edits of the open tour have to be saved first.',
     filesLeft: 'Files are still being added to this tour. Try again when that’s done.',
+    publishing: 'This tour is still being published. Try again once it’s done.',
     notPlayable: 'This computer can’t play the file, so it may not play for visitors either. Use {{format}} instead.',
     unknown: 'Try again in a moment.',
   },

@@ -39,6 +39,7 @@ const KNOWN = {
   vr_account_changed: 'accountChanged',
   vr_save_failed: 'unsaved',
   vr_files_left: 'filesLeft',
+  vr_publish_already_running: 'publishing',
 } as const;
 
 /** Returns the message for the error code of a failed call. */
