@@ -1,6 +1,6 @@
 /** Draws grid lines, axis labels and titles, and computes the remaining area for the plot. */
 import type { ChartAxis, ChartModel } from '../../model/chart.ts';
-import type { AxisPlaces } from './axisPlaces.ts';
+import { type AxisPlaces, type FarAxes, farAxes } from './axisPlaces.ts';
 import { type Area, type ChartObject, drawPath, drawText, polyline, rectangle, textWidth } from './chartCanvas.ts';
 import { chartText } from './chartLooks.ts';
 import { type AxisScale, formatChartNumber } from './chartNumbers.ts';
@@ -45,8 +45,17 @@ export function plotArea(chart: ChartModel, { room, frame, scale, isHorizontal, 
     bottom + (bottom && valueLook.size * 0.6) + (titles.bottom ? valueLook.size * 1.6 : 0),
   );
   const above = valueLook.size * 0.5;
-  return { x: room.x + left, y: room.y + above, w: room.w - left - valueLook.size, h: room.h - below - above };
+  const far = farSides(farAxes(chart), isHorizontal);
+  return {
+    x: room.x + (far.side ? valueLook.size : left),
+    y: room.y + (far.bottom ? below : above),
+    w: room.w - left - valueLook.size,
+    h: room.h - below - above,
+  };
 }
+
+const farSides = ({ category, value }: FarAxes, isHorizontal: boolean) =>
+  isHorizontal ? { side: category, bottom: value } : { side: value, bottom: category };
 
 function tickFormat({ grouping, valAxis, series }: ChartModel): string | undefined {
   return valAxis?.numFmt ?? (grouping === 'percentStacked' ? '0%' : series[0]?.valFmt);
@@ -78,7 +87,8 @@ export function drawGrid(chart: ChartModel, { area, at, values, isHorizontal, sc
           ],
     );
   });
-  const zero = at.point(0, Math.min(values.max, Math.max(values.min, 0)), values);
+  const crossing = catAxis?.crosses === 'max' ? values.max : 0;
+  const zero = at.point(0, Math.min(values.max, Math.max(values.min, crossing)), values);
   const base = isHorizontal
     ? [
         { x: zero.x, y: area.y },
@@ -104,11 +114,16 @@ export function drawAxisLabels(
   const look = (axis: ChartAxis | undefined) =>
     chartText(chart, scale, { sizePt: axis?.labelSizePt, color: axis?.labelColor, bold: axis?.labelBold });
   const gap = look(valAxis).size * 0.4;
-  const edge = { side: area.x - gap, bottom: area.y + area.h + gap };
-  const onSide = (text: string, y: number, axis: ChartAxis | undefined) =>
-    drawText(text, { x: edge.side, y, originX: 'right' }, look(axis));
+  const far = farSides(farAxes(chart), isHorizontal);
+  const side = far.side
+    ? { x: area.x + area.w + gap, originX: 'left' as const }
+    : { x: area.x - gap, originX: 'right' as const };
+  const bottom = far.bottom
+    ? { y: area.y - gap, originY: 'bottom' as const }
+    : { y: area.y + area.h + gap, originY: 'top' as const };
+  const onSide = (text: string, y: number, axis: ChartAxis | undefined) => drawText(text, { ...side, y }, look(axis));
   const below = (text: string, x: number, axis: ChartAxis | undefined, angle = 0) =>
-    drawText(text, { x, y: edge.bottom, originY: 'top', angle, ...(angle && { originX: 'right' }) }, look(axis));
+    drawText(text, { ...bottom, x, angle, ...(angle && { originX: far.bottom ? 'left' : 'right' }) }, look(axis));
   const isShown = (axis: ChartAxis | undefined) => !axis?.hidden && !axis?.tickLblHidden;
   const wanted = catAxis?.tickLblSkip ?? 1;
   const fitted = fitLabels(labels, at.categorySize * wanted, look(catAxis));
@@ -133,7 +148,7 @@ export function drawAxisLabels(
   return [
     ...(isShown(catAxis) ? categories : []),
     ...(isShown(valAxis) ? ticks : []),
-    ...drawAxisTitles(chart, area, { isHorizontal, scale, labelHeight: isHorizontal ? 0 : fitted.height }),
+    ...drawAxisTitles(chart, area, { isHorizontal, scale, labelHeight: isHorizontal ? 0 : fitted.height, far }),
   ];
 }
 
@@ -172,7 +187,12 @@ export function gridColor({ hasStylePart }: ChartModel, axis: ChartAxis | undefi
 export function drawAxisTitles(
   chart: ChartModel,
   area: Area,
-  { isHorizontal, scale, labelHeight = 0 }: { isHorizontal: boolean; scale: number; labelHeight?: number },
+  {
+    isHorizontal,
+    scale,
+    labelHeight = 0,
+    far,
+  }: { isHorizontal: boolean; scale: number; labelHeight?: number; far?: { side: boolean; bottom: boolean } },
 ): ChartObject[] {
   const [side, bottom] = isHorizontal ? [chart.catAxis, chart.valAxis] : [chart.valAxis, chart.catAxis];
   const look = (axis: ChartAxis | undefined) =>
@@ -186,8 +206,10 @@ export function drawAxisTitles(
   const { size } = chartText(chart, scale);
   const labelRoom = size * 3;
   const below = Math.max(labelRoom * 0.8, labelHeight + size * 1.2);
+  const x = far?.side ? area.x + area.w + labelRoom : area.x - labelRoom;
+  const y = far?.bottom ? area.y - below : area.y + area.h + below;
   return [
-    ...drawText(side?.title ?? '', { x: area.x - labelRoom, y: area.y + area.h / 2, angle: -90 }, sideLook),
-    ...drawText(bottom?.title ?? '', { x: area.x + area.w / 2, y: area.y + area.h + below }, look(bottom)),
+    ...drawText(side?.title ?? '', { x, y: area.y + area.h / 2, angle: -90 }, sideLook),
+    ...drawText(bottom?.title ?? '', { x: area.x + area.w / 2, y }, look(bottom)),
   ];
 }

@@ -24,6 +24,8 @@ export function plotSeries(chart: ChartModel): PlottedSeries[] {
   for (const { values } of chart.series) {
     for (const [index, value] of values.entries()) totals[index] = (totals[index] ?? 0) + Math.abs(value ?? 0);
   }
+  // Bars and areas start at the category axis.
+  const base = chart.catAxis?.crosses === 'max' ? Number.MAX_VALUE : 0;
   const above: number[] = [];
   const below: number[] = [];
   const placed = chart.series.map((series) => {
@@ -32,7 +34,7 @@ export function plotSeries(chart: ChartModel): PlottedSeries[] {
     const values = series.values.map((value, index) => {
       if (value === null) return undefined;
       const own = isPercent && stacks ? value / (totals[index] || 1) : value;
-      if (!stacks) return { from: 0, to: own };
+      if (!stacks) return { from: base, to: own };
       const stack = own < 0 ? below : above;
       const from = stack[index] ?? 0;
       stack[index] = from + own;
@@ -48,6 +50,19 @@ export function plotSeries(chart: ChartModel): PlottedSeries[] {
   const first = scaleOf(false, chart.valAxis);
   const second = scaleOf(true, chart.valAxis2);
   return placed.map((each) => ({ ...each, scale: each.series.secondaryAxis ? second : first }));
+}
+
+/** Tells which axes have their labels on the right or at the top of the plot. */
+export interface FarAxes {
+  category: boolean;
+  value: boolean;
+}
+
+export function farAxes({ catAxis, valAxis, valAxis2 }: ChartModel): FarAxes {
+  const isFar = (axis: ChartAxis | undefined, other: ChartAxis | undefined) =>
+    (axis?.tickLblPos ? axis.tickLblPos === 'high' : axis?.crosses === 'max') !== (other?.reversed ?? false);
+  // The second value axis has its place on the right.
+  return { category: isFar(catAxis, valAxis), value: !valAxis2 && isFar(valAxis, catAxis) };
 }
 
 export interface AxisPlaces {

@@ -19,6 +19,20 @@ test('labels the second value axis, whose lines would be read with the values of
   expect(leftOf('Share')).toBeGreaterThan(leftOf('40%'));
 });
 
+test.each([
+  ['on the left', {}, {}, false],
+  ['on the right if the axis crosses at the maximum', {}, { crosses: 'max' }, true],
+  ['on the right of reversed categories', { reversed: true }, {}, true],
+  ['on the left of reversed categories with both', { reversed: true }, { crosses: 'max' }, false],
+])('draws the values %s', (_place, catAxis, valAxis, isRight) => {
+  const series = [{ values: [10, 40] }];
+  const chart = { kind: 'bar', categories: ['March', 'April'], series, catAxis, valAxis } as unknown as ChartModel;
+  const box = { x: 0, y: 0, w: 800, h: 600, angle: 0, flipH: false, flipV: false };
+  const texts = drawChart(chart, box, 2).flatMap((object) => ('text' in object ? [object] : []));
+  const leftOf = (wanted: string) => texts.find(({ text }) => text === wanted)?.left ?? Number.NaN;
+  expect(leftOf('40') > Math.max(leftOf('March'), leftOf('April'))).toBe(isRight);
+});
+
 test('draws the borders of bars, also without a fill, and shows the same look in the legend', () => {
   const chart = {
     kind: 'bar',
