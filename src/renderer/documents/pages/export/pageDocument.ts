@@ -48,11 +48,24 @@ export async function pageDocumentOf(surface: HTMLElement, title: string): Promi
   heading.textContent = title;
   page.head.append(style);
   page.body.append(heading, page.importNode(surface, true));
+  removeEmptyEnd(page);
   for (const table of page.querySelectorAll('.bn-editor table')) repeatHeader(table as HTMLTableElement);
   // Open all toggles, because their content would be missing on paper.
   for (const toggle of page.querySelectorAll('.bn-toggle-button')) toggle.setAttribute('aria-expanded', 'true');
   const missingImages = imagesOf(surface).filter(isMissing).length + surface.querySelectorAll(LOADING).length;
   return { html: `<!doctype html>${page.documentElement.outerHTML}`, missingImages };
+}
+
+/** The empty line below an estimate or table would often need a sheet of its own. */
+function removeEmptyEnd(page: Document): void {
+  for (const block of [...page.querySelectorAll('.bn-editor > .bn-block-group > .bn-block-outer')].reverse()) {
+    if (
+      block.textContent?.trim() ||
+      block.querySelector('img, [data-content-type]:not([data-content-type="paragraph"])')
+    )
+      return;
+    block.remove();
+  }
 }
 
 /** Leaves out the empty images that the editor adds after images at the end of a line, for the cursor. */
