@@ -185,7 +185,7 @@ const common: English<typeof korean> = {
     copyName: '{{name}} copy',
     copied: 'Project duplicated.',
     copiedWithoutEdits: 'Project duplicated, without the changes that aren’t saved online yet.',
-    documentsSkipped: 'Not copied: {{documents}}. Their cards in the copy still refer to the originals.',
+    documentsSkipped: 'Not copied: {{documents}}. Cards in the copy still refer to the originals.',
     skipped: {
       document_one: '{{count}} document',
       document_other: '{{count}} documents',
