@@ -20,6 +20,8 @@ export function fitRotatedImages(
     const merged = changedIds.has(id) ? records.get(id)?.toJSON() : undefined;
     const isSideways = (value: unknown) => Math.round((Number(value) || 0) / 90) % 2 !== 0;
     if (!merged || isSideways(merged.data?.rotation) === isSideways(data.rotation)) return [];
+    // A replaced image has its own proportions.
+    if (merged.data?.assetId !== data.assetId) return [];
     const [width, height] = [Number(style?.width), Number(style?.height)];
     const { width: mergedWidth, height: mergedHeight } = merged.style ?? {};
     const stretch = (mergedWidth * width) / (mergedHeight * height);
