@@ -43,8 +43,8 @@ export function GuestBoard({ opened, unsentEdits, onEnded }: GuestBoardProps) {
         unsentEdits.current = null;
         setConnection(connecting);
       },
-      onEnded({ unsentEdits: unsent, hasLostEdits }) {
-        unsentEdits.current = unsent;
+      onEnded({ hasLostEdits }) {
+        unsentEdits.current = connecting.readUnsentEdits();
         // The guest may have been away when the connection returned.
         const toast = { type: 'error', duration: 0, replaceKey: 'guest-edits' } as const;
         if (hasLostEdits) addToast({ ...toast, message: textOf('guest:editsLost') });
@@ -52,6 +52,8 @@ export function GuestBoard({ opened, unsentEdits, onEnded }: GuestBoardProps) {
       },
     });
     return () => {
+      // The guest could still edit the board while the link was being opened again.
+      unsentEdits.current = connecting.readUnsentEdits();
       setConnection(null);
       connecting.dispose();
     };

@@ -4,7 +4,7 @@ import { commitCollaborationEnvelope } from '../../../shared/board/collaboration
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardCommand } from '../../../shared/board/model.ts';
-import { connectGuest, type GuestConnectionOptions } from './guestConnection.ts';
+import { connectGuest, type GuestConnection, type GuestConnectionOptions } from './guestConnection.ts';
 
 interface ProviderOptions {
   document: Y.Doc;
@@ -75,22 +75,27 @@ test('keeps edits that were not sent while sharing was restarted, and merges the
     provider.options.onSynced({ state: true });
     return { connection, onEnded, provider };
   };
+  const move = (connection: GuestConnection, position: object) => {
+    const patch = { type: 'nodes.patch', commandId: 'c', patches: [{ id: 'a', set: { position } }] };
+    commitCollaborationEnvelope(connection.binding, { boardId, commands: [patch as BoardCommand] });
+  };
   for (const isSent of [true, false]) {
     const { connection, onEnded, provider } = open(first);
-    const patch = { type: 'nodes.patch', commandId: 'c', patches: [{ id: 'a', set: { position: { x: 5, y: 0 } } }] };
-    commitCollaborationEnvelope(connection.binding, { boardId, commands: [patch as BoardCommand] });
+    move(connection, { x: 5, y: 0 });
     if (isSent) provider.options.onUnsyncedChanges({ number: 0 });
     // A new connection counts as one change until both documents are the same.
     provider.options.onUnsyncedChanges({ number: 1 });
     Y.applyUpdate(provider.options.document, second, provider);
-    await vi.waitFor(() => expect(onEnded).toHaveBeenCalledOnce());
-    const end = onEnded.mock.calls[0]?.[0];
-    expect(end?.hasLostEdits).toBe(false);
+    await vi.waitFor(() => expect(onEnded).toHaveBeenCalledExactlyOnceWith({ hasLostEdits: false }));
+    // The board stays visible while the link is being opened again.
+    if (!isSent) move(connection, { x: 5, y: 7 });
+    provider.options.onUnsyncedChanges({ number: 0 });
+    const unsentEdits = connection.readUnsentEdits();
     connection.dispose();
 
-    const next = open(second, { unsentEdits: end?.unsentEdits ?? null });
+    const next = open(second, { unsentEdits });
     const [node] = next.connection.binding.snapshot.nodes;
-    expect(node).toMatchObject({ position: { x: isSent ? 0 : 5, y: 0 }, data: { text: 'version 2' } });
+    expect(node).toMatchObject({ position: isSent ? { x: 0, y: 0 } : { x: 5, y: 7 }, data: { text: 'version 2' } });
     next.connection.dispose();
   }
 });

@@ -54,15 +54,11 @@ export interface GuestConnectionOptions {
   /** Edits that an earlier connection could not send. They are merged into the board. */
   unsentEdits?: RowEdits | null;
   onReady: () => void;
-  onEnded: (end: GuestConnectionEnd) => void;
-}
-
-/** The connection has ended permanently. */
-export interface GuestConnectionEnd {
-  /** Edits that the server doesn't have. The next connection can merge them, even if sharing was restarted meanwhile. */
-  unsentEdits: RowEdits | null;
-  /** The server or the board rejected the last edits, so sending them again would fail, too. */
-  hasLostEdits: boolean;
+  /**
+   * Called when the connection has ended permanently. `hasLostEdits` means that the server or the board has rejected the
+   * last edits, so sending them again would fail, too.
+   */
+  onEnded: (end: { hasLostEdits: boolean }) => void;
 }
 
 export type GuestConnection = ReturnType<typeof connectGuest>;
@@ -80,6 +76,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
   let binding: CollaborationBinding | null = null;
   let foreign: Uint8Array[] = [];
   let isOver = false;
+  let isRejected = false;
   /**
    * The board without the guest's unsent edits, or null if there are none. Unlike `isUnsaved`, null while a connection only
    * compares the two documents.
@@ -101,13 +98,14 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     onSynced: ({ state: isSynced }) => isSynced && install(),
     onUnsyncedChanges({ number }) {
       state.setState({ isUnsaved: guest !== null && number > 0 });
-      if (number === 0) base = null;
+      // After the end, the server only confirms edits of the outdated document.
+      if (number === 0 && !isOver) base = null;
     },
     onAwarenessChange: ({ states }) =>
       state.setState({ participants: normalizeRemoteAwarenessStates(states, sessionId) }),
     onAuthenticationFailed: () => end(),
     onClose: ({ event: { code } }) => {
-      if (FINAL_CODES.has(code)) end({ isRejected: code === EDIT_REJECTED });
+      if (FINAL_CODES.has(code)) end({ rejectsEdits: code === EDIT_REJECTED });
       else if (binding) state.setState({ status: 'reconnecting', participants: [] });
     },
   });
@@ -151,7 +149,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
       unsentEdits = null;
     } catch (error) {
       console.error('[guest] the unsent edits could not be merged:', messageOf(error));
-      end({ isRejected: true });
+      end({ rejectsEdits: true });
     }
   }
 
@@ -175,13 +173,18 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     end();
   }
 
-  function end({ isRejected = false } = {}): void {
+  function end({ rejectsEdits = false } = {}): void {
     if (isOver) return;
     isOver = true;
-    const unsent = binding && base ? { base, mine: binding.snapshot } : unsentEdits;
-    const ending = { unsentEdits: isRejected ? null : unsent, hasLostEdits: isRejected && unsent !== null };
+    const hasLostEdits = rejectsEdits && readUnsentEdits() !== null;
+    isRejected = rejectsEdits;
     // Wait if the board could not be read. Otherwise, the page would reload it in a tight loop.
-    setTimeout(() => onEnded(ending), binding ? 0 : REFUSED_AGAIN_MS);
+    setTimeout(() => onEnded({ hasLostEdits }), binding ? 0 : REFUSED_AGAIN_MS);
+  }
+
+  function readUnsentEdits(): RowEdits | null {
+    if (isRejected) return null;
+    return binding && base ? { base, mine: binding.snapshot } : unsentEdits;
   }
 
   const presence = createPresenceFeed(({ cursor, selection, drag }: CollaborationPresence) => {
@@ -205,6 +208,8 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     }),
     show: presence.show,
     ownSession: () => sessionId,
+    /** Returns the edits that the server doesn't have, for the next connection. It merges them even if sharing was restarted. */
+    readUnsentEdits,
     dispose(): void {
       isOver = true;
       presence.stop();
