@@ -58,6 +58,7 @@ export const english: typeof korean = {
     },
     files: (count) => `${count} ${count === 1 ? 'file is' : 'files are'} still being added to the tour.`,
     exporting: 'A tour is still being exported or restored.',
+    publishing: 'A tour is still being published.',
     unfinished: {
       title: 'VR Builder',
       detail: 'If you close the window now, what is not finished will be canceled.',

@@ -56,6 +56,7 @@ export const korean = {
     },
     files: (count: number) => `파일 ${count}개를 투어에 추가하는 중입니다.`,
     exporting: '투어를 내보내거나 복원하는 중입니다.',
+    publishing: '투어를 공개하는 중입니다.',
     unfinished: { title: 'VR 빌더', detail: '닫으면 끝나지 않은 작업은 취소됩니다.', buttons: ['계속하기', '닫기'] },
   },
   office: {

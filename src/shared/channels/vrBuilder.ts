@@ -272,6 +272,8 @@ export interface VrUnfinishedWork {
   files: number;
   /** Includes backups and restores. */
   isExporting: boolean;
+  /** Continues without the builder window, but not without the main window. */
+  isPublishing: boolean;
 }
 
 export interface VrBuilderMessages {

@@ -38,7 +38,7 @@ test.each([
 ])('asks before it cancels unfinished work: $button', async ({ button, isClosed }) => {
   const { window, sent, respond, message } = setUp();
   message.mockImplementation(async ({ buttons }) => buttons.indexOf(button));
-  const unfinished = { files: 3, isExporting: false };
+  const unfinished = { files: 3, isExporting: false, isPublishing: false };
   window.close();
   await respond({ success: true, unfinished });
   await vi.advanceTimersByTimeAsync(0);
@@ -51,15 +51,28 @@ test.each([
   expect([window.destroyed, message.mock.calls.length]).toEqual([isClosed, 1]);
 });
 
+test('asks before it ends a publication with the main window, but not with the window of the builder', async () => {
+  const { window, guard, emitFromPage, respond, message } = setUp();
+  const unfinished = { files: 0, isExporting: false, isPublishing: true };
+  emitFromPage('did-finish-load');
+  const closing = guard.saveForMainWindow();
+  await respond({ success: true, unfinished });
+  expect(await closing).toBe('canceled');
+  window.close();
+  await respond({ success: true, unfinished });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([window.destroyed, message.mock.calls.length]).toEqual([true, 1]);
+});
+
 test('closes without an answer when the unfinished work is done', async () => {
   const { window, respond, message } = setUp();
   message.mockImplementation(
     ({ signal }) => new Promise((resolve) => signal?.addEventListener('abort', () => resolve(0))),
   );
   window.close();
-  await respond({ success: true, unfinished: { files: 3, isExporting: false } });
+  await respond({ success: true, unfinished: { files: 3, isExporting: false, isPublishing: false } });
   await vi.advanceTimersByTimeAsync(1_000);
-  await respond({ success: true, unfinished: { files: 0, isExporting: false } });
+  await respond({ success: true, unfinished: { files: 0, isExporting: false, isPublishing: false } });
   await vi.advanceTimersByTimeAsync(0);
   await respond({ success: true });
   await vi.advanceTimersByTimeAsync(0);

@@ -17,7 +17,7 @@ const FLUSH_FAILED = 'vr_autosave_flush_failed';
 
 export type FlushResult = { success: true; unfinished: VrUnfinishedWork } | { success: false; error: string };
 
-const NO_WORK: VrUnfinishedWork = { files: 0, isExporting: false };
+const NO_WORK: VrUnfinishedWork = { files: 0, isExporting: false, isPublishing: false };
 
 export interface VrAutosaveCloseGuard {
   /** Unless the answer is `saved`, the main window must stay open too. The user has already been informed. */
@@ -61,32 +61,32 @@ export function installVrAutosaveCloseGuard(
     if (!saving) void saveOrWarn().then((outcome) => outcome === 'saved' && window.destroy());
   });
 
-  function saveOrWarn(input: { mayHang?: boolean } = {}): Promise<SaveOutcome> {
+  function saveOrWarn(input: { forMainWindow?: boolean } = {}): Promise<SaveOutcome> {
     saving ??= flushThenWarn(input).finally(() => {
       saving = null;
     });
     return saving;
   }
 
-  async function flushThenWarn({ mayHang = false }: { mayHang?: boolean }): Promise<SaveOutcome> {
+  async function flushThenWarn({ forMainWindow = false }: { forMainWindow?: boolean }): Promise<SaveOutcome> {
     let flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
-    const work = flushed.success ? namesOf(flushed.unfinished) : [];
+    const work = namesOf(flushed, forMainWindow);
     if (work.length > 0) {
-      if (!(await mayCancel(work))) return 'canceled';
+      if (!(await mayCancel(work, forMainWindow))) return 'canceled';
       // Files that were added while the question was open have to be saved as well.
       flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
     }
-    if (flushed.success || window.destroyed || (mayHang && isHanging)) return 'saved';
+    if (flushed.success || window.destroyed || (forMainWindow && isHanging)) return 'saved';
     await show({ type: 'warning', ...texts().unsaved });
     return 'unsaved';
   }
 
   /** The question closes by itself when the work is done, because closing the window then cancels nothing. */
-  async function mayCancel(work: string[]): Promise<boolean> {
+  async function mayCancel(work: string[], forMainWindow: boolean): Promise<boolean> {
     const done = new AbortController();
     const timer = setInterval(async () => {
-      const now = await requestVrAutosaveFlushBeforeClose(window, registry);
-      if (now.success && namesOf(now.unfinished).length === 0) done.abort();
+      const flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
+      if (flushed.success && namesOf(flushed, forMainWindow).length === 0) done.abort();
     }, WORK_CHECK_MS);
     const { signal } = done;
     const pressed = await show({ type: 'question', message: work.join('\n'), ...texts().unfinished, signal });
@@ -94,8 +94,15 @@ export function installVrAutosaveCloseGuard(
     return pressed === 1 || signal.aborted;
   }
 
-  function namesOf({ files, isExporting }: VrUnfinishedWork): string[] {
-    return [...(files > 0 ? [texts().files(files)] : []), ...(isExporting ? [texts().exporting] : [])];
+  /** A publication continues without this window, but ends when the user quits or signs out. */
+  function namesOf(flushed: FlushResult, forMainWindow: boolean): string[] {
+    if (!flushed.success) return [];
+    const { files, isExporting, isPublishing } = flushed.unfinished;
+    return [
+      ...(files > 0 ? [texts().files(files)] : []),
+      ...(isExporting ? [texts().exporting] : []),
+      ...(isPublishing && forMainWindow ? [texts().publishing] : []),
+    ];
   }
 
   /** Returns null if the dialog can't be shown. */
@@ -113,7 +120,7 @@ export function installVrAutosaveCloseGuard(
     async saveForMainWindow() {
       if (!isLoaded || hasCrashed || window.destroyed) return 'saved';
       // A page that hangs will never save, and would prevent the program from quitting.
-      return saveOrWarn({ mayHang: true });
+      return saveOrWarn({ forMainWindow: true });
     },
   };
 }

@@ -10,6 +10,7 @@ import { ExportProgress } from './exports/ExportProgress.tsx';
 import { exporting } from './exports/exporting.ts';
 import { OWN_TOURS, TourList } from './projects/TourList.tsx';
 import { InterruptedPublication } from './publishing/InterruptedPublication.tsx';
+import { publication } from './publishing/publication.ts';
 import { keepEarlyPhotos, keepPhotosWhile } from './tour/earlyPhotos.ts';
 import { failureText } from './tour/failureText.ts';
 import { countFilesLeft } from './tour/importFiles.ts';
@@ -74,7 +75,11 @@ onMainEvent('vr-builder:flush-autosave-request', async (_event, { requestId }) =
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   const success = await tourSession.flush();
   const error = tourSession.store.getState().saveError;
-  const unfinished = { files: countFilesLeft(), isExporting: exporting.getState().running !== null };
+  const unfinished = {
+    files: countFilesLeft(),
+    isExporting: exporting.getState().running !== null,
+    isPublishing: publication.getState().status === 'running',
+  };
   sendToMain('vr-builder:flush-autosave-response', { requestId, success, unfinished, ...(error && { error }) });
 });
 // A sign-out in the main window closes this window without asking. To do that, the user has to leave this window first,
