@@ -120,7 +120,7 @@ const tools: English<typeof korean> = {
     cutOutDetail: 'Keeps the main subject and makes everything around it transparent.',
     cutOutOnServer: 'Couldn’t download the model, so the server removes the background.',
     detailEdit: 'Edit areas',
-    imageEdit: 'Edit with words',
+    imageEdit: 'Prompt edit',
     focusExtend: 'Focus & Extend',
     erase: 'Magic eraser',
     compare: 'Compare with original',
