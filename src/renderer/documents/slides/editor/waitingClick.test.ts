@@ -99,10 +99,12 @@ test('starts a text where the user clicked while the page was loading, with all 
   editor.chooseTool('text');
   clickAndType('Lamp');
   for (const key of ['PageDown', 't']) press(key);
-  clickAndType('LampRug');
+  clickAndType('LampRu');
   load();
   await expect.poll(() => textsAtTurn).toEqual(['Hall', 'Oak', 'Sofa', 'Lamp']);
   await pause(0);
+  // The last letter is typed while the text field is opening.
+  surface.canvas.upperCanvasEl.addEventListener('mousedown', () => press('g'), { once: true });
   load();
   await expect.poll(texts).toEqual(['Hall', 'Oak', 'Sofa', 'Lamp', 'Rug']);
   clicks.stop();

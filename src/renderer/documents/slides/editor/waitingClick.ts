@@ -52,6 +52,8 @@ export function followWaitingClick(
   let pressed: MouseEvent | null = null;
   let entering: Promise<void> | null = null;
   let isRepeating = false;
+  /** The click whose text field is opening. Letters that are typed now follow its text. */
+  let opening: EarlyClick | null = null;
   let releasePage = () => {};
   const ending = new AbortController();
   const { signal } = ending;
@@ -98,10 +100,12 @@ export function followWaitingClick(
     if (tool !== 'select' && tool !== 'hand' && !isOtherPage()) await readTexts();
     if (isOtherPage()) drop();
     for (let [click] = clicks; click && !signal.aborted; [click] = clicks) {
+      opening = click.text ? click : null;
       clickAt(click.at);
       await repeatEarlyInput(stage);
       // Some fields open a moment later.
       await pause(0);
+      opening = null;
       if (click.text) document.execCommand('insertText', false, click.text);
       while (click.events[0] && clicks[0] === click) {
         const [event] = click.events;
@@ -186,6 +190,12 @@ export function followWaitingClick(
   addEventListener(
     'keydown',
     (event) => {
+      if (opening && !isRepeating && event.key.length === 1 && !event.ctrlKey && !event.metaKey) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        opening.text += event.key;
+        return;
+      }
       const click = leftClick(event, event.key === 'Escape' || isPageKey(event));
       // The browser sends a paste event after this key.
       if (!click || ((event.ctrlKey || event.metaKey) && event.code === 'KeyV')) return;
