@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { matchFilesToScenes } from './matchFiles.ts';
 
-const scenes = ['Living room', 'Room 1', 'Room 12', '거실'].map((name) => ({
+const scenes = ['Living room', 'Room 1', 'Room 12', '거실', '03 Hall'].map((name) => ({
   id: name,
   name,
   hasImage: name === 'Room 1',
@@ -13,6 +13,7 @@ it.each<[string, string[], (string | null)[]]>([
     ['room-12 evening.jpg', 'LIVING ROOM_evening.jpg', 'Garden.jpg', 'Room 1.jpg', '거실 저녁.jpg'.normalize('NFD')],
     ['Room 12', 'Living room', null, 'Room 1', '거실'],
   ],
+  ['by name without its number', ['Hall oak.jpg'], ['03 Hall']],
   ['only once', ['Room 12 a.jpg', 'Room 12 b.jpg'], ['Room 12', null]],
   ['in order if no name matches', ['DSC_1.jpg', 'DSC_2.jpg'], ['Living room', 'Room 12']],
 ])('assigns photos to scenes %s', (_case, fileNames, expected) => {

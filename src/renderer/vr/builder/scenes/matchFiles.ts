@@ -25,8 +25,12 @@ export function matchFilesToScenes(fileNames: readonly string[], scenes: readonl
   return fileNames.map((_, index) => free[index]?.id ?? null);
 }
 
+/** Scenes often begin with a number that only sorts them, as in "02 Hall", which other files lack. */
+const containsName = (fileName: string, sceneName: string): boolean =>
+  [sceneName, sceneName.replace(/^\d+[\s._-]+/, '')].some((name) => containsText(fileName, name));
+
 /** "Room 12" does not contain "Room 1". */
-function containsName(fileName: string, sceneName: string): boolean {
+function containsText(fileName: string, sceneName: string): boolean {
   const [text, name] = [comparable(fileName), comparable(sceneName)];
   const place = name === '' ? -1 : text.indexOf(name);
   return place >= 0 && !(/\d$/.test(name) && /^\d/.test(text.slice(place + name.length)));
