@@ -3,6 +3,7 @@
  * adds or subtracts, and would show 46415.
  */
 import {
+  type BaseFunction,
   type BaseValueObject,
   type FunctionVariantType,
   IFunctionService,
@@ -12,19 +13,27 @@ import type { Injector } from '@univerjs/presets';
 
 export function keepDatesInSums(injector: Injector): void {
   const functions = injector.get(IFunctionService);
-  for (const name of ['PLUS', 'MINUS']) {
-    const operator = functions.getExecutor(name);
-    if (!operator) continue;
-    const calculate = operator.calculate.bind(operator) as (...values: FunctionVariantType[]) => FunctionVariantType;
-    operator.calculate = (first: FunctionVariantType, second: FunctionVariantType) => {
-      const result = calculate(first, second);
-      // The difference of two dates is a number of days.
-      const date =
-        isDate(first) !== isDate(second) && (isDate(first) || name === 'PLUS') && [first, second].find(isDate);
-      if (date && isNumber(result)) result.setPattern(date.getPattern());
-      return result;
-    };
-  }
+  const find = functions.getExecutor.bind(functions);
+  const operators = new Map<string, BaseFunction>();
+  // The operators may be registered later.
+  functions.getExecutor = (name) => {
+    const operator = operators.get(String(name)) ?? find(name);
+    if (!operator || operators.has(String(name)) || !['PLUS', 'MINUS'].includes(String(name))) return operator;
+    keepDates(operator, name === 'PLUS');
+    operators.set(String(name), operator);
+    return operator;
+  };
+}
+
+function keepDates(operator: BaseFunction, isPlus: boolean): void {
+  const calculate = operator.calculate.bind(operator) as (...values: FunctionVariantType[]) => FunctionVariantType;
+  operator.calculate = (first: FunctionVariantType, second: FunctionVariantType) => {
+    const result = calculate(first, second);
+    // The difference of two dates is a number of days.
+    const date = isDate(first) !== isDate(second) && (isDate(first) || isPlus) && [first, second].find(isDate);
+    if (date && isNumber(result)) result.setPattern(date.getPattern());
+    return result;
+  };
 }
 
 function isNumber(value: FunctionVariantType): value is NumberValueObject {

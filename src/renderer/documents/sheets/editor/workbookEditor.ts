@@ -20,7 +20,6 @@ import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
 import { widenForNumbers } from './columnWidths.ts';
-import { keepDatesInSums } from './dateFormulas.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
@@ -99,6 +98,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const { container, isDark, onChange, onStartTyping } = options;
   const { type: locale, load } = LOCALES[options.language];
   const texts = explainReadOnly(mergeLocales(...(await load()).map((file) => file.default)), options.readOnlyTexts);
+  const worker = new Worker(new URL('./formulaWorker.ts', import.meta.url), { type: 'module' });
   const { univer, univerAPI: api } = createUniver({
     locale,
     locales: { [locale]: texts },
@@ -113,6 +113,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         sheets: { allowArrowKeyWrapOnSheetBoundary: false },
         // The stored results may be older than the last entry, for example if the program was killed.
         formula: { initialFormulaComputing: CalculationMode.FORCED },
+        workerURL: worker,
       }),
       UniverSheetsConditionalFormattingPreset(),
       UniverSheetsFindReplacePreset(),
@@ -211,7 +212,6 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         forgetOldTabStarts(univer.__getInjector());
         startArrowsAtFormula(univer.__getInjector());
         ignoreDoubleClicksInFormulas(univer.__getInjector());
-        keepDatesInSums(univer.__getInjector());
         keepResultsOfUnknownFunctions(univer.__getInjector(), () => hasChanged);
         keepSelectionAfterPaste(univer.__getInjector());
       }
@@ -261,6 +261,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     dispose(): void {
       columns.dispose();
       univer.dispose();
+      worker.terminate();
     },
   };
 }

@@ -6,8 +6,13 @@ import { hasFormulas } from '../../../../shared/office/sheetFormulas.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { isRecord } from '../../../../shared/records/looseValues.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
+import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import type { DocumentKind } from '../../items/session/documentKind.ts';
+import type { CalculationTasks } from '../editor/calculationWorker.ts';
 import type { SheetLists } from './sheetLists.ts';
+
+/** Includes the start of the worker, which takes seconds on a busy computer. */
+const LONGEST_CALCULATION_MS = 15_000;
 
 export const SHEET_ERRORS = {
   leaseLost: 'sheet_edit_lease_lost',
@@ -77,12 +82,18 @@ export function createSheetKind({
     },
     async completeContent(snapshot) {
       if (!hasFormulas(snapshot)) return snapshot;
+      const calculation = createWorkerClient<CalculationTasks>(
+        () => new Worker(new URL('../editor/calculationWorker.ts', import.meta.url), { type: 'module' }),
+      );
+      const timer = setTimeout(calculation.stop, LONGEST_CALCULATION_MS);
       try {
-        const { calculateFormulas } = await import('../editor/calculateFormulas.ts');
-        return await calculateFormulas(snapshot);
+        return await calculation.run('calculate', snapshot);
       } catch {
         // The text of the user must be saved even if its formulas can't be calculated.
         return snapshot;
+      } finally {
+        clearTimeout(timer);
+        calculation.stop();
       }
     },
     fingerprint: (snapshot) => textFingerprint(JSON.stringify(snapshot)),

@@ -1,0 +1,19 @@
+/** Calculates the formulas of the open workbook. In the window, one extreme formula would freeze everything for minutes. */
+import { UniverSheetsCoreWorkerPreset } from '@univerjs/preset-sheets-core/worker';
+import { createUniver, IUniverInstanceService, LocaleType, UniverInstanceType } from '@univerjs/presets';
+import { keepDatesInSums } from './dateFormulas.ts';
+
+const { univer } = createUniver({
+  locale: LocaleType.KO_KR,
+  locales: { [LocaleType.KO_KR]: {} },
+  presets: [UniverSheetsCoreWorkerPreset()],
+});
+const injector = univer.__getInjector();
+// The functions are registered with the first workbook.
+const added = injector
+  .get(IUniverInstanceService)
+  .getTypeOfUnitAdded$(UniverInstanceType.UNIVER_SHEET)
+  .subscribe(() => {
+    keepDatesInSums(injector);
+    added.unsubscribe();
+  });
