@@ -231,4 +231,9 @@ test('imports a Word file with its article numbers, lists what is missing, and t
     );
   });
   await expect.poll(() => words(page).locator('td').allInnerTexts(), PATIENCE).toEqual(['1,250,000', '68,000']);
+
+  // Exported files already have a title that the server doesn't know yet.
+  await cloud.fault({ path: '/rest/v1', effect: 'refuse' });
+  await page.getByLabel('페이지 제목').fill('도급 계약서');
+  await button(page, '도급 계약서 메뉴').waitFor(PATIENCE);
 });

@@ -39,7 +39,9 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   const { detailError, contentReloadToken, editLeaseStatus } = state;
   // At first, the state is that of the previous page. An editor with its text would take the early input of this one.
   const isLoading = state.detailLoading || state.selectedPageId !== pageId;
-  const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
+  const listed = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
+  // Without a connection, a new title stays unsent. It must not be missing on a printed page or in an exported file.
+  const page = listed && { ...listed, title: (isLoading ? null : state.unsentTitle) ?? listed.title };
   const [focusStart, setFocusStart] = useState<(() => void) | null>(null);
   const isReady = focusStart !== null;
   const surface = useRef<HTMLElement>(null);
