@@ -20,8 +20,9 @@ export function ExpiredSessionDialog({ children }: { children: ReactNode }) {
     const focusAfterPause = () => {
       clearTimeout(timer);
       timer = setTimeout(() => {
-        const isUnused = document.activeElement === dialog;
-        if (isUnused) dialog.querySelector<HTMLInputElement>('input[type=password]')?.focus();
+        if (document.activeElement !== dialog) return;
+        const first = dialog.querySelector<HTMLElement>('input[type=password]') ?? dialog.querySelector('button');
+        first?.focus();
       }, TYPING_PAUSE_MS);
     };
     dialog.showModal();
