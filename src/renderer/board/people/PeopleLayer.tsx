@@ -1,5 +1,6 @@
-/** Shows the pointers and selections of other users on a shared board. */
+/** Shows the pointers and selections of other users on a shared board, and which images they have open in the image editor. */
 import { type CSSProperties, useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { CollaborationParticipant } from '../../../shared/channels/boardCollaboration.ts';
 import { useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
@@ -62,9 +63,11 @@ interface PersonProps {
 function Person({ participant, name, showsPointer }: PersonProps) {
   const { x, y, zoom } = useViewport();
   const scene = useCanvasState((state) => state.scene);
-  const { cursor, selection, actorUserId } = participant;
+  const { t } = useTranslation('canvas');
+  const { cursor, selection, actorUserId, editingNodeId } = participant;
   const color = { '--person': userColorOf(actorUserId) } as CSSProperties;
-  const selected = selection.flatMap((id) => scene.byId.get(id) ?? []);
+  const ids = new Set([...selection, ...(editingNodeId ? [editingNodeId] : [])]);
+  const selected = [...ids].flatMap((id) => scene.byId.get(id) ?? []);
   return (
     <div style={color}>
       {selected.map((item) => (
@@ -76,7 +79,9 @@ function Person({ participant, name, showsPointer }: PersonProps) {
             height: item.height * zoom,
             translate: `${item.x * zoom + x}px ${item.y * zoom + y}px`,
           }}
-        />
+        >
+          {item.id === editingNodeId && name && <span className={styles.editing}>{t('people.editing', { name })}</span>}
+        </div>
       ))}
       {cursor && showsPointer && (
         <div className={styles.pointer} style={{ translate: `${cursor.x * zoom + x}px ${cursor.y * zoom + y}px` }}>

@@ -43,7 +43,7 @@ export function userColorOf(userId: string): string {
 
 export type OwnPresence = ReturnType<typeof createOwnPresence>;
 
-const NO_PRESENCE: CollaborationPresence = { cursor: null, selection: [], drag: null };
+export const NO_PRESENCE: CollaborationPresence = { cursor: null, selection: [], drag: null };
 /** Other users see the last position of a drag for this time, until the edit arrives. */
 const RELEASED_DRAG_MS = 2_000;
 

@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { NewProjectButton, useHasNoProject } from '../../ai/kit/page/NewProjectButton.tsx';
 import { canGenerateOn } from '../../ai/run/teamScope.ts';
+import { NO_PRESENCE } from '../../board/people/people.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
@@ -74,6 +75,14 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
   const { document: docId, node: nodeId, name, open } = params;
   const address = { boardId, docId, nodeId, name, open, picture: pictureOfParams(params) };
   const { opening, retry } = useDocumentSession(address, session);
+  // The other people on a shared board see which image is being edited.
+  const editingNodeId = nodeId ?? address.picture?.nodeId;
+  useEffect(() => {
+    const people = session?.people;
+    if (!editingNodeId || !people) return;
+    people.show({ ...NO_PRESENCE, editingNodeId });
+    return () => people.show(NO_PRESENCE);
+  }, [session, editingNodeId]);
   const openedId = opening.status === 'open' ? opening.session.docId : null;
   const openedName = opening.status === 'open' ? opening.name : '';
   const openedPicture = opening.status === 'open' ? opening.picture : null;

@@ -291,6 +291,9 @@ const canvas: English<typeof korean> = {
     refresh: 'Refresh preview',
     unavailable: 'No preview available',
   },
+  people: {
+    editing: '{{name}} is editing',
+  },
   notices: {
     deleteForbidden:
       'These items are back on the board: a teammate’s AI task is still running, or you aren’t allowed to delete them.',

@@ -283,6 +283,9 @@ const canvas = {
     refresh: '미리보기 새로 고침',
     unavailable: '미리보기를 사용할 수 없어요',
   },
+  people: {
+    editing: '{{name}} 님이 편집 중이에요',
+  },
   notices: {
     deleteForbidden: '다른 팀원의 AI 작업이 진행 중이거나 삭제 권한이 없어서, 항목을 다시 보드에 놓았어요.',
     editedTextDeleted: '입력하던 항목을 다른 사람이 삭제했어요.',
