@@ -100,6 +100,12 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await page.keyboard.press('Escape');
   await preview.waitFor({ state: 'detached' });
 
+  await panel('디자인').click();
+  const color = page.getByRole('complementary', { name: '설정' }).getByRole('textbox').first();
+  await color.selectText();
+  await page.keyboard.type('12ab34');
+  await expect.poll(() => color.inputValue()).toBe('#12AB34');
+
   // The window closes immediately and must still save the last input.
   await panel('메뉴').click();
   await button('링크 추가').click();

@@ -1,6 +1,6 @@
 /** The input fields of the settings panels. */
 import { ColorInput } from '@mantine/core';
-import { type ReactNode, useId } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import type { Scale } from '../../../shared/vr/viewer/fieldRules.ts';
 import { VR_VIEWER_COLOR_SWATCHES } from '../../../shared/vr/vrProjectSchema.ts';
 import { Select, Switch } from '../../ui/index.ts';
@@ -22,7 +22,15 @@ interface FieldProps<Value> {
   disabled?: boolean;
 }
 
+/** Accepts a color as soon as it is complete, because a click outside may close the tour. */
 export function ColorField({ label, value, onChange, disabled }: FieldProps<string>) {
+  /** What the user is typing, which is not a color yet. */
+  const [typed, setTyped] = useState<string | null>(null);
+  const accept = (text: string, pattern: RegExp) => {
+    const digits = pattern.exec(text.trim())?.[1];
+    if (digits) onChange(`#${digits.length === 3 ? digits.replace(/./g, '$&$&') : digits}`.toUpperCase());
+    return digits !== undefined;
+  };
   return (
     <ColorInput
       label={label}
@@ -31,11 +39,13 @@ export function ColorField({ label, value, onChange, disabled }: FieldProps<stri
       swatches={[...VR_VIEWER_COLOR_SWATCHES]}
       swatchesPerRow={6}
       withEyeDropper={false}
+      fixOnBlur={false}
       disabled={disabled}
-      value={value}
-      onChange={(color) => {
-        // While the user is typing, the text is not a valid color yet.
-        if (/^#[0-9a-f]{6}$/i.test(color)) onChange(color.toUpperCase());
+      value={typed ?? value}
+      onChange={(text) => setTyped(accept(text, /^#?([0-9a-f]{6})$/i) ? null : text)}
+      onBlur={() => {
+        if (typed !== null) accept(typed, /^#?([0-9a-f]{3})$/i);
+        setTyped(null);
       }}
     />
   );
