@@ -1,9 +1,11 @@
 import { expect, it, vi } from 'vitest';
+import type { TeamOrganization } from '../../shared/channels/teamOrganization.ts';
 import { setCurrentAccount } from '../bridge/account.ts';
 import { invokeMain } from '../bridge/index.ts';
-import { boardSharing, projects } from '../project/index.ts';
+import { boardSharing, openBoards, projects, teams } from '../project/index.ts';
 import { confirm } from '../ui/index.ts';
-import { startSharing } from './shareCommands.ts';
+import { leaveProject, startSharing } from './shareCommands.ts';
+import { leaveTeam } from './teams/teamChanges.ts';
 
 vi.mock(import('../bridge/index.ts'), async (original) => ({ ...(await original()), invokeMain: vi.fn() }));
 vi.mock(import('../ui/index.ts'), async (original) => ({ ...(await original()), confirm: vi.fn(), addToast: vi.fn() }));
@@ -25,4 +27,24 @@ it.each([
   expect([vi.mocked(confirm).mock.calls.length, share.mock.calls.length]).toEqual([asked, Number(shared)]);
   // The dialog shows a failure with "Retry".
   expect(boardSharing.works.getState().b?.status).toBe(members ? undefined : 'failed');
+});
+
+it.each([
+  ['a team', () => leaveTeam({ organizationId: 'org', name: 'Studio' } as TeamOrganization, 'jun')],
+  ['a project as a guest', () => leaveProject({ id: 'b', name: 'B' }, () => Promise.reject(new Error('left')))],
+])('saves the last edits before leaving %s', async (_name, leave) => {
+  const steps: string[] = [];
+  projects.store.setState({
+    projects: [{ id: 'p', name: 'P', organizationId: 'org', boards: [{ id: 'b', name: 'B' }] }],
+  });
+  vi.mocked(confirm).mockReset().mockResolvedValue(true);
+  vi.spyOn(teams, 'remove').mockRejectedValue(new Error('left'));
+  const saveNow = async () => {
+    await Promise.resolve();
+    steps.push('saved');
+  };
+  vi.spyOn(openBoards, 'get').mockReturnValue({ saveNow } as unknown as ReturnType<typeof openBoards.get>);
+  vi.spyOn(console, 'warn').mockImplementation((_text, reason) => void steps.push(String(reason)));
+  await leave();
+  expect(steps).toEqual(['saved', 'left']);
 });

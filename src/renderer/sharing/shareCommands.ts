@@ -94,7 +94,10 @@ export async function leaveProject(
     danger: true,
   });
   if (!isAgreed) return;
-  const isGone = await attempt(leave, i18n.t('share:leave.failed'));
+  const isGone = await attempt(async () => {
+    await boardSharing.saveOpenBoard(id);
+    await leave();
+  }, i18n.t('share:leave.failed'));
   if (isGone) await removeFromWindow([id], i18n.t('share:leave.done', { name }));
 }
 

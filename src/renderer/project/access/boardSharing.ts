@@ -200,10 +200,15 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
       }
     },
 
-    /** Leaves a board of another user. Edits that the account made stay on the board. */
+    /**
+     * Call it before the account gives up its access. The server would refuse edits that arrive later. Waits a few seconds at
+     * most, because leaving must also work on a bad connection.
+     */
+    saveOpenBoard,
+
+    /** Leaves a board of another user. Edits that the account made stay on the board if they were saved before. */
     async leave(boardId: ProjectId): Promise<void> {
       const expectedUserId = requireUserId();
-      await saveOpenBoard(boardId);
       const { sessionIncarnation } = currentAccount();
       const seen = await fetchBoardSelfLeaveSnapshot({
         accountUserId: expectedUserId,

@@ -5,7 +5,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
-import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
+import { boardSharing, projects, syncSupabaseProjects, teams } from '../../project/index.ts';
 import { removeWithoutNotice } from '../../project/ownRemovals.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import { closeTeamDialog, openTeamDialog, useTeamDialog } from './teamDialogState.ts';
@@ -108,6 +108,8 @@ export async function leaveTeam({ organizationId, name }: TeamOrganization, user
     danger: true,
   });
   if (!isAgreed) return;
+  const folders = projects.store.getState().projects.filter((folder) => folder.organizationId === organizationId);
+  await Promise.all(folders.flatMap(({ boards }) => boards.map(({ id }) => boardSharing.saveOpenBoard(id))));
   const hasLeft = await removeWithoutNotice(organizationId, async () => {
     if (!(await changeTeam(() => teams.remove(organizationId, userId)))) return false;
     await syncSupabaseProjects();
