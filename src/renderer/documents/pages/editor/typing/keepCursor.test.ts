@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
 import { AllSelection, TextSelection } from 'prosemirror-state';
+import { CellSelection, mergeCells } from 'prosemirror-tables';
 import { expect, test } from 'vitest';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { keepCursor } from './keepCursor.ts';
@@ -115,6 +116,18 @@ test.each([
   press(key);
   editor.insertInlineContent('!');
   expect(textsOf(editor)).toEqual(['a', 'b', 'c', text]);
+});
+
+test('keeps the texts of merged cells when the user writes on', () => {
+  const { editor } = openTable();
+  const cells: number[] = [];
+  editor.prosemirrorState.doc.descendants((node, position) => {
+    if (node.type.name === 'tableCell') cells.push(position);
+  });
+  editor.transact((change) => change.setSelection(CellSelection.create(change.doc, cells[0] ?? 0, cells[1])));
+  editor.exec(mergeCells);
+  editor.insertInlineContent('!');
+  expect(textsOf(editor)).toEqual(['a', 'b!', 'c', 'd']);
 });
 
 test('Tab never leaves the text, except at the start of the page', () => {

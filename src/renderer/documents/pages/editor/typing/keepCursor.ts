@@ -1,8 +1,8 @@
 /** Keeps the cursor in the text, so that typing always has an effect and every place can be reached with the keyboard. */
 import { createExtension } from '@blocknote/core';
 import { SuggestionMenu } from '@blocknote/core/extensions';
-import { AllSelection, NodeSelection, Selection, TextSelection } from 'prosemirror-state';
-import { addRowAfter, goToNextCell } from 'prosemirror-tables';
+import { AllSelection, NodeSelection, Plugin, Selection, TextSelection } from 'prosemirror-state';
+import { addRowAfter, CellSelection, goToNextCell } from 'prosemirror-tables';
 import { moveCursorBelow } from '../currentBlock.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
@@ -35,6 +35,19 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       Backspace: () => selectEstimateBeside(editor, 'above'),
       Delete: () => selectEstimateBeside(editor, 'below'),
     },
+    prosemirrorPlugins: [
+      new Plugin({
+        appendTransaction(changes, { selection: before }, { selection, tr }) {
+          const isMerged =
+            changes.some(({ docChanged }) => docChanged) &&
+            before instanceof CellSelection &&
+            before.$anchorCell.pos !== before.$headCell.pos &&
+            selection instanceof CellSelection &&
+            selection.$anchorCell.pos === selection.$headCell.pos;
+          return isMerged ? tr.setSelection(endOfCell(selection)) : null;
+        },
+      }),
+    ],
     mount({ dom, signal }) {
       const onMouseDown = (event: MouseEvent) => {
         const isBeside = event.target instanceof Element && event.target !== dom && event.target.contains(dom);
@@ -70,6 +83,12 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
     },
   };
 });
+
+/** The next letter would delete the texts of all selected cells, for example after a paste or a merge. */
+export function endOfCell({ $headCell }: CellSelection): Selection {
+  const { pos, nodeAfter, doc } = $headCell;
+  return Selection.near(doc.resolve(pos + (nodeAfter?.nodeSize ?? 1) - 1), -1);
+}
 
 /** At the start of the page, Shift+Tab leads to the toolbar, so that users without a mouse can reach it. */
 function isAtStart({ prosemirrorState: { selection, doc } }: PageEditorCore): boolean {

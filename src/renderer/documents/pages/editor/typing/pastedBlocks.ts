@@ -5,6 +5,7 @@ import { type EditorState, Plugin, Selection, TextSelection, type Transaction } 
 import { CellSelection, isInTable } from 'prosemirror-tables';
 import { moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
+import { endOfCell } from './keepCursor.ts';
 
 /** The editor would indent a table that is pasted at the end of a line, and everything that was copied with it. */
 export const pasteBelowText = createExtension(() => ({
@@ -67,9 +68,7 @@ export function leavePastedTable<Result>(editor: PageEditorCore, paste: () => Re
   if (!wasInTable && isInTable(editor.prosemirrorState)) {
     moveCursorBelow(editor, editor.getTextCursorPosition().block);
   } else if (selection instanceof CellSelection) {
-    const { pos, nodeAfter } = selection.$headCell;
-    const end = pos + (nodeAfter?.nodeSize ?? 1) - 1;
-    editor.transact((change) => change.setSelection(Selection.near(change.doc.resolve(end), -1)));
+    editor.transact((change) => change.setSelection(endOfCell(selection)));
   }
   return result;
 }
