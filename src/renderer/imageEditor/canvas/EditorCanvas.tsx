@@ -169,7 +169,11 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
       {ring.element}
       {objectModel && (
         <div className={styles.floating} role="status">
-          <Progress label={t('aiTools:mask.objectLoading')} percent={objectModel.percent} />
+          <Progress
+            label={t('aiTools:mask.objectLoading')}
+            percent={objectModel.percent}
+            onCancel={objectModel.cancel}
+          />
         </div>
       )}
       {children}

@@ -67,7 +67,7 @@ export interface EditorUi {
   /** True while a worker is processing pixels. */
   isBusy: boolean;
   /** Set while the model for selecting objects is being prepared. */
-  objectModel: { percent: number | null } | null;
+  objectModel: { percent: number | null; cancel: () => void } | null;
 }
 
 export interface ImageEditor {

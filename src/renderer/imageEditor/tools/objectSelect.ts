@@ -1,5 +1,5 @@
 /** Selects an object that the user clicks or draws a box around. */
-import { codeOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { PromptBox, PromptPoint } from '../../../shared/vision/masks.ts';
 import { percentOf, VISION_MODEL_UNAVAILABLE } from '../../ai/vision/modelProgress.ts';
 import { openSubjectPicker, type SubjectPicker } from '../../ai/vision/subjectPicker.ts';
@@ -12,6 +12,7 @@ import { applySelection, combinationOf } from './selectTools.ts';
 
 /** The model scales larger pictures down anyway. */
 const LONGEST_SIDE = 2048;
+const CANCELED = 'cancelled';
 
 /** The model needs seconds to read a picture, but then answers each click quickly. So its result is cached. */
 const opened = new WeakMap<ImageEditor, SubjectPicker>();
@@ -35,6 +36,7 @@ export const startObjectSelect: StartGesture = (editor, start) => ({
         const alpha = await picker.select(hasMoved ? { points: [], box } : { points: [point] });
         return alpha && (await selectAlpha(editor.doc(), alpha));
       } catch (error) {
+        if (codeOf(error) === CANCELED) return undefined;
         const isMissing = codeOf(error) === VISION_MODEL_UNAVAILABLE;
         notifyEditor(isMissing ? 'imageEditor:notices.noModel' : 'imageEditor:notices.objectFailed', { type: 'error' });
         return undefined;
@@ -52,11 +54,17 @@ async function pickerOf(editor: ImageEditor): Promise<SubjectPicker> {
   const doc = editor.doc();
   const scale = Math.min(1, LONGEST_SIDE / Math.max(doc.width, doc.height));
   const picture = composeDocument(doc, editor.document.surfaces, { scale });
-  editor.ui.setState({ objectModel: { percent: null } });
+  // The canvas is locked until then, and the first download of the model can take minutes.
+  const stopping = new AbortController();
+  const { signal } = stopping;
+  const cancel = () => stopping.abort(codedError(CANCELED));
+  const showProgress = (percent: number | null) => editor.ui.setState({ objectModel: { percent, cancel } });
+  showProgress(null);
   let picker: SubjectPicker;
   try {
     picker = await openSubjectPicker(await picture.convertToBlob({ type: 'image/png' }), {
-      onModelProgress: (progress) => editor.ui.setState({ objectModel: { percent: percentOf(progress) } }),
+      signal,
+      onModelProgress: (progress) => showProgress(percentOf(progress)),
     });
   } finally {
     editor.ui.setState({ objectModel: null });
