@@ -24,7 +24,9 @@ test.each([
 test.each([
   ['- 500,000', [], 'paragraph', '- 500,000'],
   ['- ₩1,500,000', [], 'paragraph', '- ₩1,500,000'],
+  ['- 1,500,000', [], 'paragraph', '- 1,500,000'],
   ['- 2 chairs', [], 'bulletListItem', '2 chairs'],
+  ['- 2,380mm', [], 'bulletListItem', '2,380mm'],
   ['- 500,000', [{ type: 'bulletListItem', content: '목공' }], 'bulletListItem', '500,000'],
 ] as const)('"%s" below %j becomes a %s', (typed, above, type, text) => {
   expect(typeBelow(above, typed)).toMatchObject({ type, content: [{ text }] });

@@ -8,8 +8,8 @@ import type { ResolvedPos } from 'prosemirror-model';
 import { Plugin } from 'prosemirror-state';
 
 const FIRST_YEAR = 1_000;
-/** The shortest text that can only be an amount. Numbers such as "- 2 chairs" are ordinary bullets. */
-const AMOUNT = /^[₩$€]?\d{1,3},\d{3}$/;
+/** Text that can only be an amount of money. Smaller numbers such as "- 2,380mm" are ordinary bullets. */
+const AMOUNT = /^(?:[₩$€]\d{1,3},\d{3}|\d{3},\d{3}|\d{1,3},\d{3},\d{3})$/;
 
 export const typedDates = createExtension(() => {
   /** The block whose bullet was typed as "- ". */
