@@ -11,9 +11,9 @@ it.each([
   const press = (target: Element, key: string) => {
     const event = new KeyboardEvent('keydown', { key, bubbles: true });
     target.dispatchEvent(event);
-    return event;
+    return isStrayLetter(event);
   };
   for (const key of ['a', ...keys]) press(field, key);
   field.remove();
-  expect(isStrayLetter(press(document.body, 'k'))).toBe(isIgnored);
+  expect(press(document.body, 'k')).toBe(isIgnored);
 });

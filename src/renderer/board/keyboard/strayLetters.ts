@@ -17,9 +17,10 @@ export function ignoreNextLetters(): void {
 
 /** Returns true if the key was meant for a field that no longer exists. */
 export function isStrayLetter(event: KeyboardEvent): boolean {
+  if (isEditingText(event.target)) return false;
   if (typedInto?.isConnected === false && event.target === document.body) ignoreNextLetters();
   typedInto = null;
-  if (Date.now() >= ignoredUntil || event.ctrlKey || event.metaKey || isEditingText(event.target)) return false;
+  if (Date.now() >= ignoredUntil || event.ctrlKey || event.metaKey) return false;
   ignoreNextLetters();
   return true;
 }
