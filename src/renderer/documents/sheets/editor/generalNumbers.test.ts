@@ -1,7 +1,16 @@
+import { SpreadsheetSkeleton } from '@univerjs/preset-sheets-core';
 import { expect, test, vi } from 'vitest';
-import { roundToFit } from './generalNumbers.ts';
+import { roundToFit, showGeneralNumbers } from './generalNumbers.ts';
 
-vi.mock('@univerjs/preset-sheets-core', () => ({}));
+vi.mock('@univerjs/preset-sheets-core', () => ({
+  FontCache: { getMeasureText: (text: string) => ({ width: 8 * text.length }) },
+  SpreadsheetSkeleton: class {
+    worksheet = { getMergedCell: () => null, getColumnWidth: () => 88 };
+    _applyNumberDisplay(_row: number, _column: number, text: { displayText: string; cellData: { v: unknown } }) {
+      if (typeof text.cellData.v === 'number') text.displayText = '2.E+06';
+    }
+  },
+}));
 
 test.each([
   [1_250_000 / 1.1, 1_136_363.6],
@@ -12,4 +21,15 @@ test.each([
   [1_234_567_890.5, 1_234_567_890.5],
 ])('shows %d as %d in a cell for nine characters', (value, shown) => {
   expect(roundToFit(value, (text) => text.length <= 9)).toBe(shown);
+});
+
+test('replaces shortened numbers, but not texts that look like them', () => {
+  showGeneralNumbers();
+  const skeleton = new SpreadsheetSkeleton(...([] as unknown as ConstructorParameters<typeof SpreadsheetSkeleton>));
+  const shown = [2_000_112.625, 'Room 2E-4'].map((v) => {
+    const text = { displayText: String(v), fontString: '', cellData: { v } };
+    Reflect.get(skeleton, '_applyNumberDisplay').call(skeleton, 0, 0, text, {});
+    return text.displayText;
+  });
+  expect(shown).toEqual(['2000112.63', 'Room 2E-4']);
 });

@@ -54,7 +54,10 @@ export function showGeneralNumbers(): void {
       const width = Math.ceil(FontCache.getMeasureText(whole, text.fontString).width) + 2 * PADDING;
       for (const listener of listeners) listener({ worksheet: this.worksheet, column, width });
     }
-    if (!isDefaultFormat(style.n?.pattern) || !/\dE[+-]/.test(text.displayText ?? '')) return;
+    const value = text.cellData?.v;
+    // Texts such as "Room 2E-4" only look like shortened numbers.
+    if (typeof value !== 'number' || !isDefaultFormat(style.n?.pattern)) return;
+    if (!/[\d.]E[+-]/.test(text.displayText ?? '')) return;
     const { startColumn, endColumn } = this.worksheet.getMergedCell(row, column) ?? {
       startColumn: column,
       endColumn: column,
@@ -62,7 +65,7 @@ export function showGeneralNumbers(): void {
     let room = -PADDING;
     for (let next = startColumn; next <= endColumn; next += 1) room += this.worksheet.getColumnWidth(next);
     const fits = (shown: string) => FontCache.getMeasureText(shown, text.fontString).width <= room;
-    const rounded = String(roundToFit(Number(text.cellData?.v), fits));
+    const rounded = String(roundToFit(value, fits));
     if (fits(rounded)) text.displayText = rounded;
   };
 }
