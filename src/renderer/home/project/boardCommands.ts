@@ -8,7 +8,7 @@ import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
-import { change, reportSkippedDocuments } from '../../project/commands/projectCommands.ts';
+import { change, reportSkippedDocuments, showWhile } from '../../project/commands/projectCommands.ts';
 import { projectActions, syncSupabaseProjects } from '../../project/index.ts';
 import type { LostEdits } from '../../project/live/lostEdits.ts';
 import { removeUnsentEdits } from '../../project/live/unsentEdits.ts';
@@ -18,7 +18,7 @@ import { dismissBoardNotice } from '../../project/savingNotices.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { closeBoardTab } from '../../project/tabs.ts';
-import { addToast, dismissToast } from '../../ui/index.ts';
+import { addToast } from '../../ui/index.ts';
 import { createRecoveryCopy } from './recoveryCopies.ts';
 
 /** Prevents a double click from creating two boards. */
@@ -50,19 +50,18 @@ export async function copyBoard(
   target: BoardRecord,
 ): Promise<void> {
   const t = i18n.getFixedT(null, 'project');
-  const toast = addToast({ message: t('boards.copying'), duration: 0, replaceKey: `copy-${id}` });
   const taken = (canvasLists.getState()[target.id] ?? []).map((board) => board.name);
   const copySuffix = freeName(name + t('boards.copySuffix'), taken).slice(name.length);
   const copy = { boardId, canvasId: id, name, copySuffix, targetBoardId: target.id, newCanvasId: createCanvasId() };
-  await attempt(async () => {
+  const makeCopy = async () => {
     const { canvasId, isWhole, skipped } = await projectActions.copyBoard(copy);
     const openCopy = () => openPage('board', { id: target.id, ...(canvasId && { canvas: canvasId }) });
     const actions = [{ label: i18n.t('common:boardList.open'), onClick: openCopy }];
     if (isWhole) addToast({ type: 'success', message: t('boards.copied', { project: target.name }), actions });
     else addToast({ type: 'warning', message: t('boards.copiedWithoutEdits'), duration: 0, actions });
     reportSkippedDocuments(skipped);
-  }, `copy-${id}`);
-  dismissToast(toast);
+  };
+  await attempt(() => showWhile(t('boards.copying'), makeCopy), `copy-${id}`);
 }
 
 export async function moveBoard(boardId: ProjectId, canvasId: BoardId, step: -1 | 1): Promise<void> {

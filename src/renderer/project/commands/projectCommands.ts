@@ -126,17 +126,26 @@ async function confirmAccessChange(boardId: ProjectId, folder: { id: FolderId | 
 const MOST_COPIED_CHARACTERS = 110;
 
 export async function copyProject(boardId: ProjectId, name: string): Promise<void> {
-  const toast = addToast({ message: i18n.t('common:boardList.copying'), duration: 0, replaceKey: `copy-${boardId}` });
   const requestId = crypto.randomUUID();
   const copied = cutText(name, MOST_COPIED_CHARACTERS);
   const title = freeProjectName(i18n.t('common:boardList.copyName', { name: copied }));
-  await change(async () => {
+  const copy = async () => {
     const { isWhole, skipped } = await projectActions.copyProject(boardId, title, requestId);
     if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
     else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
     reportSkippedDocuments(skipped);
-  }, `copy-${boardId}`);
-  dismissToast(toast);
+  };
+  await change(() => showWhile(i18n.t('common:boardList.copying'), copy), `copy-${boardId}`);
+}
+
+/** Shows the message until the task has ended. Use it inside of `change`, so that a retry shows it again. */
+export async function showWhile(message: string, task: () => Promise<void>): Promise<void> {
+  const toast = addToast({ message, duration: 0 });
+  try {
+    await task();
+  } finally {
+    dismissToast(toast);
+  }
 }
 
 /** Lists the kinds of documents that a copy lacks. Their names are unknown: the account may not be allowed to see them. */
