@@ -38,7 +38,7 @@ let copied: CopiedObjects | null = null;
 let mark: string | null = null;
 let newestMark = '';
 
-/** `image` is a single copied image, for boards, pages and other programs. */
+/** `image` shows the copied objects, for boards, pages and other programs. */
 export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | null = null): void {
   copied = next;
   mark = null;

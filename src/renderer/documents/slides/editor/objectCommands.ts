@@ -1,5 +1,5 @@
 /** Commands for all kinds of objects: copy, order, group, lock and move. */
-import { FabricImage, type FabricObject, Group } from 'fabric';
+import { FabricImage, type FabricObject, FabricText, Group } from 'fabric';
 import type { PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -32,6 +32,8 @@ export interface CommandPorts {
 type CopySource = Omit<CopiedObjects, 'objects'>;
 
 const PASTE_OFFSET = 24;
+/** Keeps texts sharp in copied images. */
+const COPY_SCALE = 2;
 
 export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) {
   const { canvas, select, commit } = surface;
@@ -51,12 +53,16 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     return surface.storedObjects().filter(({ id }) => ids.has(id));
   }
 
-  /** Returns the visible part of the selected image in its original size. */
-  function selectedImage(): Promise<Blob> | null {
-    const [image, ...others] = surface.selected();
-    if (!(image instanceof FabricImage) || others.length > 0) return null;
-    const multiplier = 1 / Math.max(Math.abs(image.scaleX), Math.abs(image.scaleY));
-    const drawn = image.toCanvasElement({ multiplier, withoutShadow: true });
+  /**
+   * Returns an image of the selection for boards and other programs, or null if it only has texts. A single image has its
+   * original size.
+   */
+  function selectionImage(): Promise<Blob> | null {
+    const selection = canvas.getActiveObject();
+    if (!selection || surface.selected().every((object) => object instanceof FabricText)) return null;
+    const isImage = selection instanceof FabricImage;
+    const multiplier = isImage ? 1 / Math.max(Math.abs(selection.scaleX), Math.abs(selection.scaleY)) : COPY_SCALE;
+    const drawn = selection.toCanvasElement({ multiplier, withoutShadow: true });
     return new Promise((resolve, reject) => {
       drawn.toBlob((png) => (png ? resolve(png) : reject(new Error('The browser has no memory for an image.'))));
     });
@@ -129,12 +135,12 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     remove,
     copy(): void {
       const objects = storedSelection();
-      if (objects.length) setCopiedObjects(copyOf(objects), selectedImage());
+      if (objects.length) setCopiedObjects(copyOf(objects), selectionImage());
     },
     cut(): void {
       const objects = storedSelection();
       if (!objects.length) return;
-      setCopiedObjects(copyOf(objects), selectedImage());
+      setCopiedObjects(copyOf(objects), selectionImage());
       remove();
     },
     paste: (copied: CopiedObjects, insert: PendingInsert): Promise<void> =>
