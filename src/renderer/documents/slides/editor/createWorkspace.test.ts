@@ -110,6 +110,19 @@ test('keeps a text open while pasted objects arrive, and pastes them again', asy
   text.exitEditing();
 });
 
+test('copies an image of the selection for boards, unless it only has texts', async () => {
+  const drawn = vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockReturnValue();
+  const { surface, commands } = await openPage([]);
+  const [text, wall] = [new IText('Oak'), new Rect({ width: 10, height: 10 })];
+  surface.add(text, wall);
+  surface.select([text]);
+  commands.copy();
+  expect(drawn).not.toHaveBeenCalled();
+  surface.select([text, wall]);
+  commands.copy();
+  expect(drawn).toHaveBeenCalledOnce();
+});
+
 async function openPage(own: LooseRecord[], more: object = {}) {
   let source: PageSource | null = null;
   const session = {
