@@ -120,6 +120,18 @@ test("shows another user's new image as arriving, and then as soon as it is uplo
   expect(await jun.getByText('이미지를 불러오지 못했어요').count()).toBe(0);
 });
 
+test('shows which image another user has open in the image editor', async () => {
+  const image = mina.locator('.react-flow__node', { has: mina.locator('img') }).first();
+  const [board, nodeId] = [await mina.evaluate(() => location.hash), await image.getAttribute('data-id')];
+  const hint = jun.getByText('미나 님이 편집 중이에요');
+  const openPage = (hash: string) => mina.evaluate((next) => location.assign(next), hash);
+  await openPage(`${board.replace('#/board', '#/imageEditor')}&node=${nodeId}`);
+  await hint.waitFor();
+  await openPage(board);
+  await hint.waitFor({ state: 'detached' });
+  await button(mina, '공유').waitFor();
+});
+
 test('updates the project name, boards and cover for a member', async () => {
   await button(mina, '이 프로젝트의 보드').click();
   await mina.getByRole('menuitem', { name: '새 보드' }).click();
