@@ -61,6 +61,18 @@ test('changes and shows the style of the selected words, and keeps the selection
   expect(look()).toMatchObject({ fontSize: 40, bold: false });
 });
 
+test('undo restores the background of the page before it changes objects', async () => {
+  const surface = createSurface();
+  await surface.show(pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200 }));
+  const { background } = surface.page() as CanvasPage;
+  surface.add(new Textbox('Sofa'));
+  surface.commit();
+  surface.setBackground({ ...background, color: '#E3B341' });
+  await surface.undo();
+  expect(surface.page()?.background).toEqual(background);
+  expect(surface.ownObjects()).toHaveLength(2);
+});
+
 test('saves the page again after an empty text, which may have been saved while it was open', async () => {
   const onChange = vi.fn();
   const surface = createSurface(undefined, onChange);

@@ -43,6 +43,8 @@ export interface CanvasPorts {
   words: () => MeasureTexts;
   /** Called if the objects or the scale of the page have changed. */
   onChange: () => void;
+  /** Undo and redo have changed the background. */
+  onBackground?: (background: DrawingBackground) => void;
   onSelection: () => void;
   onView: () => void;
 }
@@ -97,7 +99,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
 
   const stateOf = () => ({
     objects: storedObjects().map((object) => JSON.stringify(object)),
-    page: JSON.stringify(page?.measure ?? null),
+    page: JSON.stringify({ measure: page?.measure, background: page?.background }),
   });
 
   async function show(next: CanvasPage): Promise<void> {
@@ -195,7 +197,12 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       }),
     );
     if (expectedShowCount !== showCount || expectedChangeCount !== changeCount) return ports.onSelection();
-    page = { ...page, measure: parsedJson(state.page) as DrawingPageMeasure };
+    const { measure, background } = parsedJson(state.page) as Pick<CanvasPage, 'measure' | 'background'>;
+    page = { ...page, measure };
+    if (JSON.stringify(background) !== JSON.stringify(page.background)) {
+      showBackground(background);
+      ports.onBackground?.(background);
+    }
     const master = canvas.getObjects().filter(({ sornMasterObject }) => sornMasterObject);
     canvas.remove(...ownObjects(), ...master);
     canvas.add(...objects.filter((object) => object !== undefined), ...master);
@@ -203,6 +210,15 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     // Without its selection, the color that the user chooses next would change the background of the page.
     if (canvas.getActiveObjects().length === 0) select(ownObjects().filter(({ id }) => selectedIds.has(id)));
     else ports.onSelection();
+    canvas.requestRenderAll();
+  }
+
+  function showBackground(background: DrawingBackground): void {
+    if (!page) return;
+    page = { ...page, background };
+    const old = canvas.getObjects().find(({ sornRole }) => sornRole === 'background');
+    if (old) canvas.remove(old);
+    canvas.insertAt(0, createPaper(page, background));
     canvas.requestRenderAll();
   }
 
@@ -373,12 +389,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canUndo: () => history.canUndo(),
     canRedo: () => history.canRedo(),
     setBackground(background: DrawingBackground): void {
-      if (!page) return;
-      page = { ...page, background };
-      const old = canvas.getObjects().find(({ sornRole }) => sornRole === 'background');
-      if (old) canvas.remove(old);
-      canvas.insertAt(0, createPaper(page, background));
-      canvas.requestRenderAll();
+      showBackground(background);
+      commit('background');
     },
     /** Returns a thumbnail of the page. */
     preview: (width: number) => (page ? drawPicture(canvas.getObjects(), page, width) : null),

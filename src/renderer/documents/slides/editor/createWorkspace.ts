@@ -56,6 +56,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     mediaAddress: media.address,
     words: ports.words,
     onChange: session.changed,
+    onBackground: session.changeBackground,
     onSelection: () => editor.refresh(),
     onView: () => editor.followView(),
   });
