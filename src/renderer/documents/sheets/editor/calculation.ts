@@ -13,7 +13,7 @@ import {
   type Workbook,
 } from '@univerjs/presets';
 
-export const LONGEST_CALCULATION_MS = 5_000;
+const LONGEST_CALCULATION_MS = 5_000;
 export const UNKNOWN_FUNCTION = '#NAME?';
 /** The editor starts a calculation 10 ms after an edit, or after the calculation that the edit has stopped. */
 const START_MS = 30;

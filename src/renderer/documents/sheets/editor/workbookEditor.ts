@@ -127,6 +127,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   let hasWorkbook = false;
   let opened: WorkbookSnapshot | null = null;
   let isEditable = true;
+  let isDisposed = false;
   /** Whether the text of the open cell was typed while nobody else could edit. */
   let mayKeepTyping = false;
   const editablePoint = new WorkbookEditablePermission(UNIT).id;
@@ -187,7 +188,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
    */
   async function finishTyping(): Promise<void> {
     await api.getActiveWorkbook()?.endEditingAsync(true);
-    await whenCalculated(univer.__getInjector());
+    if (!isDisposed) await whenCalculated(univer.__getInjector());
   }
 
   return {
@@ -259,6 +260,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     printedSheets: () => readPrintedSheets(api),
 
     dispose(): void {
+      isDisposed = true;
       columns.dispose();
       univer.dispose();
       worker.terminate();
