@@ -156,7 +156,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
    */
   async function sendDraft(id: string): Promise<boolean> {
     // Several callers can wait for the same document, and only one may send it.
-    while (closings.has(id)) await closings.get(id);
+    await waitForClosing(id);
     if (undecided.has(id)) return false;
     const sending = drafts.unlessHeld(id, async () => {
       const doc: Doc = openDocumentOf(id, drafts);
@@ -172,12 +172,22 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     return !(await drafts.of(id).read());
   }
 
+  async function waitForClosing(id: string): Promise<void> {
+    while (closings.has(id)) await closings.get(id);
+  }
+
   /** Reads the changes of a closed document, so that they can be saved elsewhere. Returns null if only its title changed. */
   async function readUnsent(id: string) {
+    await waitForClosing(id);
     const doc: Doc = openDocumentOf(id, drafts);
     await readChanges(doc);
     const { title, storedTitle, content, draft } = doc;
-    return content === null ? null : { title: title ?? storedTitle, content, remove: draft.remove };
+    const remove = async () => {
+      // A save that the server refuses writes the draft again. It would be sent if the user regains access.
+      await waitForClosing(id);
+      await draft.remove();
+    };
+    return content === null ? null : { title: title ?? storedTitle, content, remove };
   }
 
   async function discardChanges(doc: Doc): Promise<void> {

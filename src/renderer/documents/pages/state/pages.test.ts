@@ -192,6 +192,19 @@ test('keeps the title of a page that is deleted before its changes could be sent
   expect(unsent).toMatchObject({ title: server.page.title, content: text('mine') });
 });
 
+test('keeps no draft of changes that were saved elsewhere while the server was still refusing them', async () => {
+  const server = createServer();
+  const { detail } = server.openWindow('a1');
+  await detail.openPage('p');
+  Object.assign(server, { isDeleted: true, delayMs: 3_000 });
+  detail.change(() => text('mine'));
+  const closing = detail.closePage();
+  const saved = detail.readUnsent('p').then((unsent) => unsent?.remove());
+  await vi.advanceTimersByTimeAsync(30_000);
+  await Promise.all([closing, saved]);
+  expect(server.draftsOf('a')).toEqual([]);
+});
+
 test('sends a page that was closed offline, unless it is open in another window or somebody has changed it', async () => {
   const server = createServer();
   const [first, other] = [server.openWindow('a1'), server.openWindow('a2')];
