@@ -47,7 +47,8 @@ export async function leavePage(): Promise<void> {
   const account = captureAccountScope();
   const sent = await detail.closePage();
   if (sent.success || !isAccountScopeCurrent(account)) return;
-  const message = i18n.t(sent.error === DRAFT_REFUSED ? 'pages:leftUnkept' : 'pages:leftUnsaved');
+  const reason = { [DRAFT_REFUSED]: 'leftUnkept', page_not_found: 'leftGone' } as const;
+  const message = i18n.t(`pages:${reason[sent.error as keyof typeof reason] ?? 'leftUnsaved'}`);
   addToast({ type: 'warning', message, replaceKey: 'page-left' });
 }
 

@@ -26,6 +26,7 @@ const pages: English<typeof korean> = {
   changeFailedDetail: 'Try again in a moment.',
   leftUnsaved:
     'This page isn’t saved online yet. Your changes are on this computer, and the app will keep trying to save them.',
+  leftGone: 'This page was deleted, or you no longer have access to it. You can save your changes on the home screen.',
   leftUnkept: 'This page isn’t saved, and this computer is out of space. Open it again before you quit.',
   unkept: 'This computer is out of space. Keep the app open until your changes are saved.',
   copyFailed: 'Couldn’t copy the page',

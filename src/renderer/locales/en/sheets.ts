@@ -29,6 +29,7 @@ const sheets: English<typeof korean> = {
   forbidden: 'You can only view this project.',
   leftUnsaved:
     'This sheet isn’t saved online yet. Your changes are on this computer, and the app will keep trying to save them.',
+  leftGone: 'This sheet was deleted, or you no longer have access to it. You can save your changes on the home screen.',
   leftUnkept: 'This sheet isn’t saved, and this computer is out of space. Open it again before you quit.',
   tooLarge: 'This sheet is too large to save',
   tooLargeDetail: 'A sheet can have up to {{MAX_SHEET_BYTES, size}}. Remove some content, or save it as an Excel file.',
