@@ -5,13 +5,19 @@ test('leaves out hidden rows and columns, because clients see the cards of a boa
   const row = (...values: string[]) => Object.fromEntries(values.map((v) => ({ v })).entries());
   const sheet = {
     name: 'Estimate',
-    cellData: { 0: row('Item', 'Cost', 'Price'), 1: row('Margin', '20%', ''), 2: row('Oak', '50', '80') },
-    columnData: { 1: { hd: 1 } },
-    rowData: { 1: { hd: 1 } },
+    cellData: {
+      0: row('Item', 'Cost', 'Price', 'Profit', 'Unit'),
+      1: row('Margin', '20%'),
+      2: row('Oak', '50', '80', '30', 'm²'),
+      3: row('Transport', '10'),
+    },
+    // The last ones were dragged until they had no size.
+    columnData: { 1: { hd: 1 }, 3: { w: 0 } },
+    rowData: { 1: { hd: 1 }, 3: { h: 0, ia: 0 } },
   };
   const excerpt = excerptOf({ sheetOrder: ['a'], sheets: { a: sheet } });
   expect(excerpt.map((cells) => cells.map(({ text }) => text))).toEqual([
-    ['Item', 'Price'],
-    ['Oak', '80'],
+    ['Item', 'Price', 'Unit'],
+    ['Oak', '80', 'm²'],
   ]);
 });

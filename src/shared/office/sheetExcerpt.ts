@@ -1,7 +1,7 @@
 /** Extracts the first cells of a sheet for its card on a board. */
 import { isRecord, recordOf } from '../records/looseValues.ts';
 import { cellText } from './cellText.ts';
-import type { CellSnapshot, CellStyle, WorkbookSnapshot } from './workbookSnapshot.ts';
+import { type CellSnapshot, type CellStyle, isRowOrColumnHidden, type WorkbookSnapshot } from './workbookSnapshot.ts';
 
 export interface ExcerptCell {
   text: string;
@@ -34,7 +34,7 @@ function firstVisible(lines: unknown, count: number): number[] {
   const facts = recordOf(lines);
   const visible: number[] = [];
   for (let index = 0; visible.length < count; index += 1) {
-    if (recordOf(facts[index]).hd !== 1) visible.push(index);
+    if (!isRowOrColumnHidden(facts[index])) visible.push(index);
   }
   return visible;
 }

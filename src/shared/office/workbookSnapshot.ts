@@ -2,6 +2,7 @@
  * The format in which the sheet editor stores workbooks. Contains only the parts that are needed to create files.
  * Indexes start at 0.
  */
+import { recordOf } from '../records/looseValues.ts';
 
 export interface WorkbookSnapshot {
   /** Sheet ids in the order of the tabs. */
@@ -82,3 +83,13 @@ export interface ColorValue {
 /** The largest sheet that Excel can open. */
 export const SHEET_MAX_ROWS = 1_048_576;
 export const SHEET_MAX_COLUMNS = 16_384;
+
+/**
+ * Returns whether the editor shows nothing of a row or column. Many people hide costs by dragging a column until it has no
+ * width, so don't check only the flag of the menu.
+ */
+export function isRowOrColumnHidden(line: unknown): boolean {
+  const { hd, w, h, ah, ia } = recordOf(line);
+  const height = ia === 0 ? h : (ah ?? h);
+  return hd === 1 || w === 0 || height === 0;
+}

@@ -47,7 +47,7 @@ function readSheet(sheet: Worksheet, isGridHidden: boolean): PrintedSheet {
   return {
     name: sheet.getName(),
     columns: indexes(lastColumn).map((column) => {
-      if (!sheet.getColVisible(column)) return 0;
+      if (!sheet.getColVisible(column) || sheet.getColumnWidth(column) === 0) return 0;
       // The screen shows "####" for a number that is too long, which nobody could correct on paper.
       const numbers = cells.flatMap((line) => line[column] ?? []).filter(({ align }) => align === 'right');
       return Math.max(

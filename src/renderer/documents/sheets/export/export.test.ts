@@ -78,7 +78,7 @@ test('an Excel file has everything that the sheet shows', async () => {
           },
         },
         mergeData: [{ startRow: 4, endRow: 5, startColumn: 0, endColumn: 2 }],
-        columnData: { 1: { w: 145 } },
+        columnData: { 1: { w: 145 }, 3: { w: 0 } },
         rowData: { 0: { h: 40, ia: 0 } },
         freeze: { xSplit: 0, ySplit: 1 },
       },
@@ -116,6 +116,7 @@ test('an Excel file has everything that the sheet shows', async () => {
   expect(sheet?.getCell('B2').value).toBe(true);
   expect(sheet?.getCell('B3').text).toBe('굵게 보통');
   expect([sheet?.getCell('C6').isMerged, sheet?.getColumn(2).width, sheet?.getRow(1).height]).toEqual([true, 20, 30]);
+  expect(sheet?.getColumn(4).hidden).toBe(true);
   expect(sheet?.views[0]).toMatchObject({ state: 'frozen', ySplit: 1 });
   expect(sheet?.pageSetup).toMatchObject({ orientation: 'portrait', fitToPage: true, fitToWidth: 1, fitToHeight: 0 });
 });

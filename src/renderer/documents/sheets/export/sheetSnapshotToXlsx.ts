@@ -8,11 +8,12 @@ import ExcelJS, {
 } from 'exceljs';
 import { excelFormulaText } from '../../../../shared/office/excelFormulaText.ts';
 import { formulasOf } from '../../../../shared/office/sheetFormulas.ts';
-import type {
-  CellSnapshot,
-  CellStyle,
-  SheetSnapshot,
-  WorkbookSnapshot,
+import {
+  type CellSnapshot,
+  type CellStyle,
+  isRowOrColumnHidden,
+  type SheetSnapshot,
+  type WorkbookSnapshot,
 } from '../../../../shared/office/workbookSnapshot.ts';
 import { removeInvalidXmlCharacters } from '../../../../shared/office/xmlElements.ts';
 import { isRecord, listOf, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -142,15 +143,15 @@ function fillSheet(
   for (const [index, column] of Object.entries(columnData)) {
     const target = worksheet.getColumn(Number(index) + 1);
     if (column?.w) target.width = widthOf(column.w);
-    if (column?.hd === 1) target.hidden = true;
+    if (isRowOrColumnHidden(column)) target.hidden = true;
     applySnapshotStyle(target as unknown as Cell, styleOf(column?.s));
   }
   for (const [index, given] of Object.entries(rowData)) {
-    const { h, ah, ia, hd, s } = recordOf(given);
+    const { h, ah, ia, s } = recordOf(given);
     const target = worksheet.getRow(Number(index) + 1);
     const height = Number(ia === 0 ? h : (ah ?? h));
     if (height > 0) target.height = height * POINTS_PER_PX;
-    if (hd === 1) target.hidden = true;
+    if (isRowOrColumnHidden(given)) target.hidden = true;
     applySnapshotStyle(target as unknown as Cell, styleOf(s));
   }
 
