@@ -17,6 +17,10 @@ export class Values {
   }
 }
 
+/**
+ * Regular expressions are missing on purpose: a short one with back references can run for hours, and the embedded database
+ * answers nobody else meanwhile.
+ */
 const OPERATORS: Record<string, string> = {
   eq: '=',
   neq: '<>',
@@ -26,8 +30,6 @@ const OPERATORS: Record<string, string> = {
   lte: '<=',
   like: 'like',
   ilike: 'ilike',
-  match: '~',
-  imatch: '~*',
   cs: '@>',
   cd: '<@',
   ov: '&&',
@@ -132,6 +134,9 @@ function columnSql(source: Source, item: Extract<SelectItem, { kind: 'column' }>
 }
 
 function embedSql(source: Source, item: Extract<SelectItem, { kind: 'embed' }>, catalog: Catalog, values: Values) {
+  // Each further level multiplies the rows: a request of 100 characters could keep the database busy for minutes.
+  if (item.items.some(({ kind }) => kind === 'embed'))
+    throw new QueryError(400, 'PGRST100', 'Embedded resources cannot contain others');
   const { key, target, single } = findRelationship(source.relation.name, item, catalog);
   const inner: Source = { relation: target, alias: `${source.alias}_${target.name}` };
   const [own, theirs] = single ? [key.columns, key.targetColumns] : [key.targetColumns, key.columns];

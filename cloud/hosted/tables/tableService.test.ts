@@ -171,8 +171,10 @@ test('calls procedures with named arguments and returns values, records and rows
   ]);
 });
 
-test('rejects requests that try to inject SQL', async () => {
+test('rejects requests that try to inject SQL or to block the database', async () => {
   const hostile = [
+    'select=id,shelves(books(id))',
+    'select=id&title=match.(a%2B)(a%2B)(a%2B)%5C1%5C2%5C3',
     "select=id&id=eq.1'%20or%20'1'='1",
     'select=id,(select%20encrypted_password%20from%20auth.users)',
     'select=id,x:title);drop%20table%20books;--',
@@ -199,7 +201,7 @@ test('rejects requests that try to inject SQL', async () => {
 
 test.each([
   ['rpc/shelf_row', `{"p_row":${'['.repeat(100_000)}${']'.repeat(100_000)}}`],
-  [`books?title=match.${'('.repeat(3000)}${')'.repeat(3000)}`, null],
+  [`books?or=(${'or('.repeat(1500)}id.eq.1${')'.repeat(1500)})`, null],
 ])('goes on after a query that is too deeply nested: %.20s', async (path, body) => {
   const headers = { authorization: `Bearer ${mina.accessToken}`, 'content-type': 'application/json' };
   // A database server may accept some of these queries, the embedded database fails.
