@@ -39,6 +39,9 @@ test('finds and stars a material, and adds it to a shared board exactly once', a
   await shareBoard(board, shared, { account: 'jun' });
 
   const library = await openLibrary(first);
+  // Cards in English show the kind of a material, which the catalog only has as the Korean name of a folder.
+  await library.getByRole('searchbox', { name: '자재 검색' }).fill('wood floor');
+  await card(library, '월넛 헤링본').waitFor(PATIENCE);
   await library.getByRole('searchbox', { name: '자재 검색' }).fill('월넛');
   await choose(library, '패턴', '헤링본');
   await expect.poll(() => cards(library).count(), PATIENCE).toBe(1);

@@ -2,6 +2,7 @@
  * The sample catalog of the local cloud. It is generated from a few tables, so that every start gives the same items.
  */
 
+import { englishFolderName } from '../../../src/shared/library/online/folderGroups.ts';
 import { rgbOf } from '../ai/drawing/colors.ts';
 import type { FurnitureLook } from '../ai/drawing/furniture3d/furnitureModel.ts';
 import type { FurniturePiece } from '../ai/drawing/furniture3d/pieces.ts';
@@ -112,6 +113,8 @@ function filesOf(key: string, extension: 'jpg' | 'glb') {
 
 function itemsOfKind(kind: MaterialKind): CatalogItem[] {
   const { folder, tones, variants, use, unit, repeat, price, finishes, play = 0, joint, tags = [] } = kind;
+  // Folders only have a Korean name. Without the English one, a search for "marble" finds nothing.
+  const folderName = englishFolderName(catalogFolders().find(({ id }) => id === folderId(folder))?.name ?? '');
   return tones.flatMap(([toneName, englishTone, ...colors], tone) =>
     variants.map((variant, position): CatalogItem => {
       const key = `${folder} ${englishTone} ${variant.en}`;
@@ -130,7 +133,10 @@ function itemsOfKind(kind: MaterialKind): CatalogItem[] {
         size_height_mm: height,
         size_basis: variant.tile ? 'single_tile' : 'texture_repeat',
         finish: finishes[(tone + position) % finishes.length] ?? 'matte',
-        tags: ['견본', 'sample', toneName, variant.ko, englishTone, variant.en, `en:${englishTone} ${variant.en}`],
+        tags: [
+          ...['견본', 'sample', toneName, variant.ko, englishTone, variant.en, folderName],
+          `en:${englishTone} ${variant.en}`,
+        ],
         source_tags: [...use, ...tags, ...(variant.tags ?? []), ...colorTags(colors[0] ?? '#808080')],
         drawing: {
           kind: 'material',
