@@ -55,9 +55,9 @@ async function openEditor(page: Page): Promise<void> {
   await page.locator('[id^="__editor_"]:focus').waitFor({ state: 'attached', ...PATIENCE });
 }
 
-const storedCells = async () => {
+const storedCells = async (order = 'asc') => {
   const [row] = await cloud.sql<{ cells: Record<string, Record<string, { v?: unknown; f?: string; si?: string }>> }>(
-    `select snapshot -> 'sheets' -> 'sheet1' -> 'cellData' as cells from api.sheets order by created_at limit 1`,
+    `select snapshot -> 'sheets' -> 'sheet1' -> 'cellData' as cells from api.sheets order by created_at ${order} limit 1`,
   );
   return row?.cells ?? {};
 };
@@ -168,6 +168,28 @@ test('calculates, keeps changes after a kill, and exports formulas that other pr
     '3,,,',
     '6,,,',
   ]);
+
+  // The menu doesn't keep the keyboard.
+  await reopened.keyboard.type('10');
+  await reopened.keyboard.press('Enter');
+  await expect.poll(async () => (await storedCells())[0]?.[0]?.v, PATIENCE).toBe(10);
+
+  // Cells that are copied to another sheet keep their values, also beside formulas.
+  await clickCell(reopened, 0, 0);
+  await reopened.keyboard.down('Shift');
+  await clickCell(reopened, 3, 2);
+  await reopened.keyboard.up('Shift');
+  await reopened.keyboard.press('Control+c');
+  await reopened.evaluate(() => {
+    location.hash = location.hash.replace('#/sheets', '#/project');
+  });
+  await button(reopened, '새 시트').click();
+  await openEditor(reopened);
+  const paste = async () => {
+    await reopened.keyboard.press('Control+v');
+    return Object.values((await storedCells('desc'))[2] ?? {}).map(({ v }) => v);
+  };
+  await expect.poll(paste, PATIENCE).toEqual(['007', '0815', 8]);
 });
 
 /** Changes cells of an Excel file, and returns the results that LibreOffice calculates. */

@@ -1,8 +1,10 @@
+import { DOCS_NORMAL_EDITOR_UNIT_ID_KEY } from '@univerjs/presets';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { dropEarlyInput, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
+import { followWorkArea } from '../../../ui/workArea.ts';
 import { sheets } from '../state/index.ts';
 import styles from './SheetEditor.module.css';
 import { createWorkbookEditor, type EditorLanguage, type WorkbookEditor } from './workbookEditor.ts';
@@ -15,6 +17,9 @@ export interface SheetEditorProps {
   /** Called with the editor when it is ready, and with null when it is disposed. */
   onEditor: (editor: WorkbookEditor | null) => void;
 }
+
+/** The hidden field through which the editor receives the keyboard, for selected cells and for the one being edited. */
+const CELL_INPUT = `#__editor_${DOCS_NORMAL_EDITOR_UNIT_ID_KEY}`;
 
 /**
  * Creates a new editor when the language changes. The key remounts the component, so that no effect uses the disposed
@@ -87,6 +92,20 @@ function LocalizedEditor({
       void editor.ready.then(() => repeatEarlyInput(container.current, { type: editor.type, isWhole: true }));
     } else if (editor) dropEarlyInput();
   }, [editor, editable]);
+
+  // Otherwise, the menu of the page would keep the focus after "Save as PDF", and what the user types next would be lost.
+  useEffect(() => {
+    let leave: (() => void) | null = null;
+    let isOver = false;
+    void editor?.ready.then(() => {
+      const cells = container.current?.querySelector<HTMLElement>(CELL_INPUT);
+      if (cells && !isOver) leave = followWorkArea(cells);
+    });
+    return () => {
+      isOver = true;
+      leave?.();
+    };
+  }, [editor]);
 
   return <div className={styles.editor} ref={container} data-sheet-editor />;
 }
