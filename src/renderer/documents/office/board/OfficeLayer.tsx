@@ -80,7 +80,9 @@ function OfficeDialog({ canvas }: { canvas: BoardCanvasCore }) {
       onClose={close}
       actions={
         <ActionMenu groups={ways}>
-          <Button variant="primary">{t('add')}</Button>
+          <Button variant="primary" data-autofocus>
+            {t('add')}
+          </Button>
         </ActionMenu>
       }
     >

@@ -68,7 +68,7 @@ function SheetDialog({ canvas }: { canvas: BoardCanvasCore }) {
       onChoose={place}
       onClose={close}
       actions={
-        <Button variant="primary" icon={Plus} onClick={create}>
+        <Button variant="primary" icon={Plus} data-autofocus onClick={create}>
           {t('create')}
         </Button>
       }

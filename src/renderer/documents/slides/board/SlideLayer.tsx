@@ -81,7 +81,7 @@ export function SlideLayer() {
       boardId={boardId}
       title={t('choose')}
       actions={
-        <Button variant="primary" icon={Plus} onClick={create}>
+        <Button variant="primary" icon={Plus} data-autofocus onClick={create}>
           {t('create')}
         </Button>
       }
