@@ -328,6 +328,14 @@ test('allows only a few wrong passwords', async () => {
   expect(await guess('secret1')).toMatchObject({ status: 'open' });
 });
 
+test('opens a link again after its board was restored from the trash', async () => {
+  const { token } = await createLink();
+  await cloud.sql('update boards set deleted_at = now() where id = $1', [BOARD]);
+  expect(await ask(token, { name: 'Kim' })).toEqual({ status: 'closed', reason: 'deleted' });
+  await cloud.sql('update boards set deleted_at = null where id = $1', [BOARD]);
+  expect(await ask(token, { name: 'Kim' })).toMatchObject({ status: 'open' });
+});
+
 test.each(['private', 'solo'])('pauses links while the project is %s', async (mode) => {
   await cloud.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
   const link = await createLink();

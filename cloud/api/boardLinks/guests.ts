@@ -135,8 +135,10 @@ async function findLink({ database }: Cloud, token: string): Promise<StoredLink 
 }
 
 function closedReason(link: StoredLink | undefined, now: number) {
-  if (!link || link.is_deleted) return 'missing';
+  if (!link) return 'missing';
   if (link.revoked_at) return 'revoked';
+  // The owner may restore the board from the trash.
+  if (link.is_deleted) return 'deleted';
   if (link.expires_at && link.expires_at.getTime() <= now) return 'expired';
   return link.sharing_mode === 'shared' ? null : 'paused';
 }

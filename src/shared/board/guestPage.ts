@@ -51,7 +51,7 @@ export type GuestOpening =
    * "paused" means that the project isn't shared at the moment, "full" that the maximum number of guests is on the
    * board.
    */
-  | { status: 'closed'; reason: 'missing' | 'expired' | 'revoked' | 'paused' | 'full' };
+  | { status: 'closed'; reason: 'missing' | 'deleted' | 'expired' | 'revoked' | 'paused' | 'full' };
 
 /** What the card of a document shows. Guests get nothing else of the document. */
 export type GuestPreview =

@@ -1,4 +1,4 @@
-import { CloudAlert, DoorClosed, Link2Off, type LucideIcon, Timer, Users } from 'lucide-react';
+import { CloudAlert, DoorClosed, Link2Off, type LucideIcon, Timer, Trash2, Users } from 'lucide-react';
 import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
@@ -63,6 +63,7 @@ function Loading() {
 type ClosedReason = (GuestOpening & { status: 'closed' })['reason'];
 const CLOSED_ICONS: Readonly<Record<ClosedReason, LucideIcon>> = {
   missing: Link2Off,
+  deleted: Trash2,
   revoked: Link2Off,
   expired: Timer,
   paused: DoorClosed,

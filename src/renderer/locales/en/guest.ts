@@ -12,6 +12,7 @@ const guest: English<typeof korean> = {
       title: 'Board not found',
       detail: 'It may have been deleted, or the link is incomplete. Ask the person who sent it.',
     },
+    deleted: { title: 'This board was deleted', detail: 'Ask the person who sent the link to restore it.' },
     expired: { title: 'This link has expired', detail: 'Ask the person who sent it to extend it.' },
     revoked: { title: 'This link was revoked', detail: 'Ask the person who sent it for a new one.' },
     paused: { title: 'This board isn’t available right now', detail: 'Sharing is turned off. Try again later.' },
