@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act } from 'react';
+import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { InlineName } from './InlineName.tsx';
@@ -32,6 +32,17 @@ test('leaves undo and redo to the browser only after the name was changed', () =
   field.value = 'Hannam';
   field.dispatchEvent(new InputEvent('input', { bubbles: true }));
   expect(['KeyZ', 'KeyY'].map(isLeft)).toEqual([true, true]);
+  act(() => root.unmount());
+});
+
+test.each(['a', 'button'] as const)('focuses the <%s> of the renamed item after Enter', async (Item) => {
+  const list = document.body.appendChild(document.createElement('ul'));
+  const root = createRoot(list);
+  const show = (content: ReactNode) => root.render(<li>{content}</li>);
+  act(() => show(<InlineName name="Oak" label="Name" onDone={() => show(<Item href="#" data-entry={0} />)} />));
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
+  act(() => void list.querySelector('input')?.dispatchEvent(enter));
+  await vi.waitFor(() => expect(document.activeElement?.localName).toBe(Item));
   act(() => root.unmount());
 });
 

@@ -6,7 +6,7 @@ export interface InlineNameProps {
   name: string;
   label: string;
   maxLength?: number;
-  /** Gets the focus afterwards. By default, this is the link of the renamed item. */
+  /** Gets the focus afterwards. By default, this is the link or the row of the renamed item. */
   returnTo?: RefObject<HTMLElement | null>;
   /** Receives null if the user canceled or left the field empty. */
   onDone: (name: string | null) => void;
@@ -69,11 +69,11 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
   );
 }
 
-/** Waits until the link has replaced the field. */
+/** Waits until the link or the row has replaced the field. */
 function focusRenamedItem(field: HTMLElement): void {
   const entry = field.closest('li');
   const list = entry?.parentElement;
   if (!list) return;
   const position = [...list.children].indexOf(entry);
-  setTimeout(() => list.children[position]?.querySelector('a')?.focus());
+  setTimeout(() => list.children[position]?.querySelector<HTMLElement>('a, [data-entry]')?.focus());
 }
