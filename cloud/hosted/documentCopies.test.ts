@@ -224,6 +224,38 @@ test.each([
   expect(await server.cloud.objects.head(server.cloud.buckets.assets, picture?.object_key ?? '')).not.toBeNull();
 });
 
+test('keeps the category of a copied file only where the category exists', async () => {
+  const { user, folder, boardId, ids } = await makeSource();
+  const own = `board_own_${people}`;
+  await call(user, 'create_private_board_snapshot', user.id, folder, row(own));
+  await sql("insert into organizations (id, name) values ('org_2', 'Branch')");
+  await sql("insert into organization_members values ('org_2', $1, 'owner')", [user.id]);
+  await sql("insert into projects_v2 (id, org_id, scope_type, name) values ('teamproj_2', 'org_2', 'team', 'Work')");
+  await sql("insert into board_folders (id, project_id, name) values ('teamfolder_2', 'teamproj_2', 'Main')");
+  await sql(
+    `insert into boards (id, project_id, board_folder_id, real_project_id, name)
+     values ('teamboard_2', 'teamfolder_2', 'teamfolder_2', 'teamproj_2', 'Hall')`,
+  );
+  const keepsCategory = async (from: string, target: string) => {
+    const [category] = await sql<{ id: string }>(
+      `insert into api.file_library_categories (id, purpose, name, owner_user_id, organization_id)
+       select gen_random_uuid(), 'files', $1, user_id, internal.owning_organization(id) from boards where id = $1 returning id`,
+      [from],
+    );
+    await sql('update api.file_library_files set board_id = $1, category_id = $2 where id = $3', [
+      from,
+      category?.id,
+      ids[4],
+    ]);
+    const { newIds } = await call(user, 'rpc_board_documents_copy', [ids[4]], target, target);
+    const copies = Object.values(newIds as object);
+    return sql('select category_id = $2 as kept from api.file_library_files where id = any($1)', [copies, category?.id]);
+  };
+  expect(await keepsCategory(boardId, own)).toEqual([{ kept: true }]);
+  expect(await keepsCategory(boardId, 'teamboard_1')).toEqual([{ kept: null }]);
+  expect(await keepsCategory('teamboard_1', 'teamboard_2')).toEqual([{ kept: null }]);
+});
+
 test('keeps cut documents that another project still shows, and lists the others in the trash', async () => {
   const { user, folder, boardId, nodes, ids } = await makeSource();
   const [target, other] = [`board_own_${people}`, `board_older_${people}`];

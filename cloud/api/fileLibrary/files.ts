@@ -69,8 +69,7 @@ export async function requireCategory(
 ): Promise<void> {
   if (!categoryId) return;
   const [category] = await sql(
-    `select from api.file_library_categories c join public.boards b on b.id = $1 where c.id = $2 and c.purpose = $3
-       and (c.owner_user_id = b.user_id or c.organization_id = internal.owning_organization(b.id))`,
+    'select from api.file_library_categories where id = internal.category_for_board($2, $1) and purpose = $3',
     [boardId, categoryId, purpose],
   );
   if (!category) throw new Refusal(409, 'file_library_category_removed');

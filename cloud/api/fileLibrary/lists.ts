@@ -239,7 +239,7 @@ async function copyFiles(
       await transaction.sql(
         `insert into api.file_library_files
            (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, preview_id, created_by)
-         select $1, object_id, $3, case when board_id = $3 then category_id end, name, size_bytes, checksum_sha256,
+         select $1, object_id, $3, internal.category_for_board(category_id, $3), name, size_bytes, checksum_sha256,
            has_preview, preview_id, $4
          from api.file_library_files where id = $2`,
         [id, source, targetBoardId, user.id],

@@ -75,11 +75,18 @@ begin
   return v_id;
 end $$;
 
+-- Returns the category if files of the project can be in it, and null otherwise: categories belong to a person or team.
+create function internal.category_for_board(p_category_id uuid, p_board_id text) returns uuid
+language sql stable set search_path = public as $$
+  select c.id from api.file_library_categories c join boards b on b.id = p_board_id
+  where c.id = p_category_id
+    and (c.owner_user_id = b.user_id or c.organization_id = internal.owning_organization(b.id))
+$$;
+
 create function internal.insert_library_copy(p_new_id uuid, p_file_id uuid, p_target boards) returns void
 language sql set search_path = public as $$
   insert into api.file_library_files (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, preview_id, created_by, created_at)
-  -- Categories belong to a person or team.
-  select p_new_id, f.object_id, p_target.id, case when b.user_id is not distinct from p_target.user_id then f.category_id end,
+  select p_new_id, f.object_id, p_target.id, internal.category_for_board(f.category_id, p_target.id),
     f.name, f.size_bytes, f.checksum_sha256, f.has_preview, f.preview_id, f.created_by, f.created_at
-  from api.file_library_files f join boards b on b.id = f.board_id where f.id = p_file_id
+  from api.file_library_files f where f.id = p_file_id
 $$;
