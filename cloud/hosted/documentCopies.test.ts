@@ -249,7 +249,10 @@ test('keeps the category of a copied file only where the category exists', async
     ]);
     const { newIds } = await call(user, 'rpc_board_documents_copy', [ids[4]], target, target);
     const copies = Object.values(newIds as object);
-    return sql('select category_id = $2 as kept from api.file_library_files where id = any($1)', [copies, category?.id]);
+    return sql('select category_id = $2 as kept from api.file_library_files where id = any($1)', [
+      copies,
+      category?.id,
+    ]);
   };
   expect(await keepsCategory(boardId, own)).toEqual([{ kept: true }]);
   expect(await keepsCategory(boardId, 'teamboard_1')).toEqual([{ kept: null }]);
