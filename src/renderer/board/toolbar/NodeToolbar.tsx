@@ -1,5 +1,5 @@
 /** The toolbar of the selection, which floats above it. */
-import { type ComponentType, useLayoutEffect, useRef, useState } from 'react';
+import { type ComponentType, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
@@ -166,6 +166,18 @@ function Floating({ bounds, above, children }: FloatingProps) {
     return () => {
       observer.disconnect();
       arrivals.disconnect();
+    };
+  }, []);
+  // With Shift, the user selects further items. The toolbar may have just appeared over the next one, and its "Delete"
+  // would remove the selection.
+  useEffect(() => {
+    const letThrough = ({ shiftKey }: PointerEvent | KeyboardEvent) =>
+      element.current?.toggleAttribute('data-let-through', shiftKey);
+    addEventListener('pointermove', letThrough);
+    addEventListener('keyup', letThrough);
+    return () => {
+      removeEventListener('pointermove', letThrough);
+      removeEventListener('keyup', letThrough);
     };
   }, []);
   const parent = element.current?.parentElement;
