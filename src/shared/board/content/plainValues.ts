@@ -91,14 +91,19 @@ function copyOf(value: unknown, path: Set<object>): PlainValue | undefined {
   return copy;
 }
 
+/**
+ * No program writes these keys. "__proto__" would change the prototype of the copy. With one of the others, converting the
+ * record to text throws an error: somebody could add such a node to a board, and nobody could open the board anymore.
+ */
+const FORBIDDEN_KEYS: ReadonlySet<string> = new Set(['__proto__', 'toString', 'valueOf']);
+
 function copyOfRecord(value: object, path: Set<object>): PlainRecord | undefined {
   if (!isPlainRecord(value)) return undefined;
   const copy: PlainRecord = {};
   for (const key of Object.keys(value)) {
     const item = copyOf(value[key], path);
-    // Assigning "__proto__" would change the prototype of the copy.
     const name = cleanText(key);
-    if (item !== undefined && name !== '__proto__') copy[name] = item;
+    if (item !== undefined && !FORBIDDEN_KEYS.has(name)) copy[name] = item;
   }
   return copy;
 }

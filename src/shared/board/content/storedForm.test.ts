@@ -50,6 +50,13 @@ it('repairs content that would be invalid in a shared document', () => {
   expect(content.planning).toEqual({});
 });
 
+it('removes records that would throw an error when they are converted to text', () => {
+  const { data } = normalizeBoardNode(
+    JSON.parse('{"data": {"url": {"toString": 1, "valueOf": 1, "__proto__": null}}}'),
+  );
+  expect(String(data.url)).toBe('[object Object]');
+});
+
 it('detects changes of the content only', () => {
   const storedBoard = { id: 'b', nodes: [{ data: { b: 1, a: 2 }, id: 'n', type: 't', position: { x: 0, y: 0 } }] };
   const changed = (nodes: unknown, stored: object = storedBoard) =>
