@@ -28,7 +28,7 @@ export function FilePanel({ canvas }: { canvas: BoardCanvasCore }) {
         onCopy={setCopied}
         onRead={updateCards}
         {...(isEditable && {
-          onPutOnBoard: (file: LibraryFile) => void fileCards.place(canvas, { ...file, title: file.name }),
+          onPutOnBoard: (file: LibraryFile) => fileCards.placeAndShow(canvas, { ...file, title: file.name }),
         })}
       />
       {copied && <CopyFilesDialog files={copied} onClose={() => setCopied(null)} />}
