@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createUnsyncedBoards } from '../project/session/unsyncedBoards.ts';
-import './useUnsentDrafts.ts';
+import { addToast, dismissToast } from '../ui/index.ts';
+import { showConflicts } from './useUnsentDrafts.ts';
 
 let answer: unknown;
 vi.mock('../bridge/index.ts', async (original) => ({
@@ -11,7 +12,11 @@ vi.mock('../platform/drafts/draftDatabase.ts', async (original) => ({
   ...(await original<typeof import('../platform/drafts/draftDatabase.ts')>()),
   listDrafts: async () => [['user', 'page', 'p']],
 }));
-vi.mock('./pages/state/index.ts', () => ({ pages: { detail: { sendDraft: async () => false } } }));
+vi.mock('./pages/state/index.ts', () => ({
+  pages: { detail: { sendDraft: async () => false, hasDraftConflict: () => false } },
+}));
+
+vi.mock('../ui/index.ts', () => ({ addToast: vi.fn(), dismissToast: vi.fn() }));
 
 type Options = Parameters<typeof createUnsyncedBoards>[0];
 
@@ -28,4 +33,12 @@ test.each([
     isShared: () => false,
   };
   expect(await createUnsyncedBoards(options as Options).saveProject('b')).toBe(isSent);
+});
+
+test('reports a conflict of a closed document once, until the user has opened it', async () => {
+  const draft = { kind: 'page', documentId: 'p', readProjectId: async () => 'b', readTitle: async () => 'Materials' };
+  for (const hasConflict of [false, true, true]) await showConflicts([{ ...draft, hasConflict }]);
+  expect(vi.mocked(addToast).mock.calls).toMatchObject([[{ title: 'Materials', duration: 0 }]]);
+  await showConflicts([]);
+  expect(dismissToast).toHaveBeenCalledTimes(1);
 });

@@ -1,14 +1,21 @@
 import { useEffect } from 'react';
 import { codedError, messageOf } from '../../shared/errors/codedError.ts';
-import { invokeMain } from '../bridge/index.ts';
-import { registerDraftSenders, sendDrafts } from '../platform/drafts/draftSenders.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../bridge/index.ts';
+import { i18n } from '../locales/index.ts';
+import { registerDraftSenders, sendDrafts, type UnsentDraft } from '../platform/drafts/draftSenders.ts';
+import { openPage } from '../platform/pages/navigation.ts';
+import { addToast, dismissToast } from '../ui/index.ts';
 
 const SEND_EVERY_MS = 30_000;
+
+/** The documents whose conflict the user has been told about. Otherwise, a dismissed notice would return every time. */
+const reported = new Set<string>();
 
 /** The keys are the kinds of the drafts. */
 registerDraftSenders({
   page: async () => ({
     sendDraft: (await import('./pages/state/index.ts')).pages.detail.sendDraft,
+    hasDraftConflict: (await import('./pages/state/index.ts')).pages.detail.hasDraftConflict,
     async readProjectId(pageId) {
       const answer = await invokeMain('pages:get', { pageId });
       if (!answer.success) throw codedError(answer.error);
@@ -29,6 +36,7 @@ registerDraftSenders({
   }),
   sheet: async () => ({
     sendDraft: (await import('./sheets/state/index.ts')).sheets.session.sendDraft,
+    hasDraftConflict: (await import('./sheets/state/index.ts')).sheets.session.hasDraftConflict,
     async readProjectId(sheetId) {
       const answer = await invokeMain('sheets:get', { sheetId });
       if (answer.success) return answer.sheet.boardId;
@@ -51,7 +59,7 @@ export function useUnsentDrafts(userId: string): void {
       if (isSending) return;
       isSending = true;
       try {
-        await sendDrafts(userId);
+        await showConflicts(await sendDrafts(userId));
       } catch (error) {
         console.warn('[documents] drafts could not be sent:', messageOf(error));
       } finally {
@@ -65,4 +73,40 @@ export function useUnsentDrafts(userId: string): void {
       removeEventListener('online', sendAll);
     };
   }, [userId]);
+}
+
+/** Without a notice, the changes would stay on this computer until the user happens to open the document here again. */
+export async function showConflicts(unsent: readonly UnsentDraft[]): Promise<void> {
+  const scope = captureAccountScope();
+  const conflicts = unsent.filter(({ hasConflict }) => hasConflict);
+  for (const id of reported) {
+    if (conflicts.some(({ documentId }) => documentId === id)) continue;
+    reported.delete(id);
+    dismissToast(keyOf(id));
+  }
+  for (const { kind, documentId, readProjectId, readTitle } of conflicts) {
+    if (reported.has(documentId)) continue;
+    const [projectId, title] = await Promise.all([readProjectId(), readTitle()]);
+    await i18n.loadNamespaces(['pages', 'sheets']);
+    // The home screen offers to save the changes of deleted documents.
+    if (!projectId || !isAccountScopeCurrent(scope)) continue;
+    reported.add(documentId);
+    const isPage = kind === 'page';
+    const open = () =>
+      isPage
+        ? openPage('pages', { id: projectId, page: documentId })
+        : openPage('sheets', { id: projectId, sheet: documentId });
+    addToast({
+      type: 'warning',
+      title: title || undefined,
+      message: i18n.t(isPage ? 'pages:conflict.newerAway' : 'sheets:conflict.newerAway'),
+      duration: 0,
+      replaceKey: keyOf(documentId),
+      actions: [{ label: i18n.t(isPage ? 'pages:conflict.open' : 'sheets:conflict.open'), onClick: open }],
+    });
+  }
+}
+
+function keyOf(documentId: string): string {
+  return `draft-conflict:${documentId}`;
 }

@@ -162,7 +162,9 @@ test.each([
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   const sendDraft = (id: string) => (id === 'page_1' ? Promise.resolve(isSent) : new Promise<boolean>(() => {}));
   const read = async () => null;
-  registerDraftSenders({ page: async () => ({ sendDraft, readProjectId: read, readDraft: read }) });
+  registerDraftSenders({
+    page: async () => ({ sendDraft, hasDraftConflict: () => false, readProjectId: read, readDraft: read }),
+  });
   onTestFinished(() => registerDraftSenders({}));
   const invoke = (async () => ({ success: true, newIds: { page_1: 'page_copy' } })) as unknown as InvokeMain;
   const clip = { boardId: 'a', nodes: [node('n', { pageId: 'page_1' }, { type: 'noteNode' })] };

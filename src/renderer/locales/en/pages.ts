@@ -94,6 +94,8 @@ const pages: English<typeof korean> = {
   },
   conflict: {
     newer: 'This page was changed somewhere else',
+    newerAway: 'This page was also changed somewhere else. Choose what to do with your changes.',
+    open: 'Open page',
     locked: 'Someone else started editing this page',
     gone: 'This page can’t be saved anymore',
     detail: 'Your changes are still on this computer. What would you like to do?',

@@ -67,6 +67,8 @@ const sheets: English<typeof korean> = {
   },
   conflict: {
     newer: 'This sheet was changed somewhere else',
+    newerAway: 'This sheet was also changed somewhere else. Choose what to do with your changes.',
+    open: 'Open sheet',
     locked: 'Someone else started editing this sheet',
     gone: 'This sheet can’t be saved anymore',
     keepBoth: 'Save as a new sheet',

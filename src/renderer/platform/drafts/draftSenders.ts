@@ -5,6 +5,8 @@ import { listDrafts } from './draftDatabase.ts';
 export interface DraftSender {
   /** Returns false if the server still lacks changes of the document. */
   sendDraft(documentId: string): Promise<boolean>;
+  /** Returns whether the last `sendDraft` found a newer version on the server, so that the user has to choose one. */
+  hasDraftConflict(documentId: string): boolean;
   /** Returns null if the document no longer exists. Throws if the server can't be reached. */
   readProjectId(documentId: string): Promise<ProjectId | null>;
   /** Returns null if there is nothing that could be saved elsewhere. */
@@ -29,9 +31,12 @@ export function registerDraftSenders(kinds: DraftSenders): void {
 }
 
 export interface UnsentDraft {
+  kind: string;
   documentId: string;
+  hasConflict: boolean;
   /** The project is not known on this computer. Call this only if needed, because it loads the whole document. */
   readProjectId: () => Promise<ProjectId | null>;
+  readTitle: () => Promise<string>;
 }
 
 /** Returns an empty list if the server can't be reached. */
@@ -56,7 +61,13 @@ export async function sendDrafts(userId: string, documentIds?: readonly string[]
     if (documentIds && !documentIds.includes(documentId)) continue;
     const sender = await senders[kind]?.();
     if (!sender || (await sender.sendDraft(documentId))) continue;
-    unsent.push({ documentId, readProjectId: () => sender.readProjectId(documentId) });
+    unsent.push({
+      kind,
+      documentId,
+      hasConflict: sender.hasDraftConflict(documentId),
+      readProjectId: () => sender.readProjectId(documentId),
+      readTitle: async () => (await sender.readDraft(documentId))?.title ?? '',
+    });
   }
   return unsent;
 }

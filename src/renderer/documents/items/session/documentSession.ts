@@ -45,8 +45,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   let open: Doc | null = null;
   /** Documents that are still being saved after the user has left them. */
   const closings = new Map<string, Promise<unknown>>();
-  /** Closed documents whose draft can't be sent before the user has opened them and decided. */
-  const undecided = new Set<string>();
+  /** Closed documents whose draft can't be sent before the user has opened them and decided, with the reason. */
+  const undecided = new Map<string, string>();
   const debouncedSave = createDebouncedRun(() => open && void save(open), SAVE_TIMES);
   const debouncedDraft = createDebouncedRun(() => open && void persistTyping(open), DRAFT_TIMES);
   const lease = createDocumentLease({ kind, leases, show });
@@ -164,8 +164,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       const sent = await save(doc);
       clearTimeout(doc.retry);
       await lease.release(doc);
-      const isTooLarge = !sent.success && sent.error === kind.errors.tooLarge;
-      if (isTooLarge || (doc.conflict && doc.conflict !== kind.errors.locked)) undecided.add(id);
+      const reason = !sent.success && sent.error === kind.errors.tooLarge ? sent.error : doc.conflict;
+      if (reason && reason !== kind.errors.locked) undecided.set(id, reason);
     });
     closings.set(id, sending);
     await sending.finally(() => closings.delete(id));
@@ -305,6 +305,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     closeDocument,
     sendDraft,
     readUnsent,
+    /** Returns whether `sendDraft` found a newer version on the server, so that the user has to choose one. */
+    hasDraftConflict: (id: string): boolean => undecided.get(id) === kind.errors.conflict,
 
     /** Checks for changes of other users and renews the lease, until the returned function is called. */
     watch(): () => void {

@@ -68,6 +68,7 @@ export function createPageDetail({
     persistDraft: session.persistDraft,
     prepareForClose: session.prepareForClose,
     sendDraft: session.sendDraft,
+    hasDraftConflict: session.hasDraftConflict,
     readUnsent: session.readUnsent,
     resolveConflict: session.resolveConflict,
     endExplicitEdit,

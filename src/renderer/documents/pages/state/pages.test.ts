@@ -229,6 +229,7 @@ test('sends a page that was closed offline, unless it is open in another window 
   Object.assign(server, { isOffline: false, holder: null });
   Object.assign(server.page, { content: text('theirs'), revision: 9 });
   expect(await other.detail.sendDraft('p')).toBe(false);
+  expect(other.detail.hasDraftConflict('p')).toBe(true);
   expect([server.page.content, server.holder, server.draftsOf('a').length]).toEqual([text('theirs'), null, 1]);
 });
 
