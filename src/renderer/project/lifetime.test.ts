@@ -18,6 +18,11 @@ vi.mock('./live/unsentEdits.ts', async (readOriginal) => ({
 vi.mock('./saving/localBodies.ts', () => ({
   localBodies: { list: async () => [], remove: async () => {}, removeSynced: async () => {} },
 }));
+const drafts = vi.hoisted(() => [] as string[][]);
+vi.mock('../platform/drafts/draftDatabase.ts', async (readOriginal) => ({
+  ...(await readOriginal<object>()),
+  listDrafts: async () => drafts.splice(0),
+}));
 vi.mock('./savingNotices.ts', () => ({ showUnsyncedWorkNotice: vi.fn(async () => {}) }));
 
 beforeEach(() => {
@@ -40,6 +45,13 @@ it.each([
   vi.mocked(listUnsentEdits).mockResolvedValueOnce(closed);
   await leaveAccount({ reason: 'signout' });
   expect(showUnsyncedWorkNotice).toHaveBeenCalledTimes(notices);
+});
+
+it('signing out reports edits of pages and sheets', async () => {
+  vi.spyOn(openBoards, 'all').mockReturnValue([]);
+  drafts.push(['u', 'page', 'p']);
+  await leaveAccount({ reason: 'signout' });
+  expect(showUnsyncedWorkNotice).toHaveBeenCalledTimes(1);
 });
 
 it.each([

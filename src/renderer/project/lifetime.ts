@@ -6,6 +6,7 @@ import { messageOf } from '../../shared/errors/codedError.ts';
 import { captureAccountScope, currentAccount, onMainEvent, subscribeAccount } from '../bridge/index.ts';
 import { recall, remember } from '../bridge/remembered.ts';
 import { windowClose } from '../platform/closing/index.ts';
+import { listDrafts } from '../platform/drafts/draftDatabase.ts';
 import { followInvites } from './access/inviteNotices.ts';
 import { closedBoards, invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
 import {
@@ -127,14 +128,15 @@ async function reportUnsyncedEdits(userId: string): Promise<void> {
   // The list of unsent edits omits the newest ones, so ask the open boards, too.
   const isOpenUnsynced = openBoards.all().some((session) => session.unsyncedEdits() !== null);
   // Unreadable copies and edits can't be reported.
-  const [copies, unsent] = await Promise.all([
+  const [copies, unsent, drafts] = await Promise.all([
     localBodies.list(userId).catch(() => []),
     listUnsentEdits(userId).catch(() => []),
+    listDrafts(userId).catch(() => []),
   ]);
   const places = new Map(unsent.map((place) => [place.canvasId, place]));
   const isClosedUnsynced = (await Promise.all([...places.values()].map(isServerBehind))).includes(true);
   const hasUnsyncedCopy = copies.some(({ unsaved, isTrashed }) => unsaved && !isTrashed);
-  if (isOpenUnsynced || isClosedUnsynced || hasUnsyncedCopy) await showUnsyncedWorkNotice();
+  if (isOpenUnsynced || isClosedUnsynced || hasUnsyncedCopy || drafts.length > 0) await showUnsyncedWorkNotice();
 }
 
 /** Edits can stay on this computer after they were sent. Only the document tells whether the server lacked some. */
