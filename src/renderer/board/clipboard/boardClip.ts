@@ -12,6 +12,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { copyableIds } from '../canvas/selection.ts';
 import { strokesOfSelection } from '../gestures/frameMembers.ts';
 import { shiftedBy } from '../gestures/gesture.ts';
+import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { strokePoints } from '../strokes/flowStrokes.ts';
 import { plainTextOf } from '../text/sanitizeBoardHtml.ts';
@@ -77,8 +78,14 @@ export function clipToText({ nodes }: BoardClip): string {
     .join('\n');
 }
 
-function wordsOf({ data }: BoardNode): string {
-  return plainTextOf(data.textHtml) || plainTextOf(data.label);
+/** Images have no text: the label of an AI image is the name of the feature that created it. */
+function wordsOf(node: BoardNode): string {
+  return isImage(node) ? '' : plainTextOf(node.data.textHtml) || plainTextOf(node.data.label);
+}
+
+/** Also returns true for videos and 3D models, because other programs get the preview image of these. */
+export function isImage(node: BoardNode): boolean {
+  return pictureOf(node).assetId !== null && node.type !== 'documentFileNode';
 }
 
 function clippedTable(node: BoardNode): TableModel | null {

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeAll, expect, test } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { clipToHtml } from '../../board/clipboard/boardClip.ts';
+import { clipToHtml, clipToText } from '../../board/clipboard/boardClip.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { readCopiedFromBoard } from './copiedFromBoard.ts';
 
@@ -40,6 +40,7 @@ test('reads the images of a copied selection, and the texts without the names of
   const assetsOf = (boardId: string) => ({
     readFile: async (assetId: string) => new Blob([`${assetId} of ${boardId}`], { type: 'image/png' }),
   });
+  expect(clipToText({ ...clip, nodes })).toBe('Oak floor\n\n600*1200\nContract');
   const copied = readCopiedFromBoard(clipToHtml({ ...clip, nodes }), assetsOf);
   expect(copied?.text).toBe('Oak floor\n\n600*1200\nContract');
   expect(copied?.html).toContain('<p>Oak floor</p><p><br></p><p>600*1200</p><p>Contract</p>');

@@ -1,6 +1,6 @@
 /** Images and texts that were copied on a board, for documents. The clipboard only has their names and positions. */
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { type BoardClip, clipFromHtml, clipToHtml, clipToText } from '../../board/clipboard/boardClip.ts';
+import { type BoardClip, clipFromHtml, clipToHtml, clipToText, isImage } from '../../board/clipboard/boardClip.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -34,11 +34,6 @@ export function readCopiedFromBoard(
       return Promise.all(images.map((node) => readImage(assets, node)));
     },
   };
-}
-
-/** Documents can't show videos and 3D models, so they get the preview image of these. */
-function isImage(node: BoardNode): boolean {
-  return pictureOf(node).assetId !== null && node.type !== 'documentFileNode';
 }
 
 async function readImage(assets: Pick<StoredAssets, 'readFile'>, node: BoardNode): Promise<File> {
