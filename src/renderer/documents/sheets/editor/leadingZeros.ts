@@ -9,10 +9,9 @@ import { convertPastedCells } from './pastedCells.ts';
 /** Runs before the editor converts the text, which has priority 0. */
 const BEFORE_EDITOR = 1;
 
-export const hasLeadingZeros = (text: unknown): text is string =>
-  typeof text === 'string' && /^0\d+$/.test(text.trim());
+const hasLeadingZeros = (text: unknown): text is string => typeof text === 'string' && /^0\d+$/.test(text.trim());
 
-export const asText = (text: string): ICellData => ({ v: text.trim(), t: CellValueType.FORCE_STRING });
+const asText = (text: string): ICellData => ({ v: text.trim(), t: CellValueType.FORCE_STRING });
 
 export function keepLeadingZeros(injector: Injector): void {
   injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {

@@ -20,6 +20,7 @@ import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
 import { widenForNumbers } from './columnWidths.ts';
+import { enterEarlyText } from './earlyText.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
@@ -27,14 +28,13 @@ import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { addJumpKeys } from './jumpKeys.ts';
 import { readKoreanInput } from './koreanInput.ts';
-import { asText, hasLeadingZeros, keepLeadingZeros } from './leadingZeros.ts';
+import { keepLeadingZeros } from './leadingZeros.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
 import { withStoredResources } from './storedResources.ts';
 import { forgetOldTabStarts } from './tabStart.ts';
-import { typedValue } from './typedValue.ts';
 
 export type EditorLanguage = 'ko' | 'en';
 
@@ -235,19 +235,10 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     /** Types into the selected cell again, after the user has used a text field of the page. */
     focus,
 
-    /** Enters text that was typed before the editor was ready. Enter and Tab lead to the next cells. */
+    /** Enters text that was typed before the editor was ready. */
     type(text: string): void {
       focus();
-      const sheet = api.getActiveWorkbook()?.getActiveSheet();
-      const first = sheet?.getActiveRange();
-      if (!text || !sheet || !first) return;
-      for (const [row, line] of text.split('\n').entries()) {
-        for (const [column, typed] of line.split('\t').entries()) {
-          const cell = sheet.getRange(first.getRow() + row, first.getColumn() + column);
-          if (typed) cell.setValue(hasLeadingZeros(typed) ? asText(typed) : typedValue(typed));
-          cell.activate();
-        }
-      }
+      enterEarlyText(api, univer.__getInjector(), text);
     },
 
     setDark: (isNowDark: boolean) => api.toggleDarkMode(isNowDark),
