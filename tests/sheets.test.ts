@@ -187,9 +187,11 @@ test('calculates, keeps changes after a kill, and exports formulas that other pr
   await openEditor(reopened);
   const paste = async () => {
     await reopened.keyboard.press('Control+v');
-    return Object.values((await storedCells('desc'))[2] ?? {}).map(({ v }) => v);
+    const { 0: code, 1: number, 2: price } = (await storedCells('desc'))[2] ?? {};
+    return [code?.v, number?.v, price?.v];
   };
-  await expect.poll(paste, PATIENCE).toEqual(['007', '0815', 8]);
+  // Every paste delays the save of the one before.
+  await expect.poll(paste, { ...PATIENCE, interval: 3_000 }).toEqual(['007', '0815', 8]);
 });
 
 /** Changes cells of an Excel file, and returns the results that LibreOffice calculates. */

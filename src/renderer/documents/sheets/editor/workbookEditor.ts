@@ -20,6 +20,7 @@ import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
 import { widenForNumbers } from './columnWidths.ts';
+import { keepCopiedValues } from './copiedValues.ts';
 import { enterEarlyText } from './earlyText.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
@@ -215,6 +216,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         ignoreDoubleClicksInFormulas(univer.__getInjector());
         keepResultsOfUnknownFunctions(univer.__getInjector(), () => hasChanged);
         keepSelectionAfterPaste(univer.__getInjector());
+        keepCopiedValues(univer.__getInjector());
       }
       hasWorkbook = true;
       units.focusUnit(UNIT);
