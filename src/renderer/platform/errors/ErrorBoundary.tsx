@@ -11,6 +11,8 @@ interface Props {
   onRetry?: () => void;
   /** Replaces the error message, for a component that has no space for it. */
   fallback?: ReactNode;
+  /** Identifies what the component shows, such as a board. The component gets another try when this changes. */
+  subject?: string;
   children: ReactNode;
 }
 
@@ -24,6 +26,10 @@ export class ErrorBoundary extends Component<Props, { failed: boolean }> {
 
   override componentDidCatch(error: Error, { componentStack }: ErrorInfo) {
     reportError(error, { type: 'render', screen: this.props.screen, componentStack });
+  }
+
+  override componentDidUpdate({ subject }: Props) {
+    if (this.state.failed && subject !== this.props.subject) this.setState({ failed: false });
   }
 
   override render() {

@@ -22,7 +22,13 @@ export function PageView({ route, ...props }: PageViewProps) {
 
   if (!Page) return <Message title={t('pages.unknown')}>{backHome}</Message>;
   return (
-    <ErrorBoundary key={route} screen={route} wayBack={backHome} onRetry={() => loaded.delete(route)}>
+    <ErrorBoundary
+      key={route}
+      screen={route}
+      subject={JSON.stringify(props.params)}
+      wayBack={backHome}
+      onRetry={() => loaded.delete(route)}
+    >
       <Suspense fallback={null}>
         <Page {...props} />
       </Suspense>
