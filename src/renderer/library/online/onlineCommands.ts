@@ -1,6 +1,7 @@
 /** The actions for online items. */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { currentAccount, currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
@@ -12,7 +13,7 @@ import { putOnBoard, saveItem, showNotSaved } from '../window/itemCommands.ts';
 import { readOnlinePicture } from './onlinePictures.ts';
 import { noteUsedItems } from './usedItems.ts';
 
-type Item = Pick<OnlineLibraryListItem, 'id' | 'name' | 'thumbnailUrl' | 'updatedAt'>;
+type Item = Pick<OnlineLibraryListItem, 'id' | 'name' | 'tags' | 'thumbnailUrl' | 'updatedAt'>;
 
 /** Items are added one after the other, because each looks for a free place beside those before it. */
 const placing = createKeyedQueue();
@@ -55,7 +56,8 @@ export async function keepOnlineItem(item: Item): Promise<void> {
   }
 }
 
-async function keep({ id, name, thumbnailUrl, updatedAt }: Item): Promise<'saved' | 'duplicate'> {
+async function keep(item: Item): Promise<'saved' | 'duplicate'> {
+  const { id, thumbnailUrl, updatedAt } = item;
   const { assetId, mimeType, fileExt } = await invokeMain('online-library:materialize-reference', {
     itemId: id,
     updatedAt,
@@ -64,7 +66,7 @@ async function keep({ id, name, thumbnailUrl, updatedAt }: Item): Promise<'saved
   const answer = await saveItem({
     item: {
       id: `library_${crypto.randomUUID()}`,
-      name,
+      name: onlineItemName(item, i18n.language),
       assetId,
       mimeType,
       fileExt,
