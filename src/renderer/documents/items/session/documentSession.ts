@@ -165,7 +165,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       clearTimeout(doc.retry);
       await lease.release(doc);
       const reason = !sent.success && sent.error === kind.errors.tooLarge ? sent.error : doc.conflict;
-      if (reason && reason !== kind.errors.locked) undecided.set(id, reason);
+      // Try again later if somebody else is editing, or if the document is deleted: it can be restored.
+      if (reason && ![kind.errors.locked, ...kind.errors.final].includes(reason)) undecided.set(id, reason);
     });
     closings.set(id, sending);
     await sending.finally(() => closings.delete(id));

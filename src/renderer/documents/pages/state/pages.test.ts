@@ -220,7 +220,9 @@ test('sends a page that was closed offline, unless it is open in another window 
   expect(server.page.content).toEqual(text('old'));
   server.isOffline = true;
   await first.detail.closePage();
-  Object.assign(server, { isOffline: false, holder: null });
+  Object.assign(server, { isOffline: false, holder: null, isDeleted: true });
+  expect(await other.detail.sendDraft('p')).toBe(false);
+  server.isDeleted = false;
   expect(await other.detail.sendDraft('p')).toBe(true);
   expect([server.page.content, server.holder, server.draftsOf('a')]).toEqual([text('mine'), null, []]);
 
