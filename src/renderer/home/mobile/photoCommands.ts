@@ -2,9 +2,10 @@
 
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
-import type { ProjectId } from '../../../shared/ids.ts';
+import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { commonFailureKeyOf } from '../../platform/errors/commonFailures.ts';
 import { openBoards, photoUploads, projects } from '../../project/index.ts';
 import { isVideoFile } from '../../project/photos/phoneVideos.ts';
@@ -31,15 +32,20 @@ function kindOfTarget(boardId: ProjectId): string {
 
 /** Adds the files to the first board of the project. */
 export async function sendPhotosToProject(boardId: ProjectId, files: readonly File[]): Promise<void> {
-  await openBoards.readCanvases(boardId);
-  const canvasId = canvasLists.getState()[boardId]?.[0]?.id ?? primaryBoardCanvasId(boardId);
-  await sendPhotos({ boardId, canvasId }, files);
+  await send(boardId, files, async () => {
+    await openBoards.readCanvases(boardId);
+    return canvasLists.getState()[boardId]?.[0]?.id ?? primaryBoardCanvasId(boardId);
+  });
 }
 
-export async function sendPhotos(target: PhotoTarget, files: readonly File[]): Promise<void> {
+export function sendPhotos({ boardId, canvasId }: PhotoTarget, files: readonly File[]): Promise<void> {
+  return send(boardId, files, async () => canvasId);
+}
+
+async function send(boardId: ProjectId, files: readonly File[], findCanvas: () => Promise<BoardId>): Promise<void> {
   await i18n.loadNamespaces('phone');
   const items = files.map((file) => ({ ...itemOf(file), file }));
-  const targetKind = kindOfTarget(target.boardId);
+  const targetKind = kindOfTarget(boardId);
   const { ready, blocked, states } = admitUploads(items, { targetKind });
   const hasBlockedVideo = (state: UploadState) =>
     items.some(({ id, kind }) => kind === 'video' && states.get(id) === state);
@@ -55,8 +61,10 @@ export async function sendPhotos(target: PhotoTarget, files: readonly File[]): P
   const notice = `phone-photos-${crypto.randomUUID()}`;
   const chosen = ready.map(({ file }) => file);
   const sending: Sending = { notice, texts: chosen.some(isVideoFile) ? 'files' : 'photos' };
+  // On a building site, the request for the boards can take long. Without the notice, people would send the photos again.
   showSendingNotice(sending, ready.length);
-  showOutcome(sending, await photoUploads.send(target, chosen));
+  const canvasId = await holdWindowDuring(findCanvas(), 'close_import_running');
+  showOutcome(sending, await photoUploads.send({ boardId, canvasId }, chosen));
 }
 
 interface Sending {
