@@ -3,7 +3,7 @@
  */
 import type { AccountCleanup } from '../../shared/channels/auth.ts';
 import { messageOf } from '../../shared/errors/codedError.ts';
-import { captureAccountScope, currentAccount, onMainEvent, subscribeAccount } from '../bridge/index.ts';
+import { captureAccountScope, currentAccount, onMainEvent } from '../bridge/index.ts';
 import { recall, remember } from '../bridge/remembered.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { listDrafts } from '../platform/drafts/draftDatabase.ts';
@@ -76,6 +76,7 @@ export function beginProjects(): () => void {
   const releaseWindowClose = windowClose.holdWork({ freeze() {}, thaw() {}, drain: saveList });
   refresh();
   addEventListener('focus', refreshIfOutdated);
+  // Also sent when the user has signed in again after the session expired.
   addEventListener('online', saveAndRefresh);
   const releases = [
     followInvites({ onMissed: refresh }),
@@ -90,8 +91,6 @@ export function beginProjects(): () => void {
     onMainEvent('project:board-reference-sync-replayed', (_event, receipt) => {
       if (receipt.accountUserId === currentAccount().userId) projects.applyProjectReceipts([receipt]);
     }),
-    // The user has signed in again after the session expired.
-    subscribeAccount(() => currentAccount().signedIn && saveAndRefresh()),
   ];
   return () => {
     stopRememberingPage();

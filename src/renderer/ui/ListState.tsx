@@ -1,8 +1,8 @@
 import { CloudAlert, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Button } from './Button.tsx';
 import styles from './ListState.module.css';
+import { RetryButton } from './RetryButton.tsx';
 
 export interface ListStateProps {
   status: 'loading' | 'failed' | 'ready';
@@ -31,7 +31,7 @@ export function ListState({ status, children, isEmpty, empty, onRetry, failure, 
   if (status === 'failed') {
     return (
       <Message role="alert" icon={CloudAlert} title={failure ?? t('list.failed')}>
-        <Button onClick={onRetry}>{t('actions.retry')}</Button>
+        <RetryButton onRetry={onRetry} />
       </Message>
     );
   }

@@ -28,6 +28,7 @@ export { ActionMenu, ContextMenu, type MenuAction, type MenuAnchor, type MenuGro
 export { moveFocusWithArrows } from './moveFocusWithArrows.ts';
 export { Opening } from './Opening.tsx';
 export { Progress } from './Progress.tsx';
+export { RetryButton } from './RetryButton.tsx';
 export { Shortcut } from './Shortcut.tsx';
 export { SidePanel } from './SidePanel.tsx';
 export { addToast, dismissToast, isToastShown, type Toast } from './toasts.tsx';

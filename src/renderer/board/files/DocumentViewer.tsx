@@ -2,7 +2,7 @@ import { ChevronLeft, ChevronRight, Download, ImagePlus, Images, X, ZoomIn, Zoom
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
-import { Button, IconButton, Message, useEscape, useFocusInside } from '../../ui/index.ts';
+import { Button, IconButton, Message, RetryButton, useEscape, useFocusInside } from '../../ui/index.ts';
 import styles from './DocumentViewer.module.css';
 import { downloadDocument, putPageOnBoard } from './documentActions.ts';
 import { boardDocumentErrorText, documentOf } from './documentNode.ts';
@@ -134,9 +134,7 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
         {!reading && <Message role="status" title={t('boardDocument.opening')} />}
         {reading && 'failure' in reading && (
           <Message role="alert" title={reading.failure}>
-            {hasPages(document.kind) && (
-              <Button onClick={() => setAttempt(attempt + 1)}>{t('common:actions.retry')}</Button>
-            )}
+            {hasPages(document.kind) && <RetryButton onRetry={() => setAttempt(attempt + 1)} />}
           </Message>
         )}
       </div>

@@ -14,7 +14,7 @@ import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
-import { ActionMenu, Button, IconButton, Message, Opening } from '../../ui/index.ts';
+import { ActionMenu, IconButton, Message, Opening, RetryButton } from '../../ui/index.ts';
 import { DocumentBackLink } from '../items/DocumentBackLink.tsx';
 import { linkBack } from '../items/linkBack.ts';
 import type { EditLeaseStatus } from '../items/session/documentKind.ts';
@@ -96,7 +96,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
         detail={t(isGone ? 'goneDetail' : 'unreachableDetail')}
       >
         <a href={linkBack(id, null)}>{t('pages:backToProject')}</a>
-        {!isGone && <Button onClick={() => enterSheet(sheetId)}>{t('common:actions.retry')}</Button>}
+        {!isGone && <RetryButton onRetry={() => enterSheet(sheetId)} />}
       </Message>
     );
   }

@@ -8,7 +8,7 @@ import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { canEditProjectItems, useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
-import { Button, Message, Opening } from '../../ui/index.ts';
+import { Button, Message, Opening, RetryButton } from '../../ui/index.ts';
 import { OpenItemChrome } from '../items/chrome/OpenItemChrome.tsx';
 import { DocumentBackLink } from '../items/DocumentBackLink.tsx';
 import { touchRecentItem } from '../items/recentItems.ts';
@@ -86,7 +86,7 @@ function OpenedSlides({
         detail={isGone ? t('goneDetail') : describeSlideError(error ?? '')}
       >
         <Button onClick={() => openPage('project', { id: boardId })}>{t('backToProject')}</Button>
-        {!isGone && <Button onClick={() => void session.open()}>{t('common:actions.retry')}</Button>}
+        {!isGone && <RetryButton onRetry={() => void session.open()} />}
       </Message>
     );
   }

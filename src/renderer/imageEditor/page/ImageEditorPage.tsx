@@ -14,7 +14,7 @@ import { listProjects } from '../../project/projectItems.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
 import { useViewOnly } from '../../project/session/useViewOnly.ts';
 import { leaveBoard } from '../../project/tabs.ts';
-import { Button, Message, Progress, Select } from '../../ui/index.ts';
+import { Button, Message, Progress, RetryButton, Select } from '../../ui/index.ts';
 import { StartScreen } from '../start/StartScreen.tsx';
 import { useEarlyFiles } from './earlyFiles.ts';
 import styles from './ImageEditorPage.module.css';
@@ -189,7 +189,7 @@ function Waiting({ opening, onRetry, ...place }: WaitingProps) {
           {t('failed.another')}
         </Button>
       ) : (
-        <Button onClick={onRetry}>{t('common:actions.retry')}</Button>
+        <RetryButton onRetry={onRetry} />
       )}
     </Message>
   );

@@ -1,5 +1,5 @@
 import { CloudOff, SearchX, Star, SwatchBook } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import {
@@ -13,7 +13,7 @@ import {
   type OnlineSort,
 } from '../../../shared/library/online/onlineRecords.ts';
 import { currentAccount } from '../../bridge/index.ts';
-import { Button, Message, Select } from '../../ui/index.ts';
+import { Button, Message, RetryButton, Select } from '../../ui/index.ts';
 import { facetLabel } from './materialLabels.ts';
 import styles from './Online.module.css';
 import { OnlineItems } from './OnlineItems.tsx';
@@ -128,23 +128,13 @@ function FacetChoice({ facet, value, found, onChange }: FacetChoiceProps) {
   );
 }
 
-/** Retries automatically when the connection is back. */
 export function OfflineNotice({ onRetry }: { onRetry: () => void }) {
-  const { t } = useTranslation(['library', 'common']);
-  const newest = useRef(onRetry);
-  newest.current = onRetry;
-  useEffect(() => {
-    const ending = new AbortController();
-    addEventListener('online', () => newest.current(), { signal: ending.signal });
-    return () => ending.abort();
-  }, []);
+  const { t } = useTranslation('library');
   return (
     <div className={styles.notice} role="status">
       <CloudOff size={16} strokeWidth={1.6} aria-hidden />
       <span>{t('online.offline')}</span>
-      <Button size="sm" onClick={onRetry}>
-        {t('common:actions.retry')}
-      </Button>
+      <RetryButton size="sm" onRetry={onRetry} />
     </div>
   );
 }

@@ -21,8 +21,10 @@ afterEach(() => setCurrentAccount({ userId: null, sessionIncarnation: 0 }));
 function setUp(...answers: (SessionAnswer | Promise<SessionAnswer>)[]) {
   const listeners = new Map<string, (event: object, payload: never) => unknown>();
   const reloadWindow = vi.fn();
+  const retryRequests = vi.fn();
   const session = createSession({
     reloadWindow,
+    retryRequests,
     invoke: vi.fn(async () => answers.shift() ?? signedOut) as never,
     listen: ((channel: string, listener: never) => {
       listeners.set(channel, listener);
@@ -33,6 +35,7 @@ function setUp(...answers: (SessionAnswer | Promise<SessionAnswer>)[]) {
   return {
     session,
     reloadWindow,
+    retryRequests,
     push: (channel: string, payload: unknown) => listeners.get(channel)?.({}, payload as never),
   };
 }
@@ -49,7 +52,7 @@ test('ignores the answer to an older request after a sign-in', async () => {
 });
 
 test("an expired session keeps the user's work, and the user continues after signing in again", async () => {
-  const { session, push } = setUp(signedIn());
+  const { session, push, retryRequests } = setUp(signedIn());
   await session.refresh();
   const scope = captureAccountScope();
   await push('auth:reauth-required', { userId: 'user-a', reason: 'session_expired', sessionIncarnation: 1 });
@@ -60,7 +63,9 @@ test("an expired session keeps the user's work, and the user continues after sig
     sessionIncarnation: 1,
     accountUserId: 'user-a',
   });
+  expect(retryRequests).not.toHaveBeenCalled();
   await session.signedIn({ user: USER_A, sessionIncarnation: 2 });
+  expect(retryRequests, 'lists that failed meanwhile are loaded again').toHaveBeenCalledOnce();
   expect(session.store.getState()).toMatchObject({ status: 'signed-in', user: USER_A });
   expect(isAccountScopeCurrent(scope)).toBe(true);
 });

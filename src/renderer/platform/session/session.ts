@@ -33,10 +33,13 @@ export function createSession({
   invoke = invokeMain,
   listen = onMainEvent,
   reloadWindow = () => location.reload(),
+  retryRequests = () => dispatchEvent(new Event('online')),
 }: {
   invoke?: InvokeMain;
   listen?: OnMainEvent;
   reloadWindow?: () => void;
+  /** Without a session, the server refused all requests. By default, this repeats all that wait for the connection. */
+  retryRequests?: () => void;
 } = {}) {
   const store = createStore<SessionState>(() => ({ status: 'loading' }));
   /**
@@ -53,11 +56,13 @@ export function createSession({
 
   function adopt({ user, reauthRequired: reauth, sessionIncarnation }: SessionFacts): void {
     latestRequest += 1;
-    const held = accountOf(store.getState());
+    const before = store.getState();
+    const held = accountOf(before);
     if (user) {
       hasHeldAccount = true;
       setCurrentAccount({ userId: user.id, sessionIncarnation });
       store.setState({ status: 'signed-in', sessionIncarnation, user }, true);
+      if (before.status === 'locked') retryRequests();
     } else if (reauth && reauth.userId === held?.id) {
       setCurrentAccount({ userId: held.id, signedIn: false, sessionIncarnation });
       store.setState({ status: 'locked', sessionIncarnation, reauth, user: held }, true);

@@ -5,7 +5,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { importWithRetry } from '../../../platform/pages/importWithRetry.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
-import { Button, Message, Skeleton } from '../../../ui/index.ts';
+import { Message, RetryButton, Skeleton } from '../../../ui/index.ts';
 import type { EditLeaseStatus } from '../../items/session/documentKind.ts';
 import { EditSwitch, SaveState } from '../../items/status/SaveState.tsx';
 import { FindBar } from '../find/FindBar.tsx';
@@ -34,7 +34,7 @@ export interface PageDetailProps {
 const EDITABLE: readonly EditLeaseStatus[] = ['idle', 'acquiring', 'editing'];
 
 export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
-  const { t } = useTranslation(['pages', 'common']);
+  const { t } = useTranslation('pages');
   const state = useStore(pages.store);
   const { detailError, contentReloadToken, editLeaseStatus } = state;
   // At first, the state is that of the previous page. An editor with its text would take the early input of this one.
@@ -77,7 +77,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
         title={t(isGone ? 'gone' : 'unreachable')}
         detail={t(isGone ? 'goneDetail' : 'unreachableDetail')}
       >
-        {!isGone && <Button onClick={() => void pages.detail.openPage(pageId)}>{t('common:actions.retry')}</Button>}
+        {!isGone && <RetryButton onRetry={() => void pages.detail.openPage(pageId)} />}
       </Message>
     );
   }
