@@ -2,10 +2,11 @@
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
-import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import { type AppChannels, handleChannels } from '../../bridge/channels.ts';
 import { rendererBridgeRoleFromUrl } from '../../security/rendererBridgePolicy.ts';
+import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { runBeforeSignOut } from '../../supabase/auth/beforeSignOut.ts';
 import type { VrBuilderOpened } from '../window/vrBuilderWindow.ts';
 import type { DialogHost } from './exports/exportDestination.ts';
@@ -49,6 +50,10 @@ const OPERATIONS: Operations = {
 
 const { VR_BUILDER } = IPC_CHANNELS;
 
+/** Not during the start of the program, which it would delay. */
+const SEND_AFTER_MS = 15_000;
+const MAX_RETRY_MS = 10 * 60_000;
+
 /** These operations build their complete answers themselves, including errors. */
 const PUBLISH_CHANNELS: readonly PublishChannel[] = [
   VR_BUILDER.PUBLISH_V2_CAPABILITY,
@@ -68,13 +73,14 @@ const PUBLISH_CHANNELS: readonly PublishChannel[] = [
 
 export function createVrBuilderService({ host, openWindow }: VrBuilderServiceParts) {
   let opened: ReturnType<typeof openWorkflow> | null = null;
+  let sending: NodeJS.Timeout | undefined;
 
   /**
    * Rejects the call if the account has changed, so that an answer for one account never reaches the window of another.
    */
   async function answer(event: ChannelEvent, run: (workflow: Workflow) => Promise<object>): Promise<object> {
     requireAppWindow(event);
-    opened ??= openWorkflow(host);
+    opened ??= openWorkflow(host, () => sendUnsentEditsIn(SEND_AFTER_MS));
     const workflow = await opened;
     return workflow.runVrAccountOperation(async () => {
       try {
@@ -86,8 +92,26 @@ export function createVrBuilderService({ host, openWindow }: VrBuilderServicePar
     });
   }
 
+  /** Repeats until the cloud has the edits of all closed tours. */
+  function sendUnsentEditsIn(delayMs: number): void {
+    clearTimeout(sending);
+    sending = setTimeout(async () => {
+      try {
+        opened ??= openWorkflow(host, () => sendUnsentEditsIn(SEND_AFTER_MS));
+        const { runVrAccountOperation, prepareStorage, sendUnsentEdits } = await opened;
+        const isComplete = await runVrAccountOperation(() => prepareStorage().then(sendUnsentEdits));
+        if (!isComplete) sendUnsentEditsIn(Math.min(2 * delayMs, MAX_RETRY_MS));
+      } catch (error) {
+        // The next sign-in tries again.
+        console.warn('[vr] unsent edits stay on this computer:', messageOf(error));
+      }
+    }, delayMs).unref();
+  }
+
   return {
     register(channels: AppChannels): void {
+      authSessionProvider.subscribeSessionChanges(({ usable }) => usable && sendUnsentEditsIn(SEND_AFTER_MS));
+      if (authSessionProvider.isCurrentSessionUsable()) sendUnsentEditsIn(SEND_AFTER_MS);
       channels.handle(
         VR_BUILDER.OPEN_WINDOW,
         (_, event) => answer(event, (workflow) => openWindow(channels, workflow.onWindowClosed)) as never,
@@ -118,9 +142,15 @@ function requireAppWindow({ senderFrame }: ChannelEvent): void {
 }
 
 /** Loads the modules with the first request, because most runs of the program open no tour. */
-async function openWorkflow(host: DialogHost) {
+async function openWorkflow(host: DialogHost, onWindowClosed: () => void) {
   const { createVrWorkflowHandlers } = await import('./vrWorkflow.ts');
   const workflow = createVrWorkflowHandlers(host);
   runBeforeSignOut(workflow.flushOpenTours);
-  return workflow;
+  return {
+    ...workflow,
+    onWindowClosed: async () => {
+      await workflow.onWindowClosed();
+      onWindowClosed();
+    },
+  };
 }

@@ -325,6 +325,32 @@ it('releases a tour that was closed offline once its edits are in the cloud', as
   );
 });
 
+it('sends the edits of a tour that was closed offline, unless the cloud copy was changed or deleted', async () => {
+  const editOffline = async (title: string, newTitle: string) => {
+    const projectId = await publishedTour(title);
+    const { project } = await run(() => tours.load({ projectId }));
+    server.isOnline = false;
+    await run(() => tours.save({ project: { ...project, title: newTitle } }));
+    await run(() => tours.onWindowClosed());
+    expect(await run(() => tours.sendUnsentEdits())).toBe(false);
+    server.isOnline = true;
+    Object.assign(server.sources.get(projectId)!, { sessionId: null });
+    return projectId;
+  };
+  const edited = await editOffline('Loft', 'Loft with stairs');
+  expect(await run(() => tours.sendUnsentEdits())).toBe(true);
+  expect(server.sources.get(edited)).toMatchObject({ project: { title: 'Loft with stairs' }, sessionId: null });
+
+  const deleted = await editOffline('Attic', 'Attic with skylight');
+  const source = server.sources.get(deleted)!;
+  server.sources.delete(deleted);
+  expect(await run(() => tours.sendUnsentEdits())).toBe(true);
+  expect(server.sources.has(deleted)).toBe(false);
+  server.sources.set(deleted, { ...source, project: { ...source.project, title: 'Studio' }, revision: 7 });
+  expect(await run(() => tours.sendUnsentEdits())).toBe(true);
+  expect(server.sources.get(deleted)).toMatchObject({ project: { title: 'Studio' }, revision: 7, sessionId: null });
+});
+
 it('saves an edit on this computer that was made offline after the lease had expired', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
   const projectId = await publishedTour('Loft');

@@ -25,6 +25,7 @@ import {
 import { createVrSourceThumbnails } from './sources/vrSourceThumbnails.ts';
 import { createVrStrandedCopies, UNREACHABLE_CODES } from './sources/vrStrandedCopies.ts';
 import type { VrListedSource } from './sources/vrTeamSourceClient.ts';
+import { sendUnsentEdits } from './sources/vrUnsentEdits.ts';
 import { createVrActiveProjects } from './vrActiveProjects.ts';
 import { createVrExportWorkflow } from './vrExportWorkflow.ts';
 import { createVrPublishWorkflow } from './vrPublishWorkflow.ts';
@@ -214,6 +215,13 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
 
     /** Called before the user signs out. */
     flushOpenTours: () => Promise.all([team.flushAll(), personal.flushAll()]),
+
+    /** Returns false if some edits of closed tours could be sent later. */
+    async sendUnsentEdits(): Promise<boolean> {
+      const { projects } = await local.listProjects();
+      const inCloud = projects.filter(({ id }) => isTeamId(id) || hasPersonalCloud());
+      return sendUnsentEdits(inCloud, { team, personal });
+    },
 
     create: ({ organizationId, title, language, persist }: Sent<'vr-builder:create-project'>): Promise<Opened> =>
       active.switchTo(() =>

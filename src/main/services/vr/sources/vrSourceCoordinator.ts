@@ -372,11 +372,27 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         await save(running, options);
         return { revision: running.revision };
       }
-      const session = await queue.run(keyOf(localId), () => beginSynchronizing(target));
+      const session = await queue.run(keyOf(localId), async () => {
+        await createIfMissing(target, await loadStoredProject(localId));
+        return beginSynchronizing(target);
+      });
       // Don't send the files inside the queue: the user could not open the tour before all of them are sent.
       try {
         await save(session, options);
         return { revision: session.revision };
+      } finally {
+        await endIfLeft(session);
+      }
+    },
+
+    /** Saves the edits of a closed tour to its cloud copy. Throws if the copy was deleted, or is newer than the edits. */
+    async sendEdits(target: SourceTarget): Promise<void> {
+      const localId = family.localProjectId(target);
+      const session = await queue.run(keyOf(localId), () => (find(localId) ? null : beginSynchronizing(target)));
+      // The user has opened the tour in the meantime, which sends its edits.
+      if (!session) return;
+      try {
+        await save(session);
       } finally {
         await endIfLeft(session);
       }
@@ -419,11 +435,11 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   /** Opens the tour for the synchronization only. Its session ends afterwards, unless the user opens the tour. */
   async function beginSynchronizing(target: SourceTarget): Promise<VrSourceSession> {
     const local = await loadStoredProject(family.localProjectId(target));
-    await createIfMissing(target, local);
     const session = begin(target, local);
     try {
-      // Store the session id first. After a crash, the program could otherwise not use its own lease.
-      await writeBinding(family, session);
+      // Store a new session id first. After a crash, the program could otherwise not use its own lease. A known one is
+      // already stored, with the ids of the files, which this session has not read yet.
+      if (family.bindingOf(local, target)?.sessionId !== session.sessionId) await writeBinding(family, session);
       await acquireLease(session);
       requireWritable(session, client.family);
       await adoptSource(session, local, { keepLocal: true });
