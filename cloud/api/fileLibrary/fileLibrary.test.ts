@@ -156,6 +156,24 @@ test('finishes an upload whose registration was interrupted by an outage of the 
   await stop?.();
 });
 
+test('finishes an upload after its project was restored from the trash', async () => {
+  const { objects, buckets, database } = server.cloud;
+  const id = randomUUID();
+  const bytes = Buffer.from('house');
+  const checksumSha256 = createHash('sha256').update(bytes).digest('hex');
+  const upload = { id, boardId: 'board_other', fileName: 'house.skp', sizeBytes: bytes.length, checksumSha256 };
+  await other.post('/api/board-file-library/transfer/begin', { ...upload, categoryId: null });
+  await objects.write(buckets.assets, partKey(id, 1), bytes, 'application/octet-stream');
+  const transfer = (action: string) => other.post(`/api/board-file-library/transfer/${action}`, { id });
+  const status = async () => (await transfer('status')).body;
+  await database.sql(`update boards set deleted_at = now() where id = 'board_other'`);
+  await transfer('complete');
+  await vi.waitFor(async () => expect((await status()).errorCode).toBe('file_library_board_not_found'));
+  await database.sql(`update boards set deleted_at = null where id = 'board_other'`);
+  await transfer('complete');
+  await vi.waitFor(async () => expect((await status()).state).toBe('registered'));
+});
+
 test('deletes the parts of a registered file if the cloud was stopped before it could do so', async () => {
   const { objects, buckets } = server.cloud;
   await objects.write(buckets.assets, partKey(file, 1), webp('part'), 'application/octet-stream');

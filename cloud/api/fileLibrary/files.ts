@@ -42,8 +42,16 @@ export async function mayWrite({ sql }: Sql, user: CloudUser, boardId: string): 
   return board !== undefined;
 }
 
-export async function requireWritable(database: Sql, user: CloudUser, boardId: string): Promise<void> {
-  if (!(await mayWrite(database, user, boardId))) throw new Refusal(403, 'file_library_write_denied');
+export async function requireWritable(
+  database: Sql,
+  user: CloudUser,
+  boardId: string,
+  code = 'file_library_write_denied',
+): Promise<void> {
+  if (await mayWrite(database, user, boardId)) return;
+  // The owner of a project in the trash would otherwise read that the permission is missing.
+  await requireReadable(database, user, boardId);
+  throw new Refusal(403, code);
 }
 
 /** Returns the file. Throws a refusal if the user may not read it. */

@@ -8,7 +8,15 @@ import type { Cloud, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { categoryRoutes } from './categories.ts';
 import { documentRoutes } from './documents.ts';
-import { fileKey, mayWrite, partKey, previewKey, requireCategory, requireFile, requireReadable } from './files.ts';
+import {
+  fileKey,
+  partKey,
+  previewKey,
+  requireCategory,
+  requireFile,
+  requireReadable,
+  requireWritable,
+} from './files.ts';
 import { listRoutes } from './lists.ts';
 import {
   beginTransfer,
@@ -56,9 +64,7 @@ const routes: RouteFamily['routes'] = {
     const request = requireBody(newTransfer, body, INVALID);
     requireFormat(request.fileName);
     if (request.sizeBytes > MAX_LIBRARY_FILE_BYTES) throw new Refusal(413, 'file_library_file_too_large');
-    if (!(await mayWrite(cloud.database, user, request.boardId))) {
-      throw new Refusal(403, 'file_library_access_denied');
-    }
+    await requireWritable(cloud.database, user, request.boardId, 'file_library_access_denied');
     await requireCategory(cloud.database, request.boardId, request.categoryId);
     const transfer = await beginTransfer(cloud, {
       id: request.id,
@@ -89,7 +95,7 @@ const routes: RouteFamily['routes'] = {
     const request = requireBody(wantedParts, body, INVALID);
     const transfer = await requireTransfer(cloud, user, request.id);
     if (transfer.state !== 'uploading') throw new Refusal(409, 'file_library_part_invalid');
-    if (!(await mayWrite(cloud.database, user, transfer.board_id))) throw new Refusal(403, 'file_library_write_denied');
+    await requireWritable(cloud.database, user, transfer.board_id);
     const parts = request.parts.map(({ partNumber, contentMd5 }) => {
       const part = partOf(transfer.size_bytes, partNumber);
       if (!part) throw new Refusal(400, 'file_library_part_invalid');
@@ -149,7 +155,7 @@ const routes: RouteFamily['routes'] = {
   async 'POST /api/board-file-library/transfer/previewFill'({ user, body }, cloud) {
     const request = requireBody(newPreview, body, INVALID);
     const file = await requireFile(cloud.database, user, request.boardId, request.id);
-    if (!(await mayWrite(cloud.database, user, file.board_id))) throw new Refusal(403, 'file_library_write_denied');
+    await requireWritable(cloud.database, user, file.board_id);
     if (file.has_preview) return { body: { success: true } };
     await storePreview(cloud, file.id, request.preview);
     await cloud.database.sql('update api.file_library_files set has_preview = true, preview_id = id where id = $1', [

@@ -4,7 +4,7 @@ import { REMOVED_FILE_DAYS } from '../../../src/shared/fileLibrary/libraryFiles.
 import { partCount, partOf } from '../../../src/shared/fileLibrary/transferParts.ts';
 import type { Cloud, CloudUser } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
-import { fileKey, mayWrite, partKey, previewKey } from './files.ts';
+import { fileKey, partKey, previewKey, requireWritable } from './files.ts';
 
 export interface Transfer {
   id: string;
@@ -103,8 +103,9 @@ async function joinParts(cloud: Cloud, transfer: Transfer): Promise<void> {
   try {
     const refusal = await registerFile(cloud, transfer);
     if (refusal) await setState(cloud, transfer, 'uploading', refusal);
-    // Delete the parts even if the file was rejected, because they can't be used again.
-    await removeParts(cloud, transfer);
+    // Damaged parts can't be used again. The user can continue an upload that was rejected for other reasons, for example
+    // after restoring the project from the trash.
+    if (!refusal || refusal === 'file_library_checksum_mismatch') await removeParts(cloud, transfer);
   } catch (error) {
     console.error(`[cloud] The parts of ${transfer.id} could not be joined:`, error);
     // This also fails if the cloud is stopping or the database is unreachable. `resumeJoining` then finishes the upload.
@@ -130,9 +131,12 @@ async function registerFile(cloud: Cloud, transfer: Transfer): Promise<string | 
     return 'file_library_checksum_mismatch';
   }
   // The user may have lost access to the board during the upload.
-  if (!(await mayWrite(database, { id: user_id, email: '' }, board_id))) {
+  try {
+    await requireWritable(database, { id: user_id, email: '' }, board_id);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
     await objects.remove(buckets.assets, fileKey(id));
-    return 'file_library_write_denied';
+    return error.code;
   }
   const preview = await objects.head(buckets.assets, previewKey(id));
   await database.transaction(async ({ sql }) => {

@@ -127,15 +127,14 @@ function urgencyOf(row: UploadRow | DownloadRow): number {
   return row.canDismiss ? 3 : 1;
 }
 
-/** After these errors, continuing the upload would fail again. Null means that only canceling helps. */
-const NEXT_ACTIONS: Readonly<Record<string, 'reselect' | 'restart' | null>> = {
+/** After these errors, continuing the upload would fail again. */
+const NEXT_ACTIONS: Readonly<Record<string, 'reselect' | 'restart'>> = {
   ENOENT: 'reselect',
   file_library_source_invalid: 'reselect',
   file_library_name_invalid: 'reselect',
   file_library_format_unsupported: 'reselect',
   file_library_file_too_large: 'reselect',
   file_library_source_changed: 'restart',
-  file_library_board_not_found: null,
 };
 
 function Upload({ row }: { row: UploadRow }) {
@@ -164,7 +163,7 @@ function Upload({ row }: { row: UploadRow }) {
             onClick={() => void changeTransfer(id, nextAction)}
           />
         )}
-        {row.canResume && nextAction === undefined && (
+        {row.canResume && !nextAction && (
           <IconButton
             icon={state === 'failed' ? RotateCw : Play}
             size="sm"
