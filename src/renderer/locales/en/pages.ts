@@ -191,8 +191,8 @@ const pages: English<typeof korean> = {
     },
   },
   office: {
-    saveWord: 'Save as Word document',
-    saveHangul: 'Save as Hangul document',
+    saveWord: 'Add to project as Word document',
+    saveHangul: 'Add to project as Hangul document',
     saveEstimateExcel: 'Save estimate as Excel',
     saving: 'Creating the document',
     savedWord: 'Word document added to the project',

@@ -176,8 +176,8 @@ const pages = {
     },
   },
   office: {
-    saveWord: 'Word 문서로 저장',
-    saveHangul: '한글 문서로 저장',
+    saveWord: '프로젝트에 Word 문서로 추가',
+    saveHangul: '프로젝트에 한글 문서로 추가',
     saveEstimateExcel: '견적서를 Excel로 저장',
     saving: '문서를 만드는 중',
     savedWord: 'Word 문서를 프로젝트에 추가했어요',
