@@ -268,6 +268,28 @@ test.each<[string, (guest: ReturnType<typeof connect>) => void]>([
   expect(planning).toContain(SECRET);
 });
 
+test('ignores a guest who replaces or removes the presence of another one', async () => {
+  const { token } = await createLink();
+  const [kim, ann, eve] = await Promise.all(
+    ['Kim', 'Ann', 'Eve'].map(async (name) => connect(await enter(token, name))),
+  );
+  const [kims, anns, eves] = [kim, ann, eve].map((guest) => guest?.provider.awareness as Awareness);
+  if (!kims || !anns || !eves) throw new Error('A guest has no presence.');
+  await vi.waitFor(() => expect([anns.states.size, eves.states.size]).toEqual([3, 3]), PATIENCE);
+  const changed: number[] = [];
+  anns.on('change', (change: Record<'updated' | 'removed', number[]>) => {
+    changed.push(...change.updated, ...change.removed);
+  });
+  const own = eves.getLocalState();
+  eves.clientID = kims.clientID;
+  eves.setLocalState(own);
+  eves.setLocalState(null);
+  eve?.nodes().get('sofa')?.set('data', { note: 'done' });
+  await vi.waitFor(() => expect(ann?.nodes().get('sofa')?.get('data')).toEqual({ note: 'done' }), PATIENCE);
+  expect(changed).toEqual([]);
+  expect(kims.getLocalState()).toMatchObject({ guestName: 'Kim' });
+});
+
 test('sends live changes through a view link, but accepts none', async () => {
   const viewLink = await createLink({ kind: 'view' });
   const opened = await ask(viewLink.token);

@@ -68,6 +68,8 @@ interface Seat {
   place: Place;
   /** Id that the window chose for the connection. It arrives with the first presence message. */
   sessionId: string | null;
+  /** Id under which the other windows know the presence of this one. */
+  presenceId: number | null;
   /** The list of boards that the window has received last, as JSON. */
   canvases: string;
 }
@@ -151,10 +153,12 @@ export function openRooms(cloud: Cloud) {
       if (isChange) await documentQueue.run(document.name, () => applyEdit(document, connection, payload));
     },
 
-    async beforeHandleAwareness({ states, document, connection }) {
-      const [state, ...more] = states.values();
-      if (!state || !connection) return;
+    async beforeHandleAwareness({ states, removedClients, document, connection }) {
+      if (!connection) return;
       const context = connection.context as Seat;
+      for (const id of removedClients) if (id !== context.presenceId) removedClients.delete(id);
+      const [[presenceId, state] = [], ...more] = states;
+      if (!state || presenceId === undefined) return;
       const isOwnState = isSeated(context.guest)
         ? isGuestsOwnState(context.guest, state)
         : state.actorUserId === context.userId;
@@ -164,11 +168,13 @@ export function openRooms(cloud: Cloud) {
         end(context.socket, CLOSE_REASONS.protocolInvalid);
         return;
       }
-      if (context.sessionId) return;
-      if (!claimSession(document, context, state.sessionId)) {
+      const isNew = !context.sessionId;
+      if (isNew && !claimSession(document, context, state.sessionId)) {
         states.clear();
         return;
       }
+      if (!claimPresence(document, context, presenceId)) states.clear();
+      if (!isNew) return;
       sendReceipt(document.name, connection, 'already_materialized');
       // Prepare the validation now, because it would delay the first edit.
       if (!connection.readOnly) setImmediate(() => trialOf(document).prepare());
@@ -311,6 +317,16 @@ export function openRooms(cloud: Cloud) {
     return true;
   }
 
+  /**
+   * Returns false if the id belongs to another window, which would otherwise take over this presence as its own, and
+   * then be disconnected because of it.
+   */
+  function claimPresence(document: Document, seat: Seat, presenceId: number): boolean {
+    const isTaken = seatsOf(document).some((other) => other !== seat && other.presenceId === presenceId);
+    if (!isTaken) seat.presenceId ??= presenceId;
+    return seat.presenceId === presenceId;
+  }
+
   function sendReceipt(documentName: string, connection: Connection, snapshotStatus: string): void {
     const { place, sessionId } = connection.context as Seat;
     const receipt = receipts.get(documentName);
@@ -333,7 +349,8 @@ export function openRooms(cloud: Cloud) {
       const webRequest = new Request(`http://cloud${request.url}`, { headers: headersOf(request) });
       const guest = isGuest ? 'expected' : null;
       const place = { boardId: '', canvasId: null };
-      const seat: Seat = { socket, userId: null, token: null, guest, place, sessionId: null, canvases: '' };
+      const unknown = { userId: null, token: null, sessionId: null, presenceId: null };
+      const seat: Seat = { ...unknown, socket, guest, place, canvases: '' };
       admittedTo.set(socket, new Set());
       const client = server.handleConnection(
         isGuest ? socketForGuest(socket, (name) => server.documents.get(name)) : socket,
