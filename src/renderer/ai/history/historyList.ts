@@ -139,12 +139,18 @@ export function useHistoryList(choice: HistoryChoice) {
         // Without the server's answer, an empty list does not mean that nothing was generated.
         if (page === 0 && !answer.entries.length && answer.source !== 'remote') throw codedError(answer.source);
         const listed = answer.entries.filter(({ id }) => !removedIds.current.has(id));
+        const end = hasMore ? answer.entries.at(-1) : undefined;
+        // Entries that another computer has deleted are missing between those of the first page.
+        const isBelowPage = ({ createdAt }: HistoryEntry) =>
+          end !== undefined && Date.parse(createdAt) <= Date.parse(end.createdAt);
+        const canFindDeleted = page === 0 && !ids && answer.source === 'remote';
         next = (before) => {
-          const [first, second] = page === 0 ? [listed, before.entries] : [before.entries, listed];
+          const kept = canFindDeleted ? before.entries.filter(isBelowPage) : before.entries;
+          const [first, second] = page === 0 ? [listed, kept] : [kept, listed];
           const known = new Set(first.map(({ id }) => id));
           // Another computer may have created more entries than fit on the page. Those below it are not loaded yet,
           // so the list starts again.
-          const hasGap = page === 0 && hasMore && listed.length > 0 && !second.some(({ id }) => known.has(id));
+          const hasGap = page === 0 && hasMore && listed.length > 0 && !before.entries.some(({ id }) => known.has(id));
           const isOffline = answer.source !== 'remote';
           // This computer only has some of the entries, so the list also starts again when the server answers again.
           const isBackOnline = page === 0 && before.isOffline === true && !isOffline;

@@ -76,6 +76,19 @@ test('leaves out no entries after another computer has added more than one page'
   expect(shown()).toBe('cdefghij');
 });
 
+test.each([
+  ['bcdefg', 'cdefg'],
+  ['abc', 'ac'],
+  ['ab', ''],
+])('removes entries that another computer has deleted: %s → %s', async (before, after) => {
+  await openList(before);
+  while (list?.hasMore) await loadMore();
+  server.ids = [...after];
+  await act(async () => refreshHistoryLists());
+  while (list?.hasMore) await loadMore();
+  expect(shown()).toBe(after);
+});
+
 test('goes on to older entries although another computer has added some', async () => {
   await openList('bcdefg');
   server.ids = [...'abcdefg'];
