@@ -67,6 +67,15 @@ test('finds, saves, stars, publishes and deletes results, and shows others only 
   await page.getByText('조건에 맞는 결과가 없어요').waitFor();
   const shown = () => cloud.sql('select prompt from history where has_local_history');
   await vi.waitFor(async () => expect(await shown()).toEqual([{ prompt: '참나무 거실' }]), PATIENCE);
+
+  await open(page, '#/gallery?show=mine');
+  await button(page, '공개 종료').waitFor();
+  // A review changes the submission while its owner sees the list.
+  await cloud.sql('update api.gallery_submissions set version = version + 1');
+  await button(page, '공개 종료').click();
+  await button(page, '내리기').click();
+  const statuses = () => cloud.sql('select status from api.gallery_submissions');
+  await vi.waitFor(async () => expect(await statuses()).toEqual([{ status: 'unpublished' }]), PATIENCE);
 });
 
 test('lists a connected AI program, and signs it out when its connection is removed', async () => {

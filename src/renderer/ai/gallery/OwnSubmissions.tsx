@@ -1,12 +1,18 @@
 import { Images } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { GALLERY_ACTIVE_STATUSES, type GalleryOwnerSubmission } from '../../../shared/gallery/gallery.ts';
+import {
+  GALLERY_ACTIVE_STATUSES,
+  type GalleryOwnerSubmission,
+  type GalleryStatus,
+} from '../../../shared/gallery/gallery.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { addToast, Badge, Button, confirm, ListState, Message } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
 import styles from './Gallery.module.css';
 import { GalleryPicture } from './GalleryPicture.tsx';
 import { useOwnSubmissions } from './galleryLists.ts';
+
+const isActive = ({ status }: { status: GalleryStatus }) => GALLERY_ACTIVE_STATUSES.some((active) => active === status);
 
 export function OwnSubmissions() {
   const { t, i18n } = useTranslation('gallery');
@@ -20,11 +26,16 @@ export function OwnSubmissions() {
       danger: true,
     });
     if (!agreed) return;
-    const request = { submissionId: id, operationId: crypto.randomUUID(), expectedVersion: version };
-    const answer = await invokeMain('gallery:withdraw', request).catch(() => null);
+    const request = { submissionId: id, operationId: crypto.randomUUID() };
+    const attempt = (expectedVersion: number) =>
+      invokeMain('gallery:withdraw', { ...request, expectedVersion }).catch(() => null);
+    let answer = await attempt(version);
+    // A review may have changed the submission since the list was read. The user wants to remove it all the same.
+    const current = answer?.ok === false && answer.details && 'current' in answer.details && answer.details.current;
+    if (current && isActive(current)) answer = await attempt(current.version);
     if (answer?.ok) return list.change(id, answer.submission);
-    addToast({ type: 'error', message: t('own.withdrawFailed') });
-    // A review may have changed the submission in the meantime.
+    // It may already have been removed on another computer.
+    if (!current || isActive(current)) addToast({ type: 'error', message: t('own.withdrawFailed') });
     list.reload();
   }
 
@@ -39,7 +50,6 @@ export function OwnSubmissions() {
       <ul className={styles.own}>
         {list.items.map((submission) => {
           const { id, status, title, media, likeCount, rejection, createdAt } = submission;
-          const isActive = GALLERY_ACTIVE_STATUSES.some((active) => active === status);
           const why = rejection && (rejection.text ?? t(`own.rejections.${rejection.code}`));
           const facts = [
             createdAt && timeAgo(Date.parse(createdAt), i18n.language),
@@ -55,7 +65,7 @@ export function OwnSubmissions() {
                 </p>
                 <p className={styles.hint}>{facts.filter(Boolean).join(' · ')}</p>
               </div>
-              {isActive && (
+              {isActive(submission) && (
                 <Button onClick={() => void withdraw(submission)}>
                   {t(status === 'pending' ? 'own.withdraw' : 'own.unpublish')}
                 </Button>
