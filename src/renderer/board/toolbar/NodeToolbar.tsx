@@ -62,7 +62,6 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
     <div
       className={styles.toolbar}
       data-docked={docked || undefined}
-      key={key}
       role="toolbar"
       aria-label={t('nodeToolbar.label')}
       data-own-pointer
@@ -97,11 +96,38 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
       )}
     </div>
   );
-  if (docked) return toolbar;
+  const guarded = <TapGuard key={key}>{toolbar}</TapGuard>;
+  if (docked) return guarded;
   return (
     <Floating key={key} bounds={bounds} above={GAP + (isFrame ? FRAME_NAME : 0)}>
-      {toolbar}
+      {guarded}
     </Floating>
+  );
+}
+
+/**
+ * Ignores the tap that selected the item. The browser sends its click only after the toolbar has appeared, possibly under
+ * the finger, so the tap would also press a button, for example "Cut".
+ */
+function TapGuard({ children }: { children: React.ReactNode }) {
+  const isPressed = useRef(false);
+  const ignoreEarlierTap = (event: React.MouseEvent) => {
+    // The keyboard and assistive technology send clicks without a pointer.
+    if (isPressed.current || event.detail === 0) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return (
+    <div
+      className={styles.guard}
+      onPointerDownCapture={() => {
+        isPressed.current = true;
+      }}
+      onMouseDownCapture={ignoreEarlierTap}
+      onClickCapture={ignoreEarlierTap}
+    >
+      {children}
+    </div>
   );
 }
 
