@@ -35,8 +35,8 @@ export function register(channels: AppChannels): void {
   channels.handle(AUTH.SIGNIN_KAKAO, mainWindowOnly(coordinator.handleSigninKakao));
   channels.handle(AUTH.SIGNIN_APPLE, mainWindowOnly(coordinator.handleSigninApple));
   channels.handle(AUTH.SIGNOUT, async () => {
-    await finishBeforeSignOut();
-    return coordinator.handleSignout();
+    const isSynced = await finishBeforeSignOut();
+    return coordinator.handleSignout({ hasUnsyncedEdits: !isSynced });
   });
   channels.handle(AUTH.FORCE_SIGNOUT, (account) => coordinator.handleForceSignout(account));
   channels.handle(AUTH.CHANGE_PASSWORD, (passwords) => coordinator.handleChangePassword(passwords));

@@ -47,10 +47,13 @@ it.each([
   expect(showUnsyncedWorkNotice).toHaveBeenCalledTimes(notices);
 });
 
-it('signing out reports edits of pages and sheets', async () => {
+it.each([
+  ['pages and sheets', ['u', 'page', 'p'], false],
+  ['slides', null, true],
+])('signing out reports edits of %s', async (_, draft, hasUnsyncedEdits) => {
   vi.spyOn(openBoards, 'all').mockReturnValue([]);
-  drafts.push(['u', 'page', 'p']);
-  await leaveAccount({ reason: 'signout' });
+  if (draft) drafts.push(draft);
+  await leaveAccount({ reason: 'signout', hasUnsyncedEdits });
   expect(showUnsyncedWorkNotice).toHaveBeenCalledTimes(1);
 });
 

@@ -112,12 +112,14 @@ async function saveList(): Promise<void> {
 }
 
 /** Keeps unsynced edits on this computer until the same user signs in again. */
-export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
+export async function leaveAccount(cleanup: AccountCleanup): Promise<void> {
+  const { reason } = cleanup;
   const userId = captureAccountScope().userId ?? '';
   await Promise.all(openBoards.all().map((session) => session.saveLocally()));
   localStorage.removeItem(PLACE_KEY);
   projects.forget();
   if (reason === 'account-deleted') await dropUnsyncedEdits(userId);
+  else if (reason === 'signout' && cleanup.hasUnsyncedEdits) await showUnsyncedWorkNotice();
   else if (reason !== 'user-changed') await reportUnsyncedEdits(userId);
   // All other copies can be read from the server again.
   await Promise.all([localBodies.removeSynced(), removeSyncedDocuments()]);

@@ -112,7 +112,10 @@ export interface AuthCalls {
 }
 
 export type AccountCleanup =
-  { reason: 'user-changed'; userId: string } | { reason: 'signout' | 'forced-signout' | 'account-deleted' };
+  | { reason: 'user-changed'; userId: string }
+  /** `hasUnsyncedEdits`: the main process has edits, for example of slides, that it could not send to the server. */
+  | { reason: 'signout'; hasUnsyncedEdits?: boolean }
+  | { reason: 'forced-signout' | 'account-deleted' };
 
 export type OAuthComplete =
   | { ok: true; passwordRecovery: true; recoveryId: string }

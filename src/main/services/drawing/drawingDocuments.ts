@@ -28,7 +28,11 @@ let opened: Promise<DrawingCoordinator> | null = null;
 /** Call this at startup, before the first request. */
 export function bindDrawingPlatform(desktop: DrawingPlatform): void {
   platform = desktop;
-  runBeforeSignOut(flushDrawingDocuments);
+  runBeforeSignOut(async () => {
+    await flushDrawingDocuments();
+    const unsent = await (await opened)?.listUnsent({});
+    return !unsent || (unsent.ok && unsent.documents.length === 0);
+  });
 }
 
 /** Loads the modules with the first call. */

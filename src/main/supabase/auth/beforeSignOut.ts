@@ -9,12 +9,14 @@ const LIMIT_MS = 3_000;
 
 const tasks = new Set<() => Promise<unknown>>();
 
+/** The task returns false if the server still lacks edits. */
 export function runBeforeSignOut(task: () => Promise<unknown>): void {
   tasks.add(task);
 }
 
-/** Never throws. */
-export async function finishBeforeSignOut(): Promise<void> {
-  const finish = () => Promise.allSettled([...tasks].map((task) => task()));
-  await withDeadline(finish, { ms: LIMIT_MS, code: 'sign_out_edits_pending' }).catch(() => {});
+/** Returns false if edits stay only on this computer. Never throws. */
+export async function finishBeforeSignOut(): Promise<boolean> {
+  const finish = () => Promise.all([...tasks].map((task) => Promise.try(task).catch(() => false)));
+  const outcomes = await withDeadline(finish, { ms: LIMIT_MS, code: 'sign_out_edits_pending' }).catch(() => [false]);
+  return !outcomes.includes(false);
 }

@@ -25,7 +25,7 @@ const LATE = 'signout_timeout';
 type SignoutAnswer = AuthCalls['auth:signout']['answer'];
 type ForcedSignoutAnswer = AuthCalls['auth:force-signout']['answer'];
 
-export async function handleSignoutUnlocked(): Promise<SignoutAnswer> {
+export async function handleSignoutUnlocked({ hasUnsyncedEdits = false } = {}): Promise<SignoutAnswer> {
   clearPendingReauthOAuth();
   provider.clearCurrentSession();
   saveSession(null);
@@ -36,7 +36,7 @@ export async function handleSignoutUnlocked(): Promise<SignoutAnswer> {
     return { ok: true, superseded: true };
   }
   clearAccountSQLite();
-  broadcastAccountCleanup({ reason: 'signout' });
+  broadcastAccountCleanup({ reason: 'signout', ...(hasUnsyncedEdits && { hasUnsyncedEdits }) });
   return failure ? { ok: false, error: failure } : { ok: true };
 }
 
