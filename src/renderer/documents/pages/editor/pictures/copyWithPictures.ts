@@ -4,6 +4,7 @@
  */
 import { createExtension } from '@blocknote/core';
 import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
+import { correctCopied } from '../typing/copiedContent.ts';
 import { OWN_CONTENT } from './incomingContent.ts';
 import { noteSourceProject } from './otherProjectPictures.ts';
 import { MISSING_IMAGE } from './pagePictures.ts';
@@ -21,8 +22,9 @@ export const copyWithPictures = createExtension(() => ({
         const data = event.clipboardData ?? event.dataTransfer;
         if (!data?.types.includes(OWN_CONTENT)) return;
         noteSourceProject(data);
-        data.setData('text/html', embedImages(data.getData('text/html'), shown));
-        data.setData('text/plain', nameImages(data.getData('text/plain')));
+        const { html, text } = correctCopied({ html: data.getData('text/html'), text: data.getData('text/plain') });
+        data.setData('text/html', embedImages(html, shown));
+        data.setData('text/plain', nameImages(text));
       };
       dom.addEventListener(type, readShown, { capture: true, signal });
       dom.addEventListener(type, embed, { signal });
