@@ -179,10 +179,11 @@ function LiveEstimate({
       // Spreadsheets write quotes around a single cell with several lines.
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
-      const { data: next, skippedCells, skippedRows } = pasteEstimateCells(data, place, lines);
+      const { data: next, skippedCells, cutPrices, skippedRows } = pasteEstimateCells(data, place, lines);
       change(next);
       if (skippedCells)
         addToast({ type: 'warning', message: i18n.t('estimate:pasteSkipped', { count: skippedCells }) });
+      if (cutPrices) addToast({ type: 'warning', message: i18n.t('estimate:pasteCut', { count: cutPrices }) });
       if (skippedRows) {
         const message = i18n.t('estimate:pasteFull', { count: skippedRows, max: ESTIMATE_ITEM_MAX });
         addToast({ type: 'warning', message });

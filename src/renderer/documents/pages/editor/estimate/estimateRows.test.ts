@@ -6,7 +6,7 @@ const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, 
 
 test('pastes cells of a spreadsheet into rows, and counts what does not fit', () => {
   const lines = [
-    ['Skirting', '18.00', 'm', '9,500', '171,000'],
+    ['Skirting', '18.00', 'm', '9,500.50', '171,009'],
     ['Discount', '', '', '△50,000'],
     ['Door', 'two', 'ea', '350000'],
     ['Screw', '100', 'ea', '12,5'],
@@ -18,7 +18,7 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
     row('Door', '', 'ea', '350000'),
     row('Screw', '100', 'ea', ''),
   ]);
-  expect(skipped).toEqual({ skippedCells: 2, skippedRows: 0 });
+  expect(skipped).toEqual({ skippedCells: 2, cutPrices: 1, skippedRows: 0 });
 
   const prices = Array.from({ length: 101 }, (_, index) => [String(index)]);
   const full = pasteEstimateCells(data, { row: 1, field: 'p' }, prices);

@@ -14,16 +14,18 @@ export function insertEstimateRow(data: EstimateDocument, row: number): Estimate
 
 /**
  * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. `skippedCells` counts
- * the texts that are not numbers. Cells beyond the price are amounts, which are always calculated.
+ * the texts that are not numbers, and `cutPrices` the prices that lost their decimals. Cells beyond the price are amounts,
+ * which are always calculated.
  */
 export function pasteEstimateCells(
   data: EstimateDocument,
   start: { row: number; field: EstimateItemField },
   lines: readonly (readonly string[])[],
-): { data: EstimateDocument; skippedCells: number; skippedRows: number } {
+): { data: EstimateDocument; skippedCells: number; cutPrices: number; skippedRows: number } {
   const fields = ESTIMATE_ITEM_FIELDS.slice(ESTIMATE_ITEM_FIELDS.indexOf(start.field));
   let next = data;
   let skippedCells = 0;
+  let cutPrices = 0;
   const fitting = lines.slice(0, ESTIMATE_ITEM_MAX - start.row);
   for (const [index, line] of fitting.entries()) {
     const row = start.row + index;
@@ -35,7 +37,8 @@ export function pasteEstimateCells(
       const value = FIELD_FORMATS[kindOfField(key)].read(text);
       if (value !== null) next = writeEstimateField(next, key, value);
       else if (text.trim()) skippedCells += 1;
+      if (value && field === 'p' && /\.\d*[1-9]/.test(text)) cutPrices += 1;
     }
   }
-  return { data: next, skippedCells, skippedRows: lines.length - fitting.length };
+  return { data: next, skippedCells, cutPrices, skippedRows: lines.length - fitting.length };
 }
