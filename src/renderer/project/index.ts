@@ -23,6 +23,7 @@ import { localBodies } from './saving/localBodies.ts';
 import { pageDataClient } from './saving/pageDataClient.ts';
 import { createProjectMirror } from './saving/projectMirror.ts';
 import {
+  dismissConflictNotice,
   dismissUnsentEditsNotice,
   showConflictNotice,
   showUnfinishedDocumentsNotice,
@@ -62,6 +63,7 @@ export const openBoards = createOpenBoards({
   onUnsynced: () => projectMirror.schedule(),
   onUnfinishedDocuments: (board, count) => void showUnfinishedDocumentsNotice(board, count),
   onConflict: (conflict) => void showConflictNotice(conflict),
+  onSaved: dismissConflictNotice,
 });
 
 export const projectSync = createOwnedProjectSync({

@@ -38,6 +38,11 @@ export async function showConflictNotice({ boardId, canvasId, name, status, revi
   });
 }
 
+/** Call it when the board was saved. The notice would otherwise ask for a decision that isn't needed any more. */
+export function dismissConflictNotice(canvasId: BoardId): void {
+  if (reported.delete(canvasId)) dismissToast(keyOf(canvasId));
+}
+
 /** The edits of a closed board of a shared project are sent only when the user opens it. */
 export async function showUnsentEditsNotice({ boardId, canvasId }: PhotoTarget, projectName: string): Promise<void> {
   const scope = captureAccountScope();

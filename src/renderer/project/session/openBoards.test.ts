@@ -54,7 +54,7 @@ async function setUp() {
     invoke: window.invoke as unknown as InvokeMain,
   };
   const unsent = createTestDisk();
-  const told = { onUnsynced: vi.fn(), onConflict: vi.fn() };
+  const told = { onUnsynced: vi.fn(), onConflict: vi.fn(), onSaved: vi.fn() };
   const openBoards = createOpenBoards({
     ...parts,
     ...told,

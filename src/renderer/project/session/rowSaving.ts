@@ -30,6 +30,8 @@ export interface RowSavingOptions {
   /** Reads the project list again, which says whether a row is shared. */
   readListAgain: () => void;
   onConflict: (conflict: BoardConflict) => void;
+  /** The board has no conflict any more, for example because its project was restored from the trash. */
+  onSaved: (canvasId: BoardId) => void;
 }
 
 interface RowSavingPorts extends RowSavingOptions {
@@ -89,6 +91,7 @@ export function createRowSaving({ projects, rows, localBodies, client, invoke, .
       onSaved: ({ content, revision, updatedAt }) => {
         projects.takeBody(boardId, content);
         projects.patchBoard({ id: boardId, revision, updatedAt, nodeCount: content.nodes.length });
+        ports.onSaved(canvasId);
       },
       onConflict(status, revision) {
         if (!isAccountScopeCurrent(scope) || (copy?.isTrashed && status === 'deleted-elsewhere')) return;
