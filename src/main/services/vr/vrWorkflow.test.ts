@@ -176,7 +176,10 @@ it('sends the last edits of an open tour before the user signs out', async () =>
   const projectId = await publishedTour('Loft');
   const { project } = await run(() => tours.load({ projectId }));
   await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
-  await tours.flushOpenTours();
+  server.isOnline = false;
+  expect(await tours.flushOpenTours()).toBe(false);
+  server.isOnline = true;
+  expect(await tours.flushOpenTours()).toBe(true);
   expect(server.sources.get(projectId)).toMatchObject({ project: { title: 'Attic' } });
 });
 

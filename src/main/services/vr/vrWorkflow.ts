@@ -213,8 +213,8 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       await Promise.all([team.dispose(), personal.dispose()]);
     },
 
-    /** Called before the user signs out. */
-    flushOpenTours: () => Promise.all([team.flushAll(), personal.flushAll()]),
+    /** Called before the user signs out. Returns false if some edits stay only on this computer. */
+    flushOpenTours: async () => !(await Promise.all([team.flushAll(), personal.flushAll()])).includes(false),
 
     /** Returns false if some edits of closed tours could be sent later. */
     async sendUnsentEdits(): Promise<boolean> {

@@ -300,11 +300,12 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       return statusOf(session);
     },
 
-    /** Sends the edits of all open tours, which otherwise wait for the next heartbeat. */
-    async flushAll(): Promise<void> {
+    /** Sends the edits of all open tours, which otherwise wait for the next heartbeat. Returns false if some are not sent. */
+    async flushAll(): Promise<boolean> {
       const editable = [...sessions.values()].filter((session) => !isReadOnly(session));
       const saves = editable.map((session) => runWithVrAccountContext(session.context, () => save(session)));
-      await Promise.allSettled(saves); // The sessions record the errors.
+      const outcomes = await Promise.allSettled(saves); // The sessions record the errors.
+      return outcomes.every(({ status }) => status === 'fulfilled');
     },
 
     async heartbeat(localId: string): Promise<VrTeamSourceStatus> {
