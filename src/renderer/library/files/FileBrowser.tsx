@@ -247,7 +247,7 @@ export function FileBrowser(props: FileBrowserProps) {
       <PointMenu
         anchor={menu?.anchor ?? null}
         onClose={() => setMenu(null)}
-        groups={() => (menu ? fileMenu(menu.file, { writable, ...commands }) : [])}
+        groups={() => (menu ? fileMenu(menu.file, chosen, { writable, ...commands }) : [])}
       />
       <PointMenu
         anchor={moving}

@@ -16,8 +16,21 @@ export interface FileMenuCommands {
   makeSlides: (file: LibraryFile) => void;
 }
 
-export function fileMenu(file: LibraryFile, commands: FileMenuCommands): MenuGroup[] {
+/** If the file is one of several selected files, the menu is for all of them. */
+export function fileMenu(file: LibraryFile, selected: readonly LibraryFile[], commands: FileMenuCommands): MenuGroup[] {
   const { writable, rename, remove, copy, putOnBoard, makeSlides } = commands;
+  const files = selected.some(({ id }) => id === file.id) ? selected : [file];
+  if (files.length > 1) {
+    return [
+      {
+        entries: [
+          { label: textOf('fileLibrary:download'), icon: Download, run: () => void downloadFiles(files) },
+          { label: textOf('fileLibrary:copyTo'), icon: Copy, run: () => copy(files) },
+        ],
+      },
+      { entries: [writable && removeEntry(() => remove(files))] },
+    ];
+  }
   return [
     {
       entries: [
@@ -43,19 +56,17 @@ export function fileMenu(file: LibraryFile, commands: FileMenuCommands): MenuGro
         { label: textOf('fileLibrary:copyTo'), icon: Copy, run: () => copy([file]) },
       ],
     },
-    {
-      entries: [
-        writable && {
-          label: textOf('fileLibrary:remove'),
-          icon: Trash2,
-          shortcut: 'Delete',
-          danger: true,
-          run: () => remove([file]),
-        },
-      ],
-    },
+    { entries: [writable && removeEntry(() => remove([file]))] },
   ];
 }
+
+const removeEntry = (run: () => void) => ({
+  label: textOf('fileLibrary:remove'),
+  icon: Trash2,
+  shortcut: 'Delete',
+  danger: true,
+  run,
+});
 
 export function moveMenu(
   categories: readonly LibraryCategory[],

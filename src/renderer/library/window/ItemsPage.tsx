@@ -15,7 +15,7 @@ import styles from './ItemsPage.module.css';
 import { ItemView } from './ItemView.tsx';
 import { moveItems, putOnBoard, removeItems } from './itemCommands.ts';
 import type { ItemQuery } from './itemList.ts';
-import { itemMenu, moveMenu } from './itemMenus.ts';
+import { itemMenu, itemsMenu, moveMenu } from './itemMenus.ts';
 import { ALL } from './LibraryPlaces.tsx';
 import { itemList, removals, useFolders } from './libraryStore.ts';
 import { useItemSelection } from './useItemSelection.ts';
@@ -64,6 +64,18 @@ export function ItemsPage(props: ItemsPageProps) {
       folderId,
     );
   };
+
+  const menuOf = (item: LibraryItem) =>
+    chosen.length > 1 && chosen.some(({ id }) => id === item.id)
+      ? itemsMenu(folders, { put: () => put(chosen), move, remove: () => remove(chosen) })
+      : itemMenu(item, {
+          put: () => put([item]),
+          look: () => setLooked(item),
+          rename: () => setNaming(item.id),
+          remove: () => remove([item]),
+          makeSlides: () => void readProjectsOnce().then(() => setSource(item)),
+          folders,
+        });
 
   return (
     <div className={styles.scroller} ref={setScroller}>
@@ -117,18 +129,7 @@ export function ItemsPage(props: ItemsPageProps) {
       <PointMenu
         anchor={menu?.anchor ?? null}
         onClose={() => setMenu(null)}
-        groups={() =>
-          menu
-            ? itemMenu(menu.item, {
-                put: () => put([menu.item]),
-                look: () => setLooked(menu.item),
-                rename: () => setNaming(menu.item.id),
-                remove: () => remove([menu.item]),
-                makeSlides: () => void readProjectsOnce().then(() => setSource(menu.item)),
-                folders,
-              })
-            : []
-        }
+        groups={() => (menu ? menuOf(menu.item) : [])}
       />
       <PointMenu anchor={moving} onClose={() => setMoving(null)} groups={() => moveMenu(folders, undefined, move)} />
       {source && (

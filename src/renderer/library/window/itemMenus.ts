@@ -49,6 +49,19 @@ export function itemMenu(
   ];
 }
 
+/** The menu of several selected items. */
+export function itemsMenu(
+  folders: readonly LibraryFolder[],
+  { put, move, remove }: { put: () => void; move: (folderId: string | null) => void; remove: () => void },
+): MenuGroup[] {
+  const { t } = i18n;
+  return [
+    { entries: [{ label: t('library:putOnBoard'), icon: LayoutGrid, run: put }] },
+    ...(folders.length ? moveMenu(folders, undefined, move) : []),
+    { entries: [{ label: t('library:remove'), icon: Trash2, shortcut: 'Delete', danger: true, run: remove }] },
+  ];
+}
+
 export function moveMenu(
   folders: readonly LibraryFolder[],
   /** The folder of the item; undefined if several items are selected. */
