@@ -226,8 +226,9 @@ test('a tap on a photo does not press the toolbar that appears under the finger'
 
   await fingers.tap(button(guest, '손'));
   await fingers.drag(await centerOf(photo), under);
-  await fingers.tap(button(guest, '선택'));
   await boxWhenStill(photo);
+  // A tap right after a drag may be ignored.
+  await button(guest, '선택').click();
   await fingers.tapAt(under);
   await toolbar.waitFor();
   await guest.getByText('picture.png 선택됨').waitFor();
