@@ -174,6 +174,11 @@ test('calculates, keeps changes after a kill, and exports formulas that other pr
   await reopened.keyboard.press('Enter');
   await expect.poll(async () => (await storedCells())[0]?.[0]?.v, PATIENCE).toBe(10);
 
+  // A copy right after an edit gets the new result.
+  await clickCell(reopened, 1, 0);
+  for (const key of ['2', '0', 'Tab', 'Tab', 'Control+c']) await reopened.keyboard.press(key);
+  await expect.poll(() => reopened.evaluate(() => navigator.clipboard.readText()), PATIENCE).toBe('240');
+
   // Cells that are copied to another sheet keep their values, also beside formulas.
   await clickCell(reopened, 0, 0);
   await reopened.keyboard.down('Shift');

@@ -29,6 +29,7 @@ import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { addJumpKeys } from './jumpKeys.ts';
 import { readKoreanInput } from './koreanInput.ts';
+import { copyLateResults } from './lateResults.ts';
 import { keepLeadingZeros } from './leadingZeros.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
 import { readPrintedSheets } from './printedSheets.ts';
@@ -217,6 +218,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepResultsOfUnknownFunctions(univer.__getInjector(), () => hasChanged);
         keepSelectionAfterPaste(univer.__getInjector());
         keepCopiedValues(univer.__getInjector());
+        copyLateResults(univer.__getInjector());
       }
       hasWorkbook = true;
       units.focusUnit(UNIT);
