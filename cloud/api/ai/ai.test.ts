@@ -258,6 +258,26 @@ test('changes only the marked area, and removes the padding around the source', 
   expect(entry).toEqual({ type: 'IMG2IMG', history_feature: 'detail-edit' });
 });
 
+test('fails if the whole picture would exhaust the memory', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { body } = await submit('gemini-image', {
+    sourceAssetId: photo,
+    preparedSourceAssetId: photo,
+    prompt: 'edit',
+    requestPolicy: {
+      providerInputPadding: {
+        providerInputTransform: {
+          originalSize: { width: 400, height: 300 },
+          sourceCropRect: { x: 0, y: 0, width: 4, height: 3 },
+        },
+      },
+    },
+  });
+  expect((await finished(body.jobId)).status).toBe('failed');
+  expect(String(logged.mock.calls)).toContain('too large');
+  logged.mockRestore();
+});
+
 test('produces a real file for every other feature', async () => {
   const mask = await keepPicture(
     '<rect width="400" height="300" fill="#000"/><rect x="130" y="80" width="140" height="170" fill="#fff"/>',

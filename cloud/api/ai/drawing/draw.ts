@@ -9,6 +9,7 @@ import { makeModel } from './model.ts';
 import {
   type DrawnFile,
   fromPicture,
+  MAX_PIXELS,
   open,
   type Picture,
   readPicture,
@@ -192,6 +193,7 @@ async function uncut(picture: Picture, cut: Cut | null): Promise<Picture> {
     width: Math.max(picture.width, Math.round(originalSize.width * across)),
     height: Math.max(picture.height, Math.round(originalSize.height * down)),
   };
+  if (size.width * size.height > MAX_PIXELS) throw new Error('The whole picture would be too large.');
   const left = Math.min(size.width - picture.width, Math.round(sourceCropRect.x * across));
   const top = Math.min(size.height - picture.height, Math.round(sourceCropRect.y * down));
   const input = await fromPicture(picture).png({ compressionLevel: 1 }).toBuffer();

@@ -26,7 +26,7 @@ export interface DrawnFile extends Size {
 }
 
 /** Much larger than real photos, but small enough not to exhaust the memory. */
-const MAX_PIXELS = 120_000_000;
+export const MAX_PIXELS = 120_000_000;
 
 export function open(bytes: Uint8Array): Sharp {
   return sharp(bytes, { limitInputPixels: MAX_PIXELS }).autoOrient();
