@@ -5,6 +5,7 @@ import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { PAGE_REVISION_CONFLICT_CODE } from '../../../shared/pages/pageSaveConflict.ts';
 import { freeCopyName } from '../../../shared/records/texts.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
@@ -47,7 +48,11 @@ export async function leavePage(): Promise<void> {
   const account = captureAccountScope();
   const sent = await detail.closePage();
   if (sent.success || !isAccountScopeCurrent(account)) return;
-  const reason = { [DRAFT_REFUSED]: 'leftUnkept', page_not_found: 'leftGone' } as const;
+  const reason = {
+    [DRAFT_REFUSED]: 'leftUnkept',
+    [PAGE_REVISION_CONFLICT_CODE]: 'conflict.newerAway',
+    page_not_found: 'leftGone',
+  } as const;
   const message = i18n.t(`pages:${reason[sent.error as keyof typeof reason] ?? 'leftUnsaved'}`);
   addToast({ type: 'warning', message, replaceKey: 'page-left' });
 }

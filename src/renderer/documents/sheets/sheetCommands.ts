@@ -65,7 +65,11 @@ export async function leaveSheet(): Promise<void> {
   const account = captureAccountScope();
   const sent = await session.closeDocument();
   if (sent.success || !isAccountScopeCurrent(account)) return;
-  const reason = { [DRAFT_REFUSED]: 'leftUnkept', sheet_not_found: 'leftGone' } as const;
+  const reason = {
+    [DRAFT_REFUSED]: 'leftUnkept',
+    [SHEET_ERRORS.conflict]: 'conflict.newerAway',
+    sheet_not_found: 'leftGone',
+  } as const;
   const message = i18n.t(`sheets:${reason[sent.error as keyof typeof reason] ?? 'leftUnsaved'}`);
   addToast({ type: 'warning', message, replaceKey: 'sheet-left' });
 }
