@@ -66,6 +66,9 @@ test('leads an account from the confirmation mail to its deletion', async () => 
   await button(page, '문의하기').click();
   await page.getByLabel('제목').fill('그림이 보이지 않아요');
   await page.getByLabel('내용').fill('어제부터 그래요.');
+  // The text stays while the user looks up the version of the program.
+  await page.getByRole('tab', { name: '설정' }).click();
+  await page.getByRole('tab', { name: '문의' }).click();
   await button(page, '보내기').click();
   await says('어제부터 그래요.');
   await program.cloud.sql(

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SUPPORT_MESSAGE_MAX_LENGTH } from '../../../../shared/support/supportInquiryContract.ts';
 import { invokeMain } from '../../../bridge/index.ts';
@@ -10,6 +10,7 @@ import { BackButton } from './BackButton.tsx';
 import { createRequestKeys } from './requestKey.ts';
 import styles from './support.module.css';
 import { timeText } from './timeText.ts';
+import { useUnsentText } from './useUnsentText.ts';
 
 /** The interval for loading new answers from support. */
 const LOOK_AGAIN_MS = 30_000;
@@ -56,7 +57,7 @@ export function InquiryConversation({ inquiryId, onBack }: { inquiryId: string; 
 
 function Reply({ inquiryId, onSent }: { inquiryId: string; onSent: () => Promise<void> }) {
   const { t } = useTranslation('account');
-  const [text, setText] = useState('');
+  const [text, setText] = useUnsentText(inquiryId);
   const { sending, failure, send } = useSending();
   const keys = useRef(createRequestKeys());
   const submit = async () => {

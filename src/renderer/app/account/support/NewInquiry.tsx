@@ -13,6 +13,9 @@ import { accountErrorText } from '../describeAccountError.ts';
 import { useSending } from '../useSending.ts';
 import { BackButton } from './BackButton.tsx';
 import { createRequestKeys } from './requestKey.ts';
+import { hasUnsentText, useUnsentText } from './useUnsentText.ts';
+
+export const hasUnsentInquiry = () => hasUnsentText('subject', 'body');
 
 interface NewInquiryProps {
   onSent: (inquiryId: string) => void;
@@ -22,8 +25,8 @@ interface NewInquiryProps {
 export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
   const { t } = useTranslation('account');
   const [category, setCategory] = useState<SupportInquiry['category']>('product_issue');
-  const [subject, setSubject] = useState('');
-  const [body, setBody] = useState('');
+  const [subject, setSubject] = useUnsentText('subject');
+  const [body, setBody] = useUnsentText('body');
   const { sending, failure, send } = useSending();
   const keyOf = useRef(createRequestKeys()).current;
 
@@ -35,7 +38,10 @@ export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
       inquiryId = receipt.inquiry.id;
       return null;
     });
-    if (sent) onSent(inquiryId);
+    if (!sent) return;
+    setSubject('');
+    setBody('');
+    onSent(inquiryId);
   };
 
   return (

@@ -7,7 +7,7 @@ import { useLoaded } from '../../../platform/useLoaded.ts';
 import { Badge, Button, ListState, Message } from '../../../ui/index.ts';
 import { accountErrorText } from '../describeAccountError.ts';
 import { InquiryConversation } from './InquiryConversation.tsx';
-import { NewInquiry } from './NewInquiry.tsx';
+import { hasUnsentInquiry, NewInquiry } from './NewInquiry.tsx';
 import styles from './support.module.css';
 import { timeText } from './timeText.ts';
 
@@ -23,7 +23,7 @@ const STATUS_TONES = {
 
 /** Lists the account's support inquiries. Each has its own conversation. */
 export function SupportSection() {
-  const [place, setPlace] = useState<Place>({ at: 'list' });
+  const [place, setPlace] = useState<Place>({ at: hasUnsentInquiry() ? 'new' : 'list' });
   const backToList = () => setPlace({ at: 'list' });
   const openInquiry = (inquiryId: string) => setPlace({ at: 'inquiry', inquiryId });
   if (place.at === 'new') return <NewInquiry onSent={openInquiry} onBack={backToList} />;
