@@ -253,6 +253,7 @@ const common: English<typeof korean> = {
   },
   changeFailures: {
     notAllowed: 'You don’t have permission to do this. Ask the owner of the project.',
+    lastBoard: 'A project needs at least one board, and somebody else has deleted the others.',
     storageFull: 'Your storage is full. Delete files you no longer need, then try again.',
     teamStorageFull: 'Your team’s storage is full. Free up space and try again.',
     diskFull: 'This computer’s disk is full. Free up some space and try again.',

@@ -12,6 +12,7 @@ it.each<[unknown, ChangeFailure]>([
   [new TypeError('fetch failed'), 'offline'],
   [codedError('board_trash_stale'), 'changedMeanwhile'],
   [codedError('board_read_only'), 'notAllowed'],
+  [codedError('board_canvas_last'), 'lastBoard'],
   [codedError('project_copy_response_invalid'), 'unknown'],
   [codedError('42501', { message: 'permission denied for table boards' }), 'notAllowed'],
   [codedError('board_move_body_not_saved'), 'stillSaving'],

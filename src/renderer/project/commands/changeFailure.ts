@@ -9,6 +9,7 @@ export type ChangeFailure =
   | CommonFailure
   | 'changedMeanwhile'
   | 'notAllowed'
+  | 'lastBoard'
   | 'stillSaving'
   | 'slidesUnsent'
   | 'slidesElsewhere'
@@ -50,6 +51,7 @@ export const FAILURES: Readonly<Record<string, ChangeFailure>> = {
   team_project_not_found: 'changedMeanwhile',
   42501: 'notAllowed',
   board_read_only: 'notAllowed',
+  board_canvas_last: 'lastBoard',
   image_doc_edit_forbidden: 'notAllowed',
   team_asset_access_denied: 'notAllowed',
   team_permission_denied: 'notAllowed',
@@ -88,7 +90,7 @@ export function changeFailureOf(error: unknown): ChangeFailure {
 }
 
 /** Retrying would fail again. */
-const FINAL: readonly ChangeFailure[] = ['notAllowed', 'updateNeeded'];
+const FINAL: readonly ChangeFailure[] = ['notAllowed', 'lastBoard', 'updateNeeded'];
 
 /** Pass `retry` so that the user can repeat the change. Otherwise, a name that was typed would be lost. */
 export async function showChangeFailure(
