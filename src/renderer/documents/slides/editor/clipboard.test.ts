@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { EMPTY_CELL, normalizeTable } from '../../../../shared/board/table/tableModel.ts';
 import { copiedObjects, setCopiedObjects } from './clipboard.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -49,4 +50,15 @@ test('pastes objects in another window of the same account', async () => {
   const { setCurrentAccount } = await import('../../../bridge/account.ts');
   setCurrentAccount({ userId: 'another', signedIn: true, sessionIncarnation: 1 });
   expect(otherWindow.copiedObjects(html)).toBeNull();
+});
+
+test('copies a table with its cells, for sheets and other programs', () => {
+  const written: Record<string, string>[] = [];
+  vi.stubGlobal('ClipboardItem', Object);
+  vi.stubGlobal('navigator', { clipboard: { write: async ([item]: never[]) => void (item && written.push(item)) } });
+  const cells = ['Oak', '12,500'].map((text) => ({ ...EMPTY_CELL, text }));
+  const sornTable = normalizeTable({ rows: 1, columns: 2, cells });
+  setCopiedObjects({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects: [{ sornTable }] });
+  expect(written[0]?.['text/plain']).toBe('Oak\t12,500');
+  expect(written[0]?.['text/html']).toMatch(/<td[^>]*>12,500<\/td>/);
 });

@@ -4,6 +4,8 @@
  * copied since.
  */
 import { z } from 'zod';
+import { normalizeTable } from '../../../../shared/board/table/tableModel.ts';
+import { tableToHtml, tableToText } from '../../../../shared/board/table/tableTransfer.ts';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -44,11 +46,8 @@ export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | nul
   mark = null;
   const written = crypto.randomUUID();
   newestMark = written;
-  const text = next.objects
-    .map((object) => textOf(object.text))
-    .filter(Boolean)
-    .join('\n');
-  const html = `<span data-slide-objects="${written}" ${CONTENT}="${encoded(next)}">${escapeHtml(text)}</span>`;
+  const { text, html: content, tag } = contentFor(next.objects);
+  const html = `<${tag} data-slide-objects="${written}" ${CONTENT}="${encoded(next)}">${content}</${tag}>`;
   const formats = { 'text/html': html, 'text/plain': text };
   const write = async (content: Record<string, string | Blob>) => {
     await navigator.clipboard.write([new ClipboardItem(content)]);
@@ -63,6 +62,18 @@ export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | nul
     if (current.getData('text/html').includes(written)) await write({ ...formats, 'image/png': png });
   };
   writeAll().catch((error) => console.warn('[slides] the system clipboard keeps its content:', messageOf(error)));
+}
+
+/** Returns the texts for other programs. A single table also keeps its cells, for sheets, estimates, pages and boards. */
+function contentFor(objects: readonly LooseRecord[]) {
+  const tables = objects.map(({ sornTable }) => (sornTable ? normalizeTable(sornTable) : null));
+  const text = objects
+    .map((object, index) => (tables[index] ? tableToText(tables[index]) : textOf(object.text)))
+    .filter(Boolean)
+    .join('\n');
+  if (tables.length === 1 && tables[0]) return { text, html: tableToHtml(tables[0]), tag: 'div' };
+  // A text continues the line into which it is pasted.
+  return { text, html: escapeHtml(text), tag: 'span' };
 }
 
 /** `html` is the content of the system clipboard. Returns null if something else was copied after the objects. */
