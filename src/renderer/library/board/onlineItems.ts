@@ -2,8 +2,10 @@
 import type { Point } from '../../../shared/board/model.ts';
 import type { OnlineItemForBoard } from '../../../shared/channels/onlineLibrary.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { PendingAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
 import { projects } from '../../project/index.ts';
 import { accountAssets } from '../../project/pictures/accountAssets.ts';
 import { kindOf } from '../../project/projectItems.ts';
@@ -90,7 +92,7 @@ export async function readOnlinePicture(itemId: string): Promise<File> {
   const media = await invokeMain('online-library:cache-media', { url, updatedAt, kind: 'materialized-reference' });
   if (!media.buffer) throw codedError('board_import_failed');
   const type = media.contentType ?? 'image/png';
-  return fileOf(media.buffer, item.name, type, `.${type.split('/')[1]}`);
+  return fileOf(media.buffer, onlineItemName(item, i18n.language), type, `.${type.split('/')[1]}`);
 }
 
 function fileOf(content: Blob | Uint8Array, name: string, type: string, extension: string): File {

@@ -123,7 +123,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
       const fetched = await fetchMedia(key, { updatedAt: item.updatedAt });
       if (!fetched.ok) throw mediaFailure(fetched.error);
 
-      const name = offeredName(item.name, key);
+      const name = offeredName(parts.nameOf(item), key);
       const { resolved, defaultName } = await prepareImageDownload({ buffer: fetched.buffer }, name);
       const extension = files.extname(defaultName).slice(1);
       const target = await host.dialogs.save({

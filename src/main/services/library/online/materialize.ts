@@ -40,13 +40,15 @@ export interface MaterializeParts {
   media: OnlineMediaCache;
   fetchMedia: typeof fetchPublicOnlineLibraryMedia;
   currentUser: () => string | null;
+  /** Returns the name in the user's language. */
+  nameOf: (item: Detail['item']) => string;
 }
 
 type Detail = Awaited<ReturnType<OnlineReads['detail']>>;
 
 const MAX_MATERIALIZED_REFERENCE_CACHE_ENTRIES = 200;
 
-export function createMaterializer({ reads, media, fetchMedia, currentUser }: MaterializeParts) {
+export function createMaterializer({ reads, media, fetchMedia, currentUser, nameOf }: MaterializeParts) {
   /** Ordered by last use, the oldest entry first. */
   const references = new Map<string, MaterializedOnlineAsset>();
   const flights = createSingleFlight<MaterializedOnlineAsset>();
@@ -89,7 +91,7 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
       destPath,
       sizeBytes: buffer.length,
       itemId: item.id,
-      name: item.name,
+      name: nameOf(item),
       updatedAt,
       assetType: isModel ? 'model_3d' : 'image',
       sourceUrlKind,
@@ -120,7 +122,7 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
     if (!item.fileUrl) throw codedError('no_full_source_to_copy');
     const key = materializedReferenceCacheKey(itemId, item.updatedAt);
     const known = await readMaterializedReferenceCache(key);
-    if (known) return { ...known, name: item.name, usedCacheFallback: detail.source === 'cache' };
+    if (known) return { ...known, name: nameOf(item), usedCacheFallback: detail.source === 'cache' };
     const made = await materializeOnlineLibraryAsset(detail, { allowModelThumbnail: false });
     if (key !== null) {
       const [oldest] = references.size >= MAX_MATERIALIZED_REFERENCE_CACHE_ENTRIES ? references.keys() : [];

@@ -1,7 +1,10 @@
 /** The channels of the online material library. The modules that read the catalog are loaded with the first request. */
 import type { AppWindow, ChannelEvent, Desktop } from '../../../../desktop/contract.ts';
 import type { OnlineCopyIntent, OnlineLibraryCalls } from '../../../../shared/channels/onlineLibrary.ts';
+import { promptLanguage } from '../../../../shared/constants/closePromptTexts.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { onlineItemName } from '../../../../shared/library/online/itemName.ts';
+import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
 import { isRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { type AppChannels, sendEvent } from '../../../bridge/channels.ts';
 import { getDb } from '../../../db/index.ts';
@@ -11,7 +14,7 @@ import { type BoardCanvasTransferRelay, normalizeBoardCanvasTransferRequestId } 
 import type { OnlineLibraryServerClient } from './onlineLibraryServerClient.ts';
 
 export interface OnlineLibraryServiceParts {
-  desktop: Pick<Desktop, 'windows' | 'dialogs'>;
+  desktop: Pick<Desktop, 'application' | 'windows' | 'dialogs'>;
   getMainWindow: () => AppWindow | null;
   relay: BoardCanvasTransferRelay;
 }
@@ -65,7 +68,8 @@ export function createOnlineLibraryService({ desktop, getMainWindow, relay }: On
       onRefreshFailed: (failure) => sendToAllWindows('online-library:cache-refresh-failed', failure),
     });
     const media = createOnlineMediaCache();
-    const own = { client, relay, getMainWindow, host: desktop, requireTarget, currentUser };
+    const nameOf = (item: OnlineLibraryListItem) => onlineItemName(item, promptLanguage(desktop.application.locale));
+    const own = { client, relay, getMainWindow, host: desktop, requireTarget, currentUser, nameOf };
     return { client, reads, media, actions: createOnlineItemActions({ reads, media, fetchMedia, ...own }) };
   }
 
