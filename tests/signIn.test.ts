@@ -407,6 +407,11 @@ describe('passwords', () => {
       error: 'invalid_email',
     });
     expect(await program.ask('auth:request-password-recovery', { email: 'nobody@example.com' })).toEqual({ ok: true });
+    await cloud.fault({ path: '/auth/v1/recover', effect: 'refuse', times: 1 });
+    expect(await program.ask('auth:request-password-recovery', account)).toEqual({
+      ok: false,
+      error: 'auth_unavailable',
+    });
     await program.ask('auth:request-password-recovery', { email: account.email });
     const link = await followToProgram((await newestMail(cloud, account.email)).link);
     expect(await program.openLink(link)).toMatchObject({ error: 'password_recovery_signout_required' });

@@ -50,9 +50,14 @@ export const authRepository = Object.freeze({
 
 /** Returns the answer for windows. They choose their text by the code, because messages differ between versions. */
 export function refusalOf(error: AuthError): AuthRefusal {
-  // Only requests without any answer have no status.
-  const code = isAuthRetryableFetchError(error) && !error.status ? 'auth_unavailable' : error.code;
+  const code = isWithoutAnswer(error) ? 'auth_unavailable' : error.code;
   return { ok: false, error: error.message, ...(code && { code }) };
+}
+
+/** Returns whether the server could not be reached. */
+export function isWithoutAnswer(error: unknown): boolean {
+  // All other errors have the status of the answer.
+  return isAuthRetryableFetchError(error) && !error.status;
 }
 
 /** Returns the error code for logs. The message must not be logged, because it may contain an e-mail address. */

@@ -3,7 +3,7 @@ import type { AuthCalls, AuthRefusal } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { type PasswordRecovery, authCoordinatorState as state } from './authCoordinatorState.ts';
-import { authRepository, refusalCode } from './authRepository.ts';
+import { authRepository, isWithoutAnswer, refusalCode } from './authRepository.ts';
 import { rememberRequestedMail } from './requestedMails.ts';
 import { clearPersistedSession } from './sessionFiles.ts';
 
@@ -19,7 +19,9 @@ const UPDATE_REFUSALS: ReadonlyMap<string | null, string> = new Map([
   ['insufficient_aal', 'password_recovery_mfa_required'],
 ]);
 
-/** Always succeeds for a valid address, so that nobody can find out whether it has an account. */
+/**
+ * Succeeds for every valid address if the server can be reached, so that nobody can find out whether it has an account.
+ */
 export async function handleRequestPasswordRecovery(
   payload?: Unchecked<{ email: string }> | null,
 ): Promise<{ ok: true } | AuthRefusal> {
@@ -28,7 +30,8 @@ export async function handleRequestPasswordRecovery(
   rememberRequestedMail(email);
   const failure = await failureOf(authRepository.requestPasswordRecovery({ email }));
   if (failure) console.warn('[Auth] password recovery mail failed:', refusalCode(failure));
-  return { ok: true };
+  // Otherwise, the user would wait for an email that was never sent.
+  return isWithoutAnswer(failure) ? { ok: false, error: 'auth_unavailable' } : { ok: true };
 }
 
 /** Changes the password without signing in. The page then signs in with the new password. */
