@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { repeatEarlyInput } from '../../platform/pages/earlyInput.ts';
 import { followClipboard } from '../clipboard/boardClipboard.ts';
 import { createPointerInput } from '../gestures/pointerInput.ts';
-import { followPinch } from '../gestures/touch.ts';
+import { followPinch, keepFocusAfterTap } from '../gestures/touch.ts';
 import { followKeys, takeFocus } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { SelectionOverlay } from '../overlay/SelectionOverlay.tsx';
@@ -64,6 +64,7 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
       followView(canvas),
       followViewportMemory(canvas),
       followPinch(canvas, context.pointerInput, element),
+      keepFocusAfterTap(element),
       context.pointerInput.attach(element),
       followWheelAndMenu(canvas, element),
       followDoubleClick(canvas, element),

@@ -2,6 +2,7 @@
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { clampZoom, type Viewport, zoomedAbout } from '../canvas/viewportControl.ts';
+import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import type { BeginGesture } from './gesture.ts';
 import type { PointerInput } from './pointerInput.ts';
 
@@ -83,6 +84,26 @@ export function followPinch(
   // Otherwise the flow library would pan the board too, with every tool.
   const keepFromLibrary = (event: TouchEvent) => !isOnControl(event.target) && event.stopPropagation();
   element.addEventListener('touchstart', keepFromLibrary, { ...options, passive: true });
+  return () => ending.abort();
+}
+
+/**
+ * Keeps the focus in a text field that a tap has opened, for example for a comment. After a tap, the browser also sends
+ * the mouse events of a click, which would move the focus to the board.
+ */
+export function keepFocusAfterTap(element: HTMLElement): () => void {
+  let press: { isTap: boolean; focused: Element | null } | null = null;
+  const ending = new AbortController();
+  const options = { signal: ending.signal, capture: true };
+  const begin = (event: PointerEvent) => {
+    press = { isTap: isTouch(event), focused: document.activeElement };
+  };
+  const keepFocus = (event: MouseEvent) => {
+    const { activeElement } = document;
+    if (press?.isTap && activeElement !== press.focused && isEditableTarget(activeElement)) event.preventDefault();
+  };
+  element.addEventListener('pointerdown', begin, options);
+  element.addEventListener('mousedown', keepFocus, options);
   return () => ending.abort();
 }
 
