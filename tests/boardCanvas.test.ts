@@ -2,6 +2,7 @@
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type BoardLab, type LabPage, startBoardLab } from './support/boardLab.ts';
+import { boxWhenStill } from './support/pageActions.ts';
 
 let lab: BoardLab;
 let board: LabPage;
@@ -52,6 +53,25 @@ test('adds nodes to a frame that is drawn around them, and removes them when the
   expect((await content()).nodes.map(({ parentId }) => parentId)).toEqual([frame?.id, undefined, undefined]);
   await page.keyboard.press('Control+z');
   await page.keyboard.press('Control+x');
+  expect((await content()).nodes).toEqual([]);
+});
+
+test('selects more items with Shift where the toolbar of the selection has just appeared', async () => {
+  board = await lab.open('empty');
+  const { page, content } = board;
+  for (const x of [500, 800]) {
+    await page.keyboard.press('r');
+    await page.mouse.click(x, 450);
+    await page.keyboard.press('Escape');
+  }
+  await page.keyboard.press('Control+a');
+  const remove = page.getByRole('toolbar').getByRole('button').last();
+  const { x, y } = await boxWhenStill(remove);
+  await page.keyboard.down('Shift');
+  await page.mouse.click(x + 8, y + 8);
+  await page.keyboard.up('Shift');
+  expect((await content()).nodes).toHaveLength(2);
+  await remove.click();
   expect((await content()).nodes).toEqual([]);
 });
 
