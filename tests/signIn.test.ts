@@ -370,7 +370,7 @@ describe('passwords', () => {
     expect(await change('wrong')).toEqual({ ok: false, error: 'invalid_current_password' });
     expect(await change(PASSWORD, 'short')).toEqual({ ok: false, error: 'invalid_input' });
     await cloud.fault({ path: '/auth/v1/token', effect: 'refuse', times: 1 });
-    expect(await change(PASSWORD)).toEqual({ ok: false, error: 'update_failed' });
+    expect(await change(PASSWORD)).toEqual({ ok: false, error: 'update_failed', code: 'reauth_unavailable' });
     expect(await change(PASSWORD)).toEqual({ ok: true });
     expect(await program.ask('auth:get-display-name')).toMatchObject({ ok: true });
     await program.ask('auth:signout');

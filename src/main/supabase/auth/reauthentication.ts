@@ -32,14 +32,13 @@ const REAUTH_FAILURE_COOLDOWN_MS = 60_000;
 const NOT_AUTHENTICATED = Object.freeze({ ok: false, error: 'not_authenticated' } as const);
 const INVALID_INPUT = Object.freeze({ ok: false, error: 'invalid_input' } as const);
 
-/** Error codes for a failed password check. Changing the password has one different code. */
+/** Error codes for a failed password check. */
 const REAUTH_REFUSALS = {
   wrongPassword: 'invalid_current_password',
   unavailable: 'reauth_unavailable',
   accountChanged: 'auth_account_changed',
   banned: 'account_banned',
 } as const;
-const CHANGE_REFUSALS = { ...REAUTH_REFUSALS, unavailable: 'update_failed' } as const;
 
 export function handleGetReauthState(): ReauthState | AuthRefusal {
   const session = provider.getCurrentSession();
@@ -107,7 +106,11 @@ export async function handleChangePasswordUnlocked(
   const session = provider.getCurrentSession();
   if (!session?.user.email) return INVALID_INPUT;
   const proof = await provePassword(session, currentPassword);
-  if ('refusal' in proof) return { ok: false, error: CHANGE_REFUSALS[proof.refusal] };
+  // Without the code, the message would only say that the password was not changed.
+  if ('refusal' in proof && proof.refusal === 'unavailable') {
+    return { ok: false, error: 'update_failed', code: REAUTH_REFUSALS.unavailable };
+  }
+  if ('refusal' in proof) return { ok: false, error: REAUTH_REFUSALS[proof.refusal] };
   saveSession(proof.session);
 
   const scope = provider.captureAccountScope();
