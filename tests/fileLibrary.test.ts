@@ -103,6 +103,17 @@ test('keeps the files of a copied project when the original is deleted', async (
   await page.getByRole('link', { name: '새 프로젝트' }).first().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '복제' }).click();
   await page.getByRole('link', { name: '새 프로젝트 복사본' }).first().waitFor();
+
+  await page.evaluate(() => location.assign('#/files'));
+  const files = page.getByRole('button', { name: /^house\.skp 새 프로젝트/ });
+  await vi.waitFor(async () => expect(await files.count()).toBe(2), PATIENCE);
+  await files.first().click();
+  await files.last().click({ modifiers: ['ControlOrMeta'] });
+  await button(page, '다른 프로젝트로 복사').click();
+  await page.getByRole('menuitem', { name: '새 프로젝트 복사본' }).click();
+  // The target already contains one of the two files.
+  await vi.waitFor(async () => expect(await files.count()).toBe(3), PATIENCE);
+  await button(page, '홈으로').click();
   await cloud.sql(`delete from public.boards where name = '새 프로젝트'`);
   await page.getByRole('link', { name: '새 프로젝트 복사본' }).first().click();
   await page.getByRole('link', { name: '보드 1' }).click();

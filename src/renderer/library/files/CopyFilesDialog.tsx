@@ -4,6 +4,7 @@ import { slicesOf } from '../../../shared/records/slices.ts';
 import { editableProjects, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { addToast } from '../../ui/index.ts';
 import { fileLibraryRequest, notifyOnFailure } from './libraryCalls.ts';
+import { noteNewFiles } from './transfers.ts';
 
 /** The server refuses larger requests. */
 const COPIES_PER_REQUEST = 100;
@@ -12,10 +13,13 @@ export function CopyFilesDialog({ files, onClose }: { files: readonly LibraryFil
   const { t } = useTranslation('fileLibrary');
   async function copy(target: { id: string; name: string }): Promise<void> {
     onClose();
-    for (const [boardId, own] of Map.groupBy(files, (file) => file.boardId)) {
+    // The target may already contain some of the selected files.
+    const wanted = files.filter(({ boardId }) => boardId !== target.id);
+    for (const [boardId, own] of Map.groupBy(wanted, (file) => file.boardId)) {
       for (const batch of slicesOf(own, COPIES_PER_REQUEST)) {
         const body = { boardId, ids: batch.map(({ id }) => id), targetBoardId: target.id };
         if (!(await notifyOnFailure(fileLibraryRequest('copyToProject', body)))) return;
+        noteNewFiles();
       }
     }
     addToast({ type: 'success', message: t('copied', { project: target.name }) });

@@ -20,7 +20,7 @@ import {
 interface Transfers {
   uploads: readonly UploadRow[];
   downloads: readonly DownloadRow[];
-  /** Increases with every finished upload, so that open lists know when to reload. */
+  /** Increases with every finished upload or copy, so that open lists know when to reload. */
   arrived: number;
 }
 
@@ -34,6 +34,10 @@ export const transfers = createStore<Transfers>(() => ({ uploads: [], downloads:
 
 export function isActive({ state }: UploadRow | DownloadRow): boolean {
   return !['registered', 'cancelled', 'failed', 'paused'].includes(state);
+}
+
+export function noteNewFiles(): void {
+  transfers.setState(({ arrived }) => ({ arrived: arrived + 1 }));
 }
 
 let pollNow: () => void = () => {};
@@ -69,7 +73,7 @@ export function useFileTransfers(userId: string): void {
     let isFirst = true;
     async function ask(): Promise<void> {
       clearTimeout(timer);
-      const { uploads, downloads, arrived } = transfers.getState();
+      const { uploads, downloads } = transfers.getState();
       try {
         const watching = uploads.some(isActive);
         const snapshot = await callFileLibrary('file-library:snapshot', { userId, watching });
@@ -77,11 +81,11 @@ export function useFileTransfers(userId: string): void {
         setLibraryScope(snapshot.scope);
         const before = new Set(uploads.filter(({ state }) => state === 'registered').map(({ id }) => id));
         const isNew = snapshot.transfers.some(({ id, state }) => state === 'registered' && !before.has(id));
-        transfers.setState({
+        transfers.setState(({ arrived }) => ({
           uploads: snapshot.transfers,
           downloads: snapshot.downloads,
           arrived: arrived + Number(isNew),
-        });
+        }));
         if (!isFirst) showNewFailures([...uploads, ...downloads]);
         isFirst = false;
       } catch (error) {
