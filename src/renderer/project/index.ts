@@ -63,7 +63,7 @@ export const openBoards = createOpenBoards({
   onUnsynced: () => projectMirror.schedule(),
   onUnfinishedDocuments: (board, count) => void showUnfinishedDocumentsNotice(board, count),
   onConflict: (conflict) => void showConflictNotice(conflict),
-  onSaved: dismissConflictNotice,
+  onSaved: (canvasId) => dismissConflictNotice(canvasId),
 });
 
 export const projectSync = createOwnedProjectSync({
