@@ -22,9 +22,9 @@ export const copyWithPictures = createExtension(() => ({
         const data = event.clipboardData ?? event.dataTransfer;
         if (!data?.types.includes(OWN_CONTENT)) return;
         noteSourceProject(data);
-        const { html, text } = correctCopied({ html: data.getData('text/html'), text: data.getData('text/plain') });
+        const { html, text } = correctCopied(data.getData('text/html'));
         data.setData('text/html', embedImages(html, shown));
-        data.setData('text/plain', nameImages(text));
+        data.setData('text/plain', text);
       };
       dom.addEventListener(type, readShown, { capture: true, signal });
       dom.addEventListener(type, embed, { signal });
@@ -55,11 +55,4 @@ function embedImages(html: string, shown: ReadonlyMap<string, string>): string {
     } else image.replaceWith(image.alt);
   }
   return body.innerHTML;
-}
-
-/** In plain text, images are written as Markdown. */
-function nameImages(text: string): string {
-  return text.replace(/!\[([^\]]*)\]\(([^\s)]*)[^)]*\)/g, (image, name: string, url: string) =>
-    parsePageAssetUrl(url) ? name : image,
-  );
 }

@@ -3,12 +3,17 @@ import { expect, test } from 'vitest';
 import { correctCopied } from './copiedContent.ts';
 
 const CELLS = '<table><tr><td><p>Oak</p></td><td><p>12,500</p></td></tr></table>';
+const LIST =
+  '<ul><li><p>Floor</p><ul><li data-nesting-level="1"><p>Oak</p></li></ul></li></ul><ol start="3"><li><p>Wall</p></li></ol>';
 
 test.each([
   ['cells', CELLS, CELLS, 'Oak\t12,500'],
   ['cells and the empty last paragraph', `${CELLS}<p>\ufffc</p>`, CELLS, 'Oak\t12,500'],
-  ['cells and text', `${CELLS}<p>Total</p>`, `${CELLS}<p>Total</p>`, 'Markdown'],
-  ['text with an empty line', '<p>Oak</p><p>\ufffc</p><p>Pine</p>', '<p>Oak</p><p><br></p><p>Pine</p>', 'Markdown'],
+  ['cells and text', `${CELLS}<p>Total</p>`, `${CELLS}<p>Total</p>`, 'Oak\t12,500\nTotal'],
+  ['text with an empty line', '<p>Oak</p><p>\ufffc</p><p>Pine</p>', '<p>Oak</p><p><br></p><p>Pine</p>', 'Oak\n\nPine'],
+  ['formatted text', '<h1>Oak</h1><p><strong>600</strong>*1200<br>mm</p>', null, 'Oak\n600*1200\nmm'],
+  ['lists', LIST, LIST, '• Floor\n  • Oak\n3. Wall'],
+  ['a part of a line', '600 <em>mm</em>', null, '600 mm'],
 ])('copies %s for other programs', (_case, copied, html, text) => {
-  expect(correctCopied({ html: copied, text: 'Markdown' })).toEqual({ html, text });
+  expect(correctCopied(copied)).toEqual({ html: html ?? copied, text });
 });

@@ -1,4 +1,4 @@
-/** Corrects what the editor copies for other programs, and for sheets, estimates and boards. */
+/** Corrects what the editor copies for other programs, and for sheets, estimates, slides and boards. */
 import { tableToText } from '../../../../../shared/board/table/tableTransfer.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../../board/nodes/table/readCells.ts';
 
@@ -6,19 +6,39 @@ import { hasOnlyCells, readCells, readWholeTable } from '../../../../board/nodes
 const EMPTY = '\ufffc';
 const EMPTY_AT_END = new RegExp(`(<p[^>]*>${EMPTY}</p>)+$`);
 
-export function correctCopied({ html, text }: { html: string; text: string }): { html: string; text: string } {
+export function correctCopied(html: string): { html: string; text: string } {
   const corrected = html.replace(EMPTY_AT_END, '').replaceAll(EMPTY, '<br>');
-  return { html: corrected, text: textOfCells(corrected) ?? text };
+  return { html: corrected, text: textOfCells(corrected) ?? textOf(corrected) };
 }
 
-/**
- * Returns cells as tab-separated text, as spreadsheets do. The editor writes them as Markdown, which would fill the items
- * of an estimate with lines and dashes. Returns null if other content was copied, too.
- */
+/** Returns cells as tab-separated text, as spreadsheets do, or null if other content was copied, too. */
 function textOfCells(html: string): string | null {
   const copied = { getData: (type: string) => (type === 'text/html' ? html : '') };
   if (!hasOnlyCells(copied)) return null;
   const several = readWholeTable(copied);
   if (several) return several.isWhole ? tableToText(several.table) : null;
   return readCells(copied)?.cells[0]?.[0]?.text ?? null;
+}
+
+const OWN_LINE = 'p, h1, h2, h3, h4, h5, h6, pre, tr, figure, div';
+
+/**
+ * Returns the text as it is read. The editor writes Markdown, whose signs would appear in slides and messages: "**Oak**".
+ */
+function textOf(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const line of body.querySelectorAll(OWN_LINE)) {
+    // An empty paragraph contains a line break already.
+    if (!line.closest('td, th') && line.innerHTML !== '<br>') line.append('\n');
+  }
+  for (const br of body.querySelectorAll('br')) br.replaceWith('\n');
+  for (const image of body.querySelectorAll('img')) image.replaceWith(`${image.alt}\n`);
+  for (const cell of body.querySelectorAll('td + td, th + th, th + td')) cell.prepend('\t');
+  for (const item of body.querySelectorAll('li')) {
+    const list = item.closest('ol, ul');
+    const number = list instanceof HTMLOListElement ? list.start + [...list.children].indexOf(item) : null;
+    const depth = item.dataset.nestingLevel ?? 0;
+    item.prepend(`${'  '.repeat(Number(depth))}${number === null ? '•' : `${number}.`} `);
+  }
+  return (body.textContent ?? '').replace(/\n{3,}/g, '\n\n').trimEnd();
 }
