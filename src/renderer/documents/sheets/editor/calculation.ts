@@ -1,7 +1,10 @@
 /** Controls when the editor's formulas are calculated, and which of their results it takes over. */
 import {
   FormulaCalculationSessionService,
+  FormulaExecutedStateType,
+  type ISetFormulaCalculationNotificationMutation,
   type ISetRangeValuesMutationParams,
+  SetFormulaCalculationNotificationMutation,
   SetRangeValuesMutation,
 } from '@univerjs/preset-sheets-core';
 import {
@@ -33,10 +36,21 @@ export async function whenCalculated(injector: Injector): Promise<void> {
  * Files of other programs may use functions that are unknown here. When such a workbook is opened, their stored results
  * are better than an error.
  */
-export function keepResultsOfUnknownFunctions(injector: Injector, hasChanged: () => boolean): void {
+export function keepResultsOfUnknownFunctions(injector: Injector): void {
   const units = injector.get(IUniverInstanceService);
-  injector.get(ICommandService).beforeCommandExecuted(({ id, params }, options) => {
-    if (id !== SetRangeValuesMutation.id || !options?.applyFormulaCalculationResult || hasChanged()) return;
+  const commands = injector.get(ICommandService);
+  // Don't wait for an edit instead: users type while the first calculation is running, and the results would be lost.
+  let isFirstCalculation = true;
+  units.getTypeOfUnitAdded$(UniverInstanceType.UNIVER_SHEET).subscribe(() => {
+    isFirstCalculation = true;
+  });
+  commands.onCommandExecuted(({ id, params }) => {
+    if (id !== SetFormulaCalculationNotificationMutation.id) return;
+    const { functionsExecutedState: state } = params as ISetFormulaCalculationNotificationMutation;
+    if (state === FormulaExecutedStateType.SUCCESS) isFirstCalculation = false;
+  });
+  commands.beforeCommandExecuted(({ id, params }, options) => {
+    if (id !== SetRangeValuesMutation.id || !options?.applyFormulaCalculationResult || !isFirstCalculation) return;
     const { unitId, subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
     const sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(subUnitId);
     new ObjectMatrix(cellValue).forValue((row, column, cell) => {

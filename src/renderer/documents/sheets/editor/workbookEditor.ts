@@ -215,7 +215,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         forgetOldTabStarts(univer.__getInjector());
         startArrowsAtFormula(univer.__getInjector());
         ignoreDoubleClicksInFormulas(univer.__getInjector());
-        keepResultsOfUnknownFunctions(univer.__getInjector(), () => hasChanged);
+        keepResultsOfUnknownFunctions(univer.__getInjector());
         keepSelectionAfterPaste(univer.__getInjector());
         keepCopiedValues(univer.__getInjector());
         copyLateResults(univer.__getInjector());
