@@ -87,6 +87,13 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
     });
   }, []);
 
+  async function finishEditing(): Promise<void> {
+    const opened = editor.current;
+    await opened?.finishTyping();
+    // This can take seconds. If the user has opened another sheet since, that one must stay editable.
+    if (opened && opened === editor.current) await sheets.session.finishEditing();
+  }
+
   if (state.detailError || !sheetId) {
     const isGone = !sheetId || state.detailError === 'sheet_not_found';
     return (
@@ -122,7 +129,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
           canEdit={canEdit}
           idleNotice={t('lease.idle')}
           onEdit={() => void sheets.session.edit()}
-          onDone={() => void editor.current?.finishTyping().then(sheets.session.finishEditing)}
+          onDone={() => void finishEditing()}
         />
         {row && !isLoading && <SheetMenu row={row} title={title} canEdit={isEditable} editor={editor} />}
       </header>
@@ -210,11 +217,13 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
   const [isSaving, setSaving] = useState(false);
   const name = titleOf({ title });
   async function save(write: (opened: WorkbookEditor) => Promise<void>): Promise<void> {
-    if (isSaving || !editor.current) return;
+    const opened = editor.current;
+    if (isSaving || !opened) return;
     setSaving(true);
     try {
-      await editor.current.finishTyping();
-      if (editor.current) await write(editor.current);
+      await opened.finishTyping();
+      // Otherwise, the file would contain the sheet that the user has opened since, under the name of this one.
+      if (opened === editor.current) await write(opened);
     } finally {
       setSaving(false);
     }
