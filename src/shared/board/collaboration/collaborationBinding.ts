@@ -114,7 +114,7 @@ export function applyRemoteUpdate(
     validationDoc.transact(() => {
       repairMergedDocument(validationTypes);
       keepPlacesOfFreedNodes(validationTypes, changes.records.nodes, binding.snapshot);
-      fitRotatedImages(validationTypes, changes.records.nodes, binding.snapshot);
+      fitRotatedImages(validationTypes, changes.records.nodes, binding);
       binding.texts.writeMerges(validationTypes, merges);
       growMergedTables(validationTypes, merges, binding.snapshot);
       writePlanningLists(validationTypes.planning, planning);

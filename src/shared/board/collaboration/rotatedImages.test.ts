@@ -46,3 +46,14 @@ it.each([
     });
   }
 });
+
+it('keeps the new size of a photo that somebody has rotated and resized while offline', () => {
+  const photo = node('photo', { type: 'imageNode', style: { width: 300, height: 200 }, data: { assetId: 'whole' } });
+  const content = board({ nodes: [photo] });
+  const state = Y.encodeStateAsUpdate(createBoardCollaborationDocument({ boardId: BOARD_ID, documentId, content }));
+  const [mina, jun] = [openWindow(state, 1), openWindow(state, 2)];
+  jun.patch({ position: { x: 50, y: -50 }, style: { width: 200, height: 300 }, data: { rotation: 90 } });
+  jun.patch({ style: { width: 200, height: 200 } });
+  applyRemoteUpdate(mina.binding, Y.encodeStateAsUpdate(jun.binding.doc));
+  expect(mina.binding.snapshot.nodes[0]?.style).toEqual({ width: 200, height: 200 });
+});
