@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { matchFilesToScenes } from './matchFiles.ts';
 
-const scenes = ['Living room', 'Room 1', 'Room 12', '거실', '03 Hall'].map((name) => ({
+const scenes = ['Living room', 'Room 1', 'Room 12', '거실', '03 Hall', '05 Hall'].map((name) => ({
   id: name,
   name,
   hasImage: name === 'Room 1',
@@ -14,6 +14,11 @@ it.each<[string, string[], (string | null)[]]>([
     ['Room 12', 'Living room', null, 'Room 1', '거실'],
   ],
   ['by name without its number', ['Hall oak.jpg'], ['03 Hall']],
+  [
+    'by number if the names are the same',
+    ['Hall oak.jpg', '05 Hall oak.jpg', '03 Hall oak.jpg'],
+    [null, '05 Hall', '03 Hall'],
+  ],
   ['only once', ['Room 12 a.jpg', 'Room 12 b.jpg'], ['Room 12', null]],
   ['in order if no name matches', ['DSC_1.jpg', 'DSC_2.jpg'], ['Living room', 'Room 12']],
 ])('assigns photos to scenes %s', (_case, fileNames, expected) => {

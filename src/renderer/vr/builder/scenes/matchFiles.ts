@@ -13,24 +13,29 @@ export interface NamedScene {
  */
 export function matchFilesToScenes(fileNames: readonly string[], scenes: readonly NamedScene[]): (string | null)[] {
   const used = new Set<string>();
-  const matched = fileNames.map((fileName) => {
-    const scene = scenes
-      .filter(({ id, name }) => !used.has(id) && containsName(fileName, name))
-      .reduce<NamedScene | null>((best, next) => (best && best.name.length >= next.name.length ? best : next), null);
-    if (scene) used.add(scene.id);
-    return scene?.id ?? null;
-  });
+  const matched: (string | null)[] = fileNames.map(() => null);
+  // Compare the complete names first. Otherwise, "05 Bedroom.jpg" could be assigned to the scene "02 Bedroom".
+  for (const nameOf of [({ name }: NamedScene) => name, nameWithoutNumber]) {
+    for (const [index, fileName] of fileNames.entries()) {
+      if (matched[index]) continue;
+      const scene = scenes
+        .filter((candidate) => !used.has(candidate.id) && containsName(fileName, nameOf(candidate)))
+        .reduce<NamedScene | null>((best, next) => (best && best.name.length >= next.name.length ? best : next), null);
+      if (!scene) continue;
+      used.add(scene.id);
+      matched[index] = scene.id;
+    }
+  }
   if (used.size > 0) return matched;
   const free = scenes.filter(({ hasImage }) => !hasImage);
   return fileNames.map((_, index) => free[index]?.id ?? null);
 }
 
 /** Scenes often begin with a number that only sorts them, as in "02 Hall", which other files lack. */
-const containsName = (fileName: string, sceneName: string): boolean =>
-  [sceneName, sceneName.replace(/^\d+[\s._-]+/, '')].some((name) => containsText(fileName, name));
+const nameWithoutNumber = ({ name }: NamedScene): string => name.replace(/^\d+[\s._-]+(?=.*\p{L})/u, '');
 
 /** "Room 12" does not contain "Room 1". */
-function containsText(fileName: string, sceneName: string): boolean {
+function containsName(fileName: string, sceneName: string): boolean {
   const [text, name] = [comparable(fileName), comparable(sceneName)];
   const place = name === '' ? -1 : text.indexOf(name);
   return place >= 0 && !(/\d$/.test(name) && /^\d/.test(text.slice(place + name.length)));
