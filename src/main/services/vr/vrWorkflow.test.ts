@@ -172,11 +172,16 @@ it('can edit a tour although the clock of this computer is an hour ahead', async
   expect(await run(() => tours.load({ projectId }))).toMatchObject({ readOnly: false });
 });
 
-it('sends the last edits of an open tour before the user signs out', async () => {
+it.each([
+  ['', 0],
+  [', even if its lease has expired offline', 3_600_000],
+])('sends the last edits of an open tour before the user signs out%s', async (_, offlineMs) => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
   const projectId = await publishedTour('Loft');
   const { project } = await run(() => tours.load({ projectId }));
-  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
   server.isOnline = false;
+  vi.setSystemTime(Date.now() + offlineMs);
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
   expect(await tours.flushOpenTours()).toBe(false);
   server.isOnline = true;
   expect(await tours.flushOpenTours()).toBe(true);

@@ -302,8 +302,14 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
     /** Sends the edits of all open tours, which otherwise wait for the next heartbeat. Returns false if some are not sent. */
     async flushAll(): Promise<boolean> {
-      const editable = [...sessions.values()].filter((session) => !isReadOnly(session));
-      const saves = editable.map((session) => runWithVrAccountContext(session.context, () => save(session)));
+      const unsynced = [...sessions.values()].filter(({ dirty, saving }) => dirty || saving);
+      const saves = unsynced.map((session) =>
+        runWithVrAccountContext(session.context, async () => {
+          // While the program was offline, the lease may have expired.
+          await requireLease(session);
+          await save(session);
+        }),
+      );
       const outcomes = await Promise.allSettled(saves); // The sessions record the errors.
       return outcomes.every(({ status }) => status === 'fulfilled');
     },
