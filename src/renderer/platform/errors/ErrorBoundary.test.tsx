@@ -3,6 +3,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
+import { reportError } from './reportError.ts';
 
 vi.mock('./reportError.ts');
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -12,10 +13,10 @@ function Board({ id }: { id: string }) {
   return id;
 }
 
-it('shows the next board after one that failed', () => {
+it('shows the next board after one that failed, and reports each failure once', () => {
   const page = document.createElement('div');
   const root = createRoot(page, { onCaughtError() {} });
-  const shown = ['broken', 'healthy'].map((id) => {
+  const shown = ['healthy', 'broken', 'healthy'].map((id) => {
     act(() =>
       root.render(
         <ErrorBoundary screen="board" subject={id} fallback="failed">
@@ -25,5 +26,6 @@ it('shows the next board after one that failed', () => {
     );
     return page.textContent;
   });
-  expect(shown).toEqual(['failed', 'healthy']);
+  expect(shown).toEqual(['healthy', 'failed', 'healthy']);
+  expect(reportError).toHaveBeenCalledOnce();
 });

@@ -28,8 +28,9 @@ export class ErrorBoundary extends Component<Props, { failed: boolean }> {
     reportError(error, { type: 'render', screen: this.props.screen, componentStack });
   }
 
-  override componentDidUpdate({ subject }: Props) {
-    if (this.state.failed && subject !== this.props.subject) this.setState({ failed: false });
+  override componentDidUpdate({ subject }: Props, { failed: hadFailed }: { failed: boolean }) {
+    // If the new subject itself has just failed, another try would only fail and be reported again.
+    if (hadFailed && subject !== this.props.subject) this.setState({ failed: false });
   }
 
   override render() {
