@@ -35,14 +35,37 @@ test.each([
   const place = document.body.appendChild(document.createElement('div'));
   const root = createRoot(place);
   act(() => root.render(<InviteField target={target} invite={invite} />));
+  enter(place, text);
+  await act(() => vi.advanceTimersByTimeAsync(1_000));
+  expect(invite.mock.calls.flat()).toEqual(invited.map((email) => expect.objectContaining({ email })));
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+test('invites a second address after the running invitation of the first', async () => {
+  vi.useFakeTimers();
+  const invite = vi.fn(() => new Promise<boolean>((resolve) => setTimeout(() => resolve(true), 2_000)));
+  const search = async (email: string) => [{ email, availability: 'available' }];
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  act(() => root.render(<InviteField target={{ kind: 'team', search } as never} invite={invite} />));
+  for (const email of ['jun@example.com', 'mina@example.com']) {
+    enter(place, email);
+    await act(() => vi.advanceTimersByTimeAsync(500));
+  }
+  expect(invite).toHaveBeenCalledOnce();
+  await act(() => vi.advanceTimersByTimeAsync(2_000));
+  expect(invite).toHaveBeenLastCalledWith(expect.objectContaining({ email: 'mina@example.com' }));
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+/** Types the text and presses Enter at once. */
+function enter(place: HTMLElement, text: string): void {
   const field = place.querySelector('input') as HTMLInputElement;
   act(() => {
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, text);
     field.dispatchEvent(new Event('input', { bubbles: true }));
   });
   act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
-  await act(() => vi.advanceTimersByTimeAsync(1_000));
-  expect(invite.mock.calls.flat()).toEqual(invited.map((email) => expect.objectContaining({ email })));
-  act(() => root.unmount());
-  vi.useRealTimers();
-});
+}

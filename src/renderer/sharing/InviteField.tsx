@@ -43,7 +43,8 @@ export function InviteField({ target, hint, invite }: InviteFieldProps) {
   const isCurrent = search?.query === query && search.status !== 'searching';
 
   useEffect(() => {
-    if (!isCurrent || entered !== query) return;
+    // Wait for a running invitation. Otherwise, `ask` would ignore this one.
+    if (!isCurrent || entered !== query || inviting) return;
     setEntered(null);
     void ask(candidates.find(({ email }) => email.toLowerCase() === query.toLowerCase()));
   });
