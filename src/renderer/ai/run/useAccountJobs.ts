@@ -4,7 +4,7 @@ import { useEffect } from 'react';
 import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
-import { currentExpectedUserId, subscribeAccount } from '../../bridge/index.ts';
+import { currentExpectedUserId } from '../../bridge/index.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { openPage, placeOf } from '../../platform/pages/navigation.ts';
 import { openBoards, projects } from '../../project/index.ts';
@@ -99,9 +99,8 @@ export function useAccountJobs(): void {
       onDestination(delivery.settle),
       projects.store.subscribe(discardOrphans),
       openBoards.opened.subscribe(followBoards),
-      // The user may have signed in again after the session had expired.
-      subscribeAccount(() => readList()),
     ];
+    // Also sent when the user has signed in again after the session expired.
     addEventListener('online', readList);
     followBoards();
     readList();
