@@ -287,6 +287,13 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     if (!doc.holdsLease && !doc.retry) void lease.take(doc);
   }
 
+  /** Returns the server's answer to the release of the lease, or undefined if this window does not have it. */
+  async function endEditing(): Promise<unknown> {
+    if (!open) return undefined;
+    open.hasFinishedEditing = true;
+    return lease.release(open);
+  }
+
   return {
     flush,
     content: () => open?.content ?? null,
@@ -352,11 +359,14 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       return error !== kind.errors.locked;
     },
 
-    /** Returns the server's answer to the release of the lease, or undefined if this window does not have it. */
-    async endEditing(): Promise<unknown> {
-      if (!open) return undefined;
-      open.hasFinishedEditing = true;
-      return lease.release(open);
+    endEditing,
+
+    /** Sends the edits and releases the lease, so that others can edit the document. */
+    async finishEditing(): Promise<void> {
+      const doc = open;
+      const sent = await flush();
+      // The user may have opened another document in the meantime.
+      if (sent.success && open === doc) await endEditing();
     },
 
     /** For a closing window. It releases the lease, so that colleagues don't have to wait until it expires. */

@@ -40,21 +40,7 @@ export function createSheets({
     onState: (state) => store.setState(state),
     onContent: () => store.setState(({ contentReloadToken }) => ({ contentReloadToken: contentReloadToken + 1 })),
   });
-  return {
-    store,
-    leases,
-    lists,
-    session: {
-      ...session,
-
-      /** Releases the edit lease, so that others can edit the sheet. */
-      async finishEditing(): Promise<void> {
-        const sent = await session.flush();
-        if (!sent.success) return;
-        await session.endEditing();
-      },
-    },
-  };
+  return { store, leases, lists, session };
 }
 
 export const sheets = createSheets();

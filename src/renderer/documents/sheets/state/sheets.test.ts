@@ -85,6 +85,25 @@ test('shows what a colleague has saved just before this window has renamed the s
   stop();
 });
 
+test('the end of editing a sheet does not end that of the sheet opened next', async () => {
+  const sheet = { boardId: 'b', title: 'Costs', revision: 1, updatedAt: 'monday', snapshot: null };
+  const late = Promise.withResolvers<void>();
+  const invoke = async (channel: string, { sheetId }: { sheetId: string }) => {
+    if (channel === 'sheets:save') await late.promise;
+    return { success: true, granted: true, locked: false, sheet: { ...sheet, id: sheetId } };
+  };
+  const { session, store } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
+  await session.openDocument('first');
+  session.change({ sheetOrder: ['new'], sheets: {} });
+  const finishing = session.finishEditing();
+  void session.openDocument('next');
+  await vi.advanceTimersByTimeAsync(0);
+  await session.edit();
+  late.resolve();
+  await finishing;
+  expect(store.getState().editLeaseStatus).toBe('editing');
+});
+
 test('lists a restored sheet although the list was already being read', async () => {
   const rows = [{ id: 'kept', boardId: 'b' }];
   const late = Promise.withResolvers<void>();
