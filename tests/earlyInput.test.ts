@@ -161,16 +161,16 @@ test('keeps what is typed into the first sheet after a start while its cells are
   await page.keyboard.type('Sofas');
   await page.keyboard.press('Tab');
   await page.keyboard.type('12');
+  // After a pause, in which the editor takes over the text, the next letters belong to the same cell.
+  await page.locator('[id^="__editor_"]:focus').waitFor({ state: 'attached', ...PATIENCE });
+  await page.keyboard.type('%');
+  await page.keyboard.press('Enter');
   const stored = () =>
     single(
       `select json_array_length(snapshot -> 'sheetOrder') as sheets, snapshot #>> '{sheets,sheet1,cellData,0,0,v}' as name,
          snapshot #>> '{sheets,sheet1,cellData,0,1,v}' as count
        from api.sheets order by created_at desc limit 1`,
     );
-  await expect.poll(stored, PATIENCE).toEqual({ sheets: 1, name: 'Sofas', count: '12' });
-  // After a pause, the next letters belong to the same cell.
-  await page.keyboard.type('%');
-  await page.keyboard.press('Enter');
   await expect.poll(stored, PATIENCE).toEqual({ sheets: 1, name: 'Sofas', count: '0.12' });
 });
 
