@@ -25,7 +25,7 @@ function createComputer() {
   const elsewhere: Partial<LocalFirstRecord>[] = [];
   const refusals: string[] = [];
   /** The results of the next saves on this computer. */
-  const localSaves: boolean[] = [];
+  const localSaves: (boolean | Promise<boolean>)[] = [];
   const calls: string[] = [];
   const stored = new Map<string, string>();
   const placed = createPlacedPictures({
@@ -152,6 +152,21 @@ it('does not restore a deleted image if the board was changing when the image ar
   await vi.waitFor(() => expect(computer.placed.all().has('operation-0')).toBe(true));
   close();
   expect((await computer.open()).board.store.getState().content.nodes).toEqual([]);
+});
+
+it('remembers no image whose upload was confirmed while the board was being saved', async () => {
+  const computer = createComputer();
+  const { assets, show } = await computer.open();
+  await assets.saveImage(IMAGE, NODE);
+  const save = Promise.withResolvers<boolean>();
+  computer.localSaves.push(save.promise);
+  show();
+  computer.result('succeeded');
+  await vi.waitFor(() => expect(assets.uploads?.store.getState().size).toBe(0));
+  await vi.waitFor(() => expect(computer.records.size).toBe(0));
+  save.resolve(true);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(computer.placed.all().size).toBe(0);
 });
 
 it('continues the upload of a deleted image, because another board may have a copy', async () => {

@@ -159,15 +159,17 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   }
 
   async function notePlaced(): Promise<void> {
-    for (const upload of uploads.all()) if (upload.operationId && nodes.isShown(upload)) upload.isPlaced = true;
+    for (const upload of uploads.all()) upload.isPlaced ||= upload.operationId !== '' && nodes.isShown(upload);
     const fresh = uploads.all().filter((upload) => upload.isPlaced && !upload.isNoted);
     if (!fresh.length) return;
     // While many images arrive, the board often changes during the save. Then the next change tries again, also for images
     // that were deleted in the meantime. Otherwise, they would be restored when the board is opened again.
     if (await saveLocally()) {
       for (const upload of fresh) upload.isNoted = true;
+      // Uploads that were confirmed during the save would never be forgotten.
+      const unconfirmed = fresh.filter(({ transferId }) => uploads.has(transferId));
       placed.note(
-        fresh.map(({ operationId }) => operationId),
+        unconfirmed.map(({ operationId }) => operationId),
         place.canvasId,
       );
     }
