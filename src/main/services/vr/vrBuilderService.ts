@@ -9,6 +9,7 @@ import { rendererBridgeRoleFromUrl } from '../../security/rendererBridgePolicy.t
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { runBeforeSignOut } from '../../supabase/auth/beforeSignOut.ts';
 import type { VrBuilderOpened } from '../window/vrBuilderWindow.ts';
+import { hasStoredTours } from './account/vrPathBoundary.ts';
 import type { DialogHost } from './exports/exportDestination.ts';
 
 export interface VrBuilderServiceParts {
@@ -97,6 +98,8 @@ export function createVrBuilderService({ host, openWindow }: VrBuilderServicePar
     clearTimeout(sending);
     sending = setTimeout(async () => {
       try {
+        // Don't load the modules for users who have no tours.
+        if (!opened && !(await hasStoredTours())) return;
         opened ??= openWorkflow(host, () => sendUnsentEditsIn(SEND_AFTER_MS));
         const { runVrAccountOperation, prepareStorage, sendUnsentEdits } = await opened;
         const isComplete = await runVrAccountOperation(() => prepareStorage().then(sendUnsentEdits));

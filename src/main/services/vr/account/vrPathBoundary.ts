@@ -25,6 +25,10 @@ export function accountRootOf({ storageKey }: Account): string {
   return files.join(PATHS.USER_DATA_DIR(), ACCOUNT_ROOT_DIRECTORY, ACCOUNT_ROOT_VERSION, storageKey);
 }
 
+/** Returns false if no account has ever stored a tour on this computer. */
+export const hasStoredTours = (): Promise<boolean> =>
+  files.exists(files.join(PATHS.USER_DATA_DIR(), ACCOUNT_ROOT_DIRECTORY));
+
 /**
  * Checks that the account's folder and its parents are not links. They may be missing, because the first write creates
  * them.
