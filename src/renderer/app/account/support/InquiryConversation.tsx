@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SUPPORT_MESSAGE_MAX_LENGTH } from '../../../../shared/support/supportInquiryContract.ts';
 import { invokeMain } from '../../../bridge/index.ts';
@@ -55,20 +55,22 @@ export function InquiryConversation({ inquiryId, onBack }: { inquiryId: string; 
   );
 }
 
+/** Outlives the form, as its text does. Otherwise, sending the text again after a timeout could add it twice. */
+let keyOf = createRequestKeys();
+
 function Reply({ inquiryId, onSent }: { inquiryId: string; onSent: () => Promise<void> }) {
   const { t } = useTranslation('account');
   const [text, setText] = useUnsentText(inquiryId);
   const { sending, failure, send } = useSending();
-  const keys = useRef(createRequestKeys());
   const submit = async () => {
     const content = { inquiryId, body: text.trim() };
     const sent = await send(async () => {
-      await invokeMain('support-inquiry:message', { ...content, requestKey: keys.current(content) });
+      await invokeMain('support-inquiry:message', { ...content, requestKey: keyOf(content) });
       return null;
     });
     if (!sent) return;
     // With the same key, the server would ignore a later message with the same text.
-    keys.current = createRequestKeys();
+    keyOf = createRequestKeys();
     setText('');
     await onSent();
   };

@@ -1,4 +1,3 @@
-import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   SUPPORT_INQUIRY_CATEGORIES,
@@ -17,6 +16,9 @@ import { hasUnsentText, useUnsentText } from './useUnsentText.ts';
 
 export const hasUnsentInquiry = () => hasUnsentText('subject', 'body');
 
+/** Outlives the form, as its text does. Otherwise, sending the text again after a timeout could create a second inquiry. */
+let keyOf = createRequestKeys();
+
 interface NewInquiryProps {
   onSent: (inquiryId: string) => void;
   onBack: () => void;
@@ -24,11 +26,10 @@ interface NewInquiryProps {
 
 export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
   const { t } = useTranslation('account');
-  const [category, setCategory] = useState<SupportInquiry['category']>('product_issue');
+  const [category, setCategory] = useUnsentText<SupportInquiry['category']>('category', 'product_issue');
   const [subject, setSubject] = useUnsentText('subject');
   const [body, setBody] = useUnsentText('body');
   const { sending, failure, send } = useSending();
-  const keyOf = useRef(createRequestKeys()).current;
 
   const submit = async () => {
     const content = { category, subject: subject.trim(), body: body.trim() };
@@ -39,6 +40,9 @@ export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
       return null;
     });
     if (!sent) return;
+    // With the same key, the server would ignore a later inquiry with the same text.
+    keyOf = createRequestKeys();
+    setCategory('product_issue');
     setSubject('');
     setBody('');
     onSent(inquiryId);

@@ -1,12 +1,15 @@
 import { useState } from 'react';
 
-/** In memory, because the window reloads when another user signs in. */
+/** The texts are only in memory, so that another user doesn't see them: signing in as someone else reloads the window. */
 const kept = new Map<string, string>();
 
 /** Keeps what the user has typed while they look something up on another page, for example the version of the program. */
-export function useUnsentText(field: string): [text: string, setText: (text: string) => void] {
-  const [text, setText] = useState(kept.get(field) ?? '');
-  const keep = (next: string) => {
+export function useUnsentText<Text extends string = string>(
+  field: string,
+  initial = '' as Text,
+): [text: Text, setText: (text: Text) => void] {
+  const [text, setText] = useState((kept.get(field) as Text | undefined) ?? initial);
+  const keep = (next: Text) => {
     if (next) kept.set(field, next);
     else kept.delete(field);
     setText(next);

@@ -1,0 +1,60 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { invokeMain } from '../../../bridge/index.ts';
+import { NewInquiry } from './NewInquiry.tsx';
+
+interface FieldProps {
+  value: string;
+  onChange: (value: string) => void;
+}
+
+vi.mock('react-i18next', () => ({ useTranslation: () => ({ t: (key: string) => key }) }));
+vi.mock('../../../bridge/index.ts', () => ({ invokeMain: vi.fn() }));
+vi.mock('../describeAccountError.ts', () => ({ accountErrorText: () => 'failed' }));
+vi.mock('./BackButton.tsx', () => ({ BackButton: () => null }));
+vi.mock('../../../ui/index.ts', () => {
+  const Field = ({ value, onChange }: FieldProps) => (
+    <input value={value} onChange={(event) => onChange(event.target.value)} />
+  );
+  const Form = ({ onSubmit, children }: { onSubmit: () => void; children: React.ReactNode }) => (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSubmit();
+      }}
+    >
+      {children}
+    </form>
+  );
+  return { Form, Select: Field, TextField: Field, TextArea: Field, Button: () => null, FormFailure: () => null };
+});
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+/** Opens the form, fills in the fields and sends it. */
+async function send(...values: string[]): Promise<void> {
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  act(() => root.render(<NewInquiry onSent={() => {}} onBack={() => {}} />));
+  for (const [index, value] of values.entries()) {
+    const field = place.querySelectorAll('input')[index];
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, value);
+    act(() => void field?.dispatchEvent(new Event('input', { bubbles: true })));
+  }
+  await act(async () => place.querySelector('form')?.requestSubmit());
+  act(() => root.unmount());
+}
+
+test('repeats a failed inquiry with the same category and key after another page was open', async () => {
+  const invoke = vi.mocked(invokeMain).mockRejectedValueOnce(new Error('timeout'));
+  invoke.mockResolvedValue({ inquiry: { id: 'inquiry' } } as never);
+  const inquiry = ['billing', 'Invoice', 'The address is wrong.'];
+  await send(...inquiry);
+  await send();
+  await send(...inquiry);
+  const [failed, repeated, later] = invoke.mock.calls.map(([, request]) => request as object);
+  expect(failed).toMatchObject({ category: 'billing', subject: 'Invoice' });
+  expect(repeated).toEqual(failed);
+  expect(later).not.toEqual(failed);
+});
