@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { setCurrentAccount } from '../bridge/account.ts';
+import { registerDraftSenders } from '../platform/drafts/draftSenders.ts';
 import { openBoards } from './index.ts';
 import { leaveAccount } from './lifetime.ts';
 import { listUnsentEdits, removeSyncedDocuments, removeUnsentEdits } from './live/unsentEdits.ts';
@@ -48,13 +49,15 @@ it.each([
 });
 
 it.each([
-  ['pages and sheets', ['u', 'page', 'p'], false],
-  ['slides', null, true],
-])('signing out reports edits of %s', async (_, draft, hasUnsyncedEdits) => {
+  ['reports edits of pages and sheets', ['u', 'page', 'p'], false, 1],
+  ['reports edits of slides', null, true, 1],
+  ['says nothing about the settings of AI tools', ['u', 'ai-tool', 'upscale'], false, 0],
+])('signing out %s', async (_, draft, hasUnsyncedEdits, notices) => {
+  registerDraftSenders({ page: vi.fn() });
   vi.spyOn(openBoards, 'all').mockReturnValue([]);
   if (draft) drafts.push(draft);
   await leaveAccount({ reason: 'signout', hasUnsyncedEdits });
-  expect(showUnsyncedWorkNotice).toHaveBeenCalledTimes(1);
+  expect(showUnsyncedWorkNotice).toHaveBeenCalledTimes(notices);
 });
 
 it.each([

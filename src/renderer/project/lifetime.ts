@@ -6,7 +6,7 @@ import { messageOf } from '../../shared/errors/codedError.ts';
 import { captureAccountScope, currentAccount, onMainEvent } from '../bridge/index.ts';
 import { recall, remember } from '../bridge/remembered.ts';
 import { windowClose } from '../platform/closing/index.ts';
-import { listDrafts } from '../platform/drafts/draftDatabase.ts';
+import { hasUnsentDrafts } from '../platform/drafts/draftSenders.ts';
 import { followInvites } from './access/inviteNotices.ts';
 import { closedBoards, invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
 import {
@@ -129,15 +129,15 @@ async function reportUnsyncedEdits(userId: string): Promise<void> {
   // The list of unsent edits omits the newest ones, so ask the open boards, too.
   const isOpenUnsynced = openBoards.all().some((session) => session.unsyncedEdits() !== null);
   // Unreadable copies and edits can't be reported.
-  const [copies, unsent, drafts] = await Promise.all([
+  const [copies, unsent, hasDrafts] = await Promise.all([
     localBodies.list(userId).catch(() => []),
     listUnsentEdits(userId).catch(() => []),
-    listDrafts(userId).catch(() => []),
+    hasUnsentDrafts(userId).catch(() => false),
   ]);
   const places = new Map(unsent.map((place) => [place.canvasId, place]));
   const isClosedUnsynced = (await Promise.all([...places.values()].map(isServerBehind))).includes(true);
   const hasUnsyncedCopy = copies.some(({ unsaved, isTrashed }) => unsaved && !isTrashed);
-  if (isOpenUnsynced || isClosedUnsynced || hasUnsyncedCopy || drafts.length > 0) await showUnsyncedWorkNotice();
+  if (isOpenUnsynced || isClosedUnsynced || hasUnsyncedCopy || hasDrafts) await showUnsyncedWorkNotice();
 }
 
 /** Edits can stay on this computer after they were sent. Only the document tells whether the server lacked some. */

@@ -39,6 +39,11 @@ export interface UnsentDraft {
   readTitle: () => Promise<string>;
 }
 
+/** Ignores drafts that are never sent, for example the settings of the AI tools. */
+export async function hasUnsentDrafts(userId: string): Promise<boolean> {
+  return (await listDrafts(userId)).some(([, kind]) => Object.hasOwn(senders, kind));
+}
+
 /** Returns an empty list if the server can't be reached. */
 export async function listLostDrafts(userId: string): Promise<(LostDraft & { documentId: string })[]> {
   const lost = (await listDrafts(userId)).map(async ([, kind, documentId]) => {
