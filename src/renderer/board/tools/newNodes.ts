@@ -53,7 +53,7 @@ export function newSticker(position: Point, { zoom }: Placing): NewNode {
 }
 
 /** Returns the factor by which a new text must be enlarged to be readable at this zoom. */
-export function readableScale(fontSize: number, zoom: number): number {
+function readableScale(fontSize: number, zoom: number): number {
   const scales = FONT_SIZES.map((size) => size / DEFAULT_TEXT_STYLE.fontSize);
   return scales.find((scale) => fontSize * scale * zoom >= SMALLEST_READABLE) ?? scales.at(-1) ?? 1;
 }
