@@ -26,8 +26,10 @@ export function GuestPage({ token, kind }: { token: string; kind: PublicBoardLin
   }, [state]);
   if (state === null) return <Loading />;
   if (state === 'failed') {
+    const unsent = unsentEdits.current && t('editsWaiting');
+    const detail = [t('offline.detail'), unsent].filter(Boolean).join(' ');
     return (
-      <FullWindowMessage role="alert" icon={CloudAlert} title={t('offline.title')} detail={t('offline.detail')}>
+      <FullWindowMessage role="alert" icon={CloudAlert} title={t('offline.title')} detail={detail}>
         <Button variant="primary" busy={isBusy} onClick={() => void open()}>
           {t('common:actions.retry')}
         </Button>
