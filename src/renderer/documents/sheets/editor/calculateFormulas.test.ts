@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { calculateFormulas } from './calculateFormulas.ts';
 
-async function calculated(row: object, styles = {}) {
+async function calculated(row: object, facts = {}) {
   const sheet = { id: 's', name: 's', rowCount: 9, columnCount: 9, cellData: { 0: { ...row } } };
-  const { sheets } = await calculateFormulas({ id: 'w', sheetOrder: ['s'], sheets: { s: sheet }, styles });
+  const { sheets } = await calculateFormulas({ id: 'w', sheetOrder: ['s'], sheets: { s: sheet }, ...facts });
   return Object.values(sheets.s?.cellData?.[0] ?? {});
 }
 
@@ -20,8 +20,7 @@ test('replaces outdated results, but keeps those of unknown functions', async ()
 test('shows a date plus a number as a date, and the difference of two dates as a number', async () => {
   const formulas = ['=A1+30', '=7+A1', '=A1-7', '=B1-A1', '=B1*2'];
   const cells = await calculated([{ v: 46_385, t: 2, s: 'date' }, ...formulas.map((f) => ({ f, s: 'bold' }))], {
-    date: { n: { pattern: 'yyyy-mm-dd' } },
-    bold: { bl: 1 },
+    styles: { date: { n: { pattern: 'yyyy-mm-dd' } }, bold: { bl: 1 } },
   });
   const date = { bl: 1, n: { pattern: 'yyyy-mm-dd' } };
   expect(cells.slice(1).map((cell) => [cell?.v, cell?.s])).toEqual([
@@ -31,4 +30,9 @@ test('shows a date plus a number as a date, and the difference of two dates as a
     [30, 'bold'],
     [92_830, 'bold'],
   ]);
+});
+
+test('shows payments in won if the sheet was edited in English', async () => {
+  const [payment] = await calculated([{ f: '=PMT(0.01,12,-1000000)' }], { locale: 'enUS' });
+  expect(JSON.stringify(payment?.s)).toContain('₩');
 });

@@ -24,8 +24,8 @@ import { keepDatesInSums } from './dateFormulas.ts';
 
 /** Returns the workbook with its old results if the calculation takes too long. */
 export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<WorkbookSnapshot> {
-  const locale = Object.values(LocaleType).find((type) => type === workbook.locale) ?? LocaleType.KO_KR;
-  const univer = new Univer({ locale, locales: { [locale]: {} } });
+  // In every language, functions such as PMT return amounts in won, as in the open editor.
+  const univer = new Univer({ locale: LocaleType.KO_KR, locales: { [LocaleType.KO_KR]: {} } });
   try {
     univer.registerPlugin(UniverSheetsPlugin);
     univer.registerPlugin(UniverFormulaEnginePlugin);

@@ -4,6 +4,7 @@ import { createUniver, IUniverInstanceService, LocaleType, UniverInstanceType } 
 import { keepDatesInSums } from './dateFormulas.ts';
 
 const { univer } = createUniver({
+  // In every language, functions such as PMT return amounts in won.
   locale: LocaleType.KO_KR,
   locales: { [LocaleType.KO_KR]: {} },
   presets: [UniverSheetsCoreWorkerPreset()],
