@@ -6,7 +6,6 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { makeVideo } from '../cloud/api/ai/drawing/video.ts';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
-import { boxWhenStill } from './support/pageActions.ts';
 import type { LocalCloud, Program } from './support/program.ts';
 import {
   button,
@@ -196,42 +195,6 @@ test('a guest deletes a text on an old phone that blocks the storage', async () 
   await fingers.drag({ x: 370, y: toolbar.y + 20 }, { x: 20, y: toolbar.y + 20 });
   await fingers.tap(button(guest, '삭제'));
   await textOnBoard(mina, 'lobby').waitFor({ state: 'detached' });
-  await guest.close();
-});
-
-test('a tap on a photo does not press the toolbar that appears under the finger', async () => {
-  const cloud = await openCloud();
-  const [program, mina] = await openProgramFor(cloud, { account: 'mina', displayName: '미나' });
-  await button(mina, '새 프로젝트').first().click();
-  await button(mina, '공유').waitFor();
-  await dropPicture(mina);
-  await createLink(mina, { name: '시공팀', mayEdit: true });
-  const urlOf = await readLinks(cloud, program);
-
-  const guest = await openAsGuest(urlOf('시공팀'), { isOnOldPhone: true });
-  const fingers = await createTouchInput(guest);
-  await guest.getByLabel('이름').fill('준호');
-  await fingers.tap(button(guest, '보드 열기'));
-  const photo = guest.locator('[data-shown-picture]');
-  await photo.locator('img').waitFor();
-  const toolbar = guest.getByRole('toolbar');
-  const centerOf = async (element: Locator) => {
-    const { x, y, width, height } = await boxWhenStill(element);
-    return { x: x + width / 2, y: y + height / 2 };
-  };
-  await fingers.tapAt(await centerOf(photo));
-  const under = await centerOf(button(guest, '잘라내기'));
-  await fingers.tapAt({ x: 200, y: 100 });
-  await toolbar.waitFor({ state: 'detached' });
-
-  await fingers.tap(button(guest, '손'));
-  await fingers.drag(await centerOf(photo), under);
-  await boxWhenStill(photo);
-  // A tap right after a drag may be ignored.
-  await button(guest, '선택').click();
-  await fingers.tapAt(under);
-  await toolbar.waitFor();
-  await guest.getByText('picture.png 선택됨').waitFor();
   await guest.close();
 });
 

@@ -26,6 +26,7 @@ import styles from './NodeToolbar.module.css';
 import { OpenButton } from './nodeButtons.tsx';
 import { StrokeSettings } from './StrokeSettings.tsx';
 import { TableToolbar } from './TableToolbar.tsx';
+import { TapGuard } from './TapGuard.tsx';
 
 const GAP = 12;
 const EDGE = 8;
@@ -33,8 +34,6 @@ const EDGE = 8;
 const TOP_EDGE = 56;
 /** The space for the name of a frame, which is directly above it. */
 const FRAME_NAME = 20;
-/** The longest time and distance between the two taps of a double tap. */
-const DOUBLE_TAP = { ms: 400, distance: 24 };
 
 /** Phones have no context menu, so the docked toolbar also contains the clipboard actions. */
 const GROUPS: readonly ActionGroup[] = ['file', 'arrange', 'keep', 'tail'];
@@ -104,39 +103,6 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
     <Floating key={key} bounds={bounds} above={GAP + (isFrame ? FRAME_NAME : 0)}>
       {guarded}
     </Floating>
-  );
-}
-
-/**
- * Ignores the tap that selected the item. The browser sends its click only after the toolbar has appeared, possibly under
- * the finger, so the tap would also press a button, for example "Cut". So would the second half of a double tap.
- */
-function TapGuard({ children }: { children: React.ReactNode }) {
-  const isPressed = useRef(false);
-  const earlierTap = useRef<React.MouseEvent | null>(null);
-  const press = (event: React.PointerEvent) => {
-    const { timeStamp, clientX, clientY } = earlierTap.current ?? { timeStamp: 0, clientX: 0, clientY: 0 };
-    const isSecondTap =
-      event.timeStamp - timeStamp < DOUBLE_TAP.ms &&
-      Math.hypot(event.clientX - clientX, event.clientY - clientY) < DOUBLE_TAP.distance;
-    isPressed.current = !isSecondTap;
-  };
-  const ignoreEarlierTap = (event: React.MouseEvent) => {
-    // The keyboard and assistive technology send clicks without a pointer.
-    if (isPressed.current || event.detail === 0) return;
-    earlierTap.current = event;
-    event.preventDefault();
-    event.stopPropagation();
-  };
-  return (
-    <div
-      className={styles.guard}
-      onPointerDownCapture={press}
-      onMouseDownCapture={ignoreEarlierTap}
-      onClickCapture={ignoreEarlierTap}
-    >
-      {children}
-    </div>
   );
 }
 
