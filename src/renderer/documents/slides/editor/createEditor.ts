@@ -266,12 +266,15 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     /** Updates the state from the canvas. */
     refresh(): void {
       const objects = surface.selected();
-      const { selection: before, openText } = get();
+      const { selection: before, cells, openText } = get();
       const selection = selectionRecordOf(objects);
       const isOther = selection?.id !== before?.id;
+      const table = objects[0]?.sornTable;
+      // Undo can remove the selected rows or columns. The next change would then reach the last cells of the table.
+      const isRemoved = table && cells && (cells.endRow >= table.rows || cells.endColumn >= table.columns);
       store.setState({
         selection,
-        ...(isOther && { cells: null }),
+        ...((isOther || isRemoved) && { cells: null }),
         ...(isOther && openText?.isWaiting && { openText: null }),
         canUndo: surface.canUndo(),
         canRedo: surface.canRedo(),

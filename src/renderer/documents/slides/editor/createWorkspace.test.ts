@@ -123,6 +123,21 @@ test('copies an image of the selection for boards, unless it only has texts', as
   expect(drawn).toHaveBeenCalledOnce();
 });
 
+test('deselects cells that undo removes, so that the next change does not reach the last row instead', async () => {
+  const { surface, editor } = await openPage([]);
+  surface.add(createTableObject(withTextSize(createTable(2, 2), 20)));
+  surface.commit();
+  surface.select(surface.ownObjects());
+  editor.store.setState({ cells: { row: 1, column: 0, endRow: 1, endColumn: 0, mode: 'cell' } });
+  editor.changeTable({ action: 'change-cells', payload: { bold: true } });
+  await surface.undo();
+  expect(editor.store.getState().cells).toMatchObject({ row: 1 });
+  editor.changeTable({ action: 'insert-row' });
+  expect(editor.store.getState().cells).toMatchObject({ row: 2 });
+  await surface.undo();
+  expect(editor.store.getState()).toMatchObject({ selection: { kind: 'table' }, cells: null });
+});
+
 async function openPage(own: LooseRecord[], more: object = {}) {
   let source: PageSource | null = null;
   const session = {
