@@ -102,6 +102,8 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
     const isShortcut = (event.ctrlKey || event.metaKey) && keyNameOf(event.nativeEvent).toLowerCase() === 'd';
     if (!isShortcut || !canEdit || isMasterOpen || renaming) return;
     event.preventDefault();
+    // While the key is held, each repetition would wait for its page, and go on adding pages after the release.
+    if (event.repeat) return;
     whenLoaded(() => {
       const { document: shown } = session.store.getState();
       const open = shown?.pages.find(({ id }) => id === shown.activePageId);
