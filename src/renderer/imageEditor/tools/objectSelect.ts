@@ -78,8 +78,9 @@ async function pickerOf(editor: ImageEditor): Promise<SubjectPicker> {
   return picker;
 }
 
-/** Frees the memory of the model. */
+/** Frees the memory of the model, even if it is still being prepared. */
 export function closeObjectSelect(editor: ImageEditor): void {
+  editor.ui.getState().objectModel?.cancel();
   opened.get(editor)?.close();
   opened.delete(editor);
 }
