@@ -5,6 +5,7 @@ import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { SubjectPrompt } from '../../../../shared/vision/masks.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import { percentOf } from '../../vision/modelProgress.ts';
 import type { SubjectPicker } from '../../vision/subjectPicker.ts';
 import { readLargePicture } from './largePicture.ts';
 import { type MaskMode, type MaskShape, shapeOfAlpha } from './maskShapes.ts';
@@ -45,8 +46,7 @@ export function useObjectPicker(
       const { openSubjectPicker } = await import('../../vision/subjectPicker.ts');
       const opened = await openSubjectPicker(await readLargePicture(assets, wantedId), {
         signal,
-        onModelProgress: ({ loaded, total }) =>
-          setState({ ...LOADING, percent: total ? Math.round((loaded / total) * 100) : null }),
+        onModelProgress: (progress) => setState({ ...LOADING, percent: percentOf(progress) }),
       });
       if (signal.aborted) {
         opened.close();
