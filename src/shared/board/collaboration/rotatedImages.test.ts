@@ -57,3 +57,13 @@ it('keeps the new size of a photo that somebody has rotated and resized while of
   applyRemoteUpdate(mina.binding, Y.encodeStateAsUpdate(jun.binding.doc));
   expect(mina.binding.snapshot.nodes[0]?.style).toEqual({ width: 200, height: 200 });
 });
+
+it('accepts a rotation that cannot be converted to a number', () => {
+  const content = board({ nodes: [node('photo', { type: 'imageNode', style: { width: 300, height: 200 } })] });
+  const state = Y.encodeStateAsUpdate(createBoardCollaborationDocument({ boardId: BOARD_ID, documentId, content }));
+  const [mina, guest] = [openWindow(state, 1), openWindow(state, 2)];
+  const data = guest.binding.types.collections.nodes.records.get('photo')?.get('data') as Y.Map<unknown>;
+  data.set('rotation', { toString: 1, valueOf: 1 });
+  const update = Y.encodeStateAsUpdate(guest.binding.doc);
+  expect(applyRemoteUpdate(mina.binding, update).nodes).toHaveLength(1);
+});

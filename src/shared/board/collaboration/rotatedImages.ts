@@ -3,6 +3,7 @@
  * and the size of the other person: without this, the frame would still be upright and hide parts of the image.
  */
 import * as Y from 'yjs';
+import { finiteNumberOf } from '../../records/looseValues.ts';
 import type { BoardContent, Size } from '../model.ts';
 import { isBasedOn } from './concurrentTexts.ts';
 import type { DocumentTypes } from './documentLayout.ts';
@@ -21,21 +22,29 @@ export function fitRotatedImages(
   const { records } = collections.nodes;
   const patches = own.snapshot.nodes.flatMap(({ id, data, style }) => {
     const record = changedIds.has(id) ? records.get(id)?.toJSON() : undefined;
-    const isSideways = (value: unknown) => Math.round((Number(value) || 0) / 90) % 2 !== 0;
     if (!record || isSideways(record.data?.rotation) === isSideways(data.rotation)) return [];
     // A replaced image has its own proportions.
     if (record.data?.assetId !== data.assetId) return [];
-    const [width, height] = [Number(style?.width), Number(style?.height)];
-    const { width: mergedWidth, height: mergedHeight } = record.style ?? {};
+    const [width, height] = [numberOf(style?.width), numberOf(style?.height)];
+    const [mergedWidth, mergedHeight] = [numberOf(record.style?.width), numberOf(record.style?.height)];
     const stretch = (mergedWidth * width) / (mergedHeight * height);
-    if (!Number.isFinite(stretch) || Math.abs(stretch - 1) < TOLERANCE) return [];
+    const [x, y] = [numberOf(record.position?.x), numberOf(record.position?.y)];
+    if (![stretch, x, y].every(Number.isFinite) || Math.abs(stretch - 1) < TOLERANCE) return [];
     // Somebody may have rotated the image and then resized it, for example while offline.
     if (!isSizeConcurrent(merged, own.types, { id, width, height })) return [];
-    const { x, y } = record.position;
     const position = { x: x + (mergedWidth - height) / 2, y: y + (mergedHeight - width) / 2 };
     return [{ id, patch: { position, style: { width: height, height: width } } }];
   });
   if (patches.length) writeChangeSet(collections.nodes, { upsert: [], patches, deleteIds: [] });
+}
+
+/** The merged records are not validated yet. `Number` would throw an error for some objects, and block all updates. */
+function numberOf(value: unknown): number {
+  return finiteNumberOf(value) ?? Number.NaN;
+}
+
+function isSideways(rotation: unknown): boolean {
+  return Math.round((finiteNumberOf(rotation) ?? 0) / 90) % 2 !== 0;
 }
 
 /** Returns true if the person who rotated the image hadn't received the size that this window shows. */
