@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { readUpcomingPlanning } from './homeReads.ts';
+
+const range = { from: '2027-01-01', to: '2027-01-20' };
 
 test('reads all upcoming events of a project that has more than the server returns at once', async () => {
   const events = Array.from({ length: 120 }, (_, index) => ({
@@ -12,7 +14,15 @@ test('reads all upcoming events of a project that has more than the server retur
     const board = { boardId: 'b1', calendarEvents: found.slice(0, 50), ganttTasks: [], truncated: found.length > 50 };
     return { success: true, status: 'ok', boards: [board] };
   }) as unknown as InvokeMain;
-  const range = { from: '2027-01-01', to: '2027-01-20' };
   const { data } = await readUpcomingPlanning({ userId: 'mina', generation: 1 }, ['b1'], range, { invoke });
   expect(data?.map(({ calendarEvents }) => calendarEvents.length)).toEqual([120]);
+});
+
+test('limits the requests for a project with more long tasks than the server returns for any day', async () => {
+  const board = { boardId: 'b1', calendarEvents: [], ganttTasks: [{ id: 'phase' }], truncated: true };
+  const invoke = vi.fn(async () => ({ success: true, status: 'ok', boards: [board] }));
+  const options = { invoke: invoke as unknown as InvokeMain };
+  const { data } = await readUpcomingPlanning({ userId: 'mina', generation: 1 }, ['b1'], range, options);
+  expect(data?.[0]?.ganttTasks).toHaveLength(1);
+  expect(invoke).toHaveBeenCalledTimes(7);
 });

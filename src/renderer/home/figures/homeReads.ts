@@ -19,8 +19,11 @@ export async function readReviewOpenCounts(
   return resultOf(answer, 'home_review_open_counts_failed');
 }
 
-/** Shorter ranges are not split any further, so that a project with very many tasks doesn't cause dozens of requests. */
-const MIN_SPLIT_DAYS = 4;
+/**
+ * Shorter ranges are not split any further. The list of an open project is read every 20 seconds, so three weeks with very
+ * many tasks must not cause more than seven requests.
+ */
+const MIN_SPLIT_DAYS = 6;
 
 /**
  * Both days of the range are included. The server returns at most 50 entries of a project, so this reads the rest of
