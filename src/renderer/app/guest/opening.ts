@@ -25,15 +25,15 @@ export function useOpening(token: string): Opening {
       latest.current += 1;
       const own = latest.current;
       setBusy(true);
-      const ticket = readKept(`guest.${token}`);
+      const ticket = readStored(`guest.${token}`);
       const answer = await request({ token, ...(ticket && { ticket }), ...answers }).catch((error: unknown) => {
         console.warn('[guest] the board could not be opened:', messageOf(error));
         return 'failed' as const;
       });
       if (own !== latest.current) return;
       if (answer !== 'failed' && answer.status === 'open') {
-        keep(`guest.${token}`, answer.ticket);
-        if (answer.guest) keep(`guest-name.${token}`, answer.guest.name);
+        store(`guest.${token}`, answer.ticket);
+        if (answer.guest) store(`guest-name.${token}`, answer.guest.name);
       }
       setState(answer);
       setBusy(false);
@@ -41,7 +41,7 @@ export function useOpening(token: string): Opening {
     [token],
   );
   useEffect(() => void open(), [open]);
-  return { state, guestName: readKept(`guest-name.${token}`) ?? '', isBusy, open };
+  return { state, guestName: readStored(`guest-name.${token}`) ?? '', isBusy, open };
 }
 
 async function request(body: GuestOpeningRequest): Promise<GuestOpening> {
@@ -56,10 +56,10 @@ async function request(body: GuestOpeningRequest): Promise<GuestOpening> {
   return (await response.json()) as GuestOpening;
 }
 
-/** Stored for this tab only, so that a reload doesn't ask again. */
-const readKept = (key: string): string | null => sessionStorage.getItem(key);
+/** The ticket and the name are stored for this tab only, so that a reload doesn't ask again. */
+const readStored = (key: string): string | null => sessionStorage.getItem(key);
 
-function keep(key: string, value: string): void {
+function store(key: string, value: string): void {
   try {
     sessionStorage.setItem(key, value);
   } catch {
