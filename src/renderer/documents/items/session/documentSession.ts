@@ -105,7 +105,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       if (!hasUnsentChanges(doc)) void doc.draft.remove();
     } else if (isNew) {
       doc.content = content;
-      onContent();
+      // The user may have opened another document in the meantime. Its editor would lose the text of the open cell.
+      if (open === doc) onContent();
     }
     doc.revision = revision;
     doc.mayBeOutdated = false;

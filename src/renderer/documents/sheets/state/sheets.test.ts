@@ -104,6 +104,31 @@ test('the end of editing a sheet does not end that of the sheet opened next', as
   expect(store.getState().editLeaseStatus).toBe('editing');
 });
 
+test('the end of a conflict does not reload the sheet opened next', async () => {
+  const sheet = { boardId: 'b', title: 'Costs', revision: 1, updatedAt: 'monday', snapshot: null };
+  let answer = Promise.resolve();
+  const invoke = async (channel: string, { sheetId }: { sheetId: string }) => {
+    if (channel === 'sheets:save') return { success: false, error: 'sheet_revision_conflict' };
+    if (channel === 'sheets:get' && sheetId === 'first') await answer;
+    return { success: true, granted: true, locked: false, sheet: { ...sheet, id: sheetId } };
+  };
+  const { session, store } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
+  await session.openDocument('first');
+  session.change({ sheetOrder: ['new'], sheets: {} });
+  sheet.revision = 2;
+  await session.flush();
+  expect(store.getState().contentSaveStatus).toBe('conflict');
+  const late = Promise.withResolvers<void>();
+  answer = late.promise;
+  const resolving = session.resolveConflict('theirs');
+  void session.openDocument('next');
+  await vi.advanceTimersByTimeAsync(0);
+  const { contentReloadToken } = store.getState();
+  late.resolve();
+  await resolving;
+  expect(store.getState().contentReloadToken).toBe(contentReloadToken);
+});
+
 test('lists a restored sheet although the list was already being read', async () => {
   const rows = [{ id: 'kept', boardId: 'b' }];
   const late = Promise.withResolvers<void>();
