@@ -1,4 +1,4 @@
-/** Controls when the editor's formulas are calculated, and which of their results it takes over. */
+/** Waits for the results of formulas, and decides which of them the open workbook takes over. */
 import {
   FormulaCalculationSessionService,
   FormulaExecutedStateType,
