@@ -18,7 +18,8 @@ export function tableOfNode({ data }: BoardNode): TableModel | null {
   return table;
 }
 
-function readTable(value: unknown): TableModel | null {
+/** Returns null if the table was created by a newer release. */
+export function readTable(value: unknown): TableModel | null {
   try {
     return normalizeTable(value);
   } catch (error) {

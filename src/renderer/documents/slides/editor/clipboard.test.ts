@@ -58,7 +58,13 @@ test('copies a table with its cells, for sheets and other programs', () => {
   vi.stubGlobal('navigator', { clipboard: { write: async ([item]: never[]) => void (item && written.push(item)) } });
   const cells = ['Oak', '12,500'].map((text) => ({ ...EMPTY_CELL, text }));
   const sornTable = normalizeTable({ rows: 1, columns: 2, cells });
-  setCopiedObjects({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects: [{ sornTable }] });
+  const place = { documentSpace: { kind: 'personal' }, documentId: 'drawing_1' } as const;
+  setCopiedObjects({ ...place, objects: [{ sornTable }] });
   expect(written[0]?.['text/plain']).toBe('Oak\t12,500');
   expect(written[0]?.['text/html']).toMatch(/<td[^>]*>12,500<\/td>/);
+
+  // The cells of a table from a newer release can't be read, but slides can still paste it.
+  const newer = [{ sornTable: { schemaVersion: 2 } }];
+  setCopiedObjects({ ...place, objects: newer });
+  expect(copiedObjects(written[1]?.['text/html'] ?? '')?.objects).toEqual(newer);
 });

@@ -4,13 +4,13 @@
  * copied since.
  */
 import { z } from 'zod';
-import { normalizeTable } from '../../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../../shared/board/table/tableTransfer.ts';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { readSystemClipboard } from '../../../board/clipboard/readTransfer.ts';
+import { readTable } from '../../../board/nodes/table/tableOfNode.ts';
 import { currentAccount } from '../../../bridge/index.ts';
 
 export interface CopiedObjects {
@@ -66,7 +66,7 @@ export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | nul
 
 /** Returns the texts for other programs. A single table also keeps its cells, for sheets, estimates, pages and boards. */
 function contentFor(objects: readonly LooseRecord[]) {
-  const tables = objects.map(({ sornTable }) => (sornTable ? normalizeTable(sornTable) : null));
+  const tables = objects.map(({ sornTable }) => (sornTable ? readTable(sornTable) : null));
   const text = objects
     .map((object, index) => (tables[index] ? tableToText(tables[index]) : textOf(object.text)))
     .filter(Boolean)
