@@ -3,6 +3,7 @@
  * simultaneous sizes: without this, the rows would shrink and hide their text.
  */
 import * as Y from 'yjs';
+import { finiteNumberOf } from '../../records/looseValues.ts';
 import type { BoardContent } from '../model.ts';
 import { normalizeTable, type TableModel } from '../table/tableModel.ts';
 import type { TextMerge } from './concurrentTexts.ts';
@@ -22,7 +23,8 @@ export function growMergedTables(types: DocumentTypes, merges: readonly TextMerg
     if (!before || !after || !(style instanceof Y.Map)) continue;
     for (const [side, tracks] of SIDES) {
       const needed = Math.round((Number(node?.style?.[side]) * sumOf(after[tracks])) / sumOf(before[tracks]));
-      if (needed > Number(style.get(side))) style.set(side, needed);
+      const merged = finiteNumberOf(style.get(side));
+      if (merged !== null && needed > merged) style.set(side, needed);
     }
   }
 }

@@ -53,3 +53,13 @@ it('keeps the order when many tasks are added at the same place', () => {
     list = next;
   }
 });
+
+test.each<[string, PlainRecord]>([
+  ['a live task', { place: 0, moved: '', fields: { '': { toString: 1, valueOf: 1 } } }],
+  ['a task without fields', { place: 0, moved: '', fields: null }],
+  ['a deleted task', { deleted: { toString: 1, valueOf: 1 } }],
+])('ignores versions that cannot be compared: %s', (_case, version) => {
+  const mine = edited(stored, [{ ...a, days: 2 }, b]);
+  const theirs = { entries: [a, b], versions: { a: version } } as unknown as VersionedList;
+  expect(joinPlanningLists(mine, theirs).entries).toEqual(mine.entries);
+});

@@ -98,20 +98,22 @@ function joinEntries(own: Entry, other: Entry): Entry {
 }
 
 /** Older versions of the program change the entries, but not their versions, so both are compared here. */
-function readEntries({ entries, versions }: VersionedList) {
+function readEntries({ entries, versions: stored }: VersionedList) {
+  // Somebody else has written the versions. Comparing invalid ones can throw an error, which would block all updates.
+  const versions = Object.fromEntries(Object.entries(stored ?? {}).filter(([, entry]) => isValid(entry)));
   const live = new Map<string, Entry>();
   const deleted = new Map<string, Version>();
   let last = -1;
   for (const item of itemsOf(entries)) {
     const id = String(item.id);
-    const known = versions && Object.hasOwn(versions, id) ? versions[id] : undefined;
+    const known = Object.hasOwn(versions, id) ? versions[id] : undefined;
     // An older version of the program can have restored a deleted entry.
     const fields: Record<string, Version> = known && !isLive(known) ? { '': `${known.deleted}+` } : {};
     const entry = isLive(known) ? known : { place: last + 1, moved: '', fields };
     last = entry.place;
     live.set(id, { item, live: entry });
   }
-  for (const [id, entry] of Object.entries(versions ?? {})) {
+  for (const [id, entry] of Object.entries(versions)) {
     if (live.has(id)) continue;
     deleted.set(id, isLive(entry) ? (latestOf(Object.values(entry.fields)) ?? '') : entry.deleted);
   }
@@ -167,6 +169,13 @@ function latestOf(versions: readonly (Version | undefined)[]): Version | undefin
     (latest, version) => ((version ?? '') > (latest ?? '') ? version : (latest ?? version)),
     undefined,
   );
+}
+
+function isValid(entry: LiveEntry | DeletedEntry): boolean {
+  if (!isLive(entry)) return isPlainRecord(entry) && typeof entry.deleted === 'string';
+  const { place, moved, fields } = entry;
+  if (!Number.isFinite(place) || !isPlainRecord(fields)) return false;
+  return [moved, ...Object.values(fields)].every((version) => typeof version === 'string');
 }
 
 function isLive(entry: LiveEntry | DeletedEntry | undefined): entry is LiveEntry {
