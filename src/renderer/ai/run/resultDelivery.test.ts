@@ -78,6 +78,18 @@ test('places a result once, although placing and acknowledging fail at first', a
   await vi.waitFor(async () => expect(await drafts.of('job').read()).toBeFalsy());
 });
 
+test('reports a failed job once, although acknowledging it fails at first', async () => {
+  const { openWindow, acknowledged, drafts } = openComputer();
+  await drafts.of('job').write({ ...run, destination: { ...run.destination, name: 'failing-layer' } as never });
+  const fail = vi.fn(async () => {});
+  registerDestination({ name: 'failing-layer', place: async () => 'placed', fail });
+  acknowledged.mockRejectedValueOnce(new Error('offline'));
+  const { jobs } = await openWindow({ status: 'failed' });
+  await vi.waitFor(() => expect(jobs.get('job')).toBeNull());
+  expect(acknowledged).toHaveBeenCalledTimes(2);
+  expect(fail).toHaveBeenCalledOnce();
+});
+
 test('leaves runs of another computer alone for a week', async () => {
   const { openWindow, acknowledged } = openComputer();
   await openWindow({}, Date.now() + 6 * DAY_MS);

@@ -33,6 +33,8 @@ export function createResultDelivery(options: ResultDeliveryOptions) {
   const { jobs, drafts = savedRuns, onPlaced, invoke = invokeMain, wait = pause, now = Date.now } = options;
   /** Jobs that are being handled, or that wait for a retry. */
   const busy = new Set<string>();
+  /** Failed jobs that were reported to the user, but not acknowledged yet. Each retry would report them again. */
+  const reported = new Set<string>();
 
   /** Call it whenever the jobs or the destinations have changed. */
   function settle(): void {
@@ -72,14 +74,17 @@ export function createResultDelivery(options: ResultDeliveryOptions) {
     // Its feature is not loaded yet. `settle` is called again when it registers.
     if (!place) return;
     const finished = { job, generation, target: destination.kind === 'feature' ? destination.target : {} };
-    if (job.status !== 'success') await place.fail?.(finished);
-    else if (!run.isPlaced) {
+    if (job.status !== 'success') {
+      if (!reported.has(job.id)) await place.fail?.(finished);
+      reported.add(job.id);
+    } else if (!run.isPlaced) {
       const outcome = await place.place(finished);
       await draft.write({ ...run, isPlaced: true });
       if (outcome === 'placed') onPlaced?.(run, job);
     }
     removeItemRun(job.id);
     await acknowledge(job, expectedUserId);
+    reported.delete(job.id);
     await draft.remove();
   }
 
