@@ -33,6 +33,7 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
     if (incoming)
       queue = queue.then(() => handle(incoming)).catch((error) => console.error('[cloud] realtime:', error));
   });
+  client.on('error', () => {}); // The client sent an invalid frame, or its connection broke. "close" follows.
   client.on('close', () => {
     queue = queue.then(() => {
       for (const member of members.values()) remove(member);
