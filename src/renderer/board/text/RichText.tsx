@@ -2,7 +2,7 @@ import { type CSSProperties, useEffect, useLayoutEffect, useRef } from 'react';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { sizeOf } from '../canvas/scene.ts';
+import { type Scene, sizeOf } from '../canvas/scene.ts';
 import { isLetter, WAITING_FIELD } from '../keyboard/isEditableTarget.ts';
 import { captionColorOf } from './captionColor.ts';
 import { heightForText } from './fitHeightToText.ts';
@@ -86,13 +86,24 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
       if (height) set.style = { width: sizeOf(current.current).width, height };
       canvas.edit([{ type: 'nodes.patch', patches: [{ id: current.current.id, set }] }], { merge: step.current });
     };
+    let isEditedByOthers = false;
+    const textIn = ({ byId }: Scene) => byId.get(current.current.id)?.node.data.textHtml;
+    const release = canvas.state.subscribe(({ scene }, before) => {
+      if (scene === before.scene || canvas.board.isOwnChange()) return;
+      isEditedByOthers ||= textIn(scene) !== textIn(before.scene);
+    });
     const show = (words: string) => {
       replaceHtmlKeepingCaret(editor, words);
-      canvas.board.history().separateText(`text:${current.current.id}`, newStep(current.current.id));
+      // Not after the user's own undo: the next one would empty the text and leave an invisible node on the board.
+      if (isEditedByOthers) {
+        canvas.board.history().separateText(`text:${current.current.id}`, newStep(current.current.id));
+      }
+      isEditedByOthers = false;
       // Start a new undo step, so that undo does not revert changes of others.
       step.current = newStep(current.current.id);
     };
     sync.current = createTextSync({ read: () => editedHtml(editor), show, save }, first.current);
+    return release;
   }, [canvas]);
 
   useEffect(() => sync.current?.(html, isComposing.current), [html]);

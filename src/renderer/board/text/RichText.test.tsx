@@ -1,0 +1,53 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { createMemoryAssets } from '../assets/memoryAssets.ts';
+import { CanvasContext, useCanvasState } from '../canvas/CanvasContext.ts';
+import { createCanvas } from '../canvas/canvas.ts';
+import type { PointerInput } from '../gestures/pointerInput.ts';
+import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
+import { createOpenBoard } from '../store/openBoard.ts';
+import { newText } from '../tools/newNodes.ts';
+import { RichText } from './RichText.tsx';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+const { node } = newText({ x: 0, y: 0 }, { zoom: 1 });
+const withText = (textHtml: string) => ({ ...node, data: { ...node.data, textHtml } });
+
+function Text() {
+  const item = useCanvasState(({ scene }) => scene.byId.get(node.id));
+  return item ? <RichText node={item.node} /> : null;
+}
+
+test.each([
+  ['keeps a new text and its first words in one undo step after the user’s own undo', false, 1],
+  ['separates the first words from the new text after a colleague’s edit', true, 3],
+])('%s', async (_case, isForeign, steps) => {
+  const backEnd = createMemoryBackEnd({ boardId: 'b', body: {} });
+  const board = createOpenBoard({ boardId: 'b', backEnd });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  const write = (textHtml: string, merge: string) =>
+    board.edit([{ type: 'nodes.patch', patches: [{ id: node.id, set: { data: { textHtml } } }] }], { merge });
+  board.edit([{ type: 'nodes.add', nodes: [node] }], { merge: `text:${node.id}` });
+  write('oak', `text:${node.id}`);
+  write('oak floor', `words:${node.id}:1`);
+  canvas.editText(node.id);
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  const value = { canvas, pointerInput: {} as PointerInput };
+  await act(async () =>
+    root.render(
+      <CanvasContext value={value}>
+        <Text />
+      </CanvasContext>,
+    ),
+  );
+  await act(async () => {
+    if (isForeign) backEnd.adopt({ ...canvas.content(), nodes: [withText('old oak floor')] });
+    else board.undo();
+  });
+  expect(document.querySelector('[role=textbox]')?.textContent).toBe(isForeign ? 'old oak floor' : 'oak');
+  expect(board.history().undoEntries).toHaveLength(steps);
+  await act(async () => root.unmount());
+});
