@@ -148,7 +148,7 @@ function requireAppWindow({ senderFrame }: ChannelEvent): void {
 async function openWorkflow(host: DialogHost, onWindowClosed: () => void) {
   const { createVrWorkflowHandlers } = await import('./vrWorkflow.ts');
   const workflow = createVrWorkflowHandlers(host);
-  runBeforeSignOut(workflow.flushOpenTours);
+  runBeforeSignOut(workflow.flushTours);
   return {
     ...workflow,
     onWindowClosed: async () => {

@@ -182,9 +182,9 @@ it.each([
   server.isOnline = false;
   vi.setSystemTime(Date.now() + offlineMs);
   await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
-  expect(await tours.flushOpenTours()).toBe(false);
+  expect(await tours.flushTours()).toBe(false);
   server.isOnline = true;
-  expect(await tours.flushOpenTours()).toBe(true);
+  expect(await tours.flushTours()).toBe(true);
   expect(server.sources.get(projectId)).toMatchObject({ project: { title: 'Attic' } });
 });
 
@@ -331,6 +331,18 @@ it('releases a tour that was closed offline once its edits are in the cloud', as
   await vi.waitFor(() =>
     expect(server.sources.get(projectId)).toMatchObject({ sessionId: null, project: { title: 'Attic' } }),
   );
+});
+
+it('sends the edits of a tour that was closed offline before the user signs out', async () => {
+  const projectId = await publishedTour('Loft');
+  const { project } = await run(() => tours.load({ projectId }));
+  server.isOnline = false;
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  await run(() => tours.onWindowClosed());
+  expect(await tours.flushTours()).toBe(false);
+  server.isOnline = true;
+  expect(await tours.flushTours()).toBe(true);
+  expect(server.sources.get(projectId)).toMatchObject({ project: { title: 'Attic' } });
 });
 
 it('sends the edits of a tour that was closed offline, unless the cloud copy was changed or deleted', async () => {

@@ -46,6 +46,9 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
 
   const hasPersonalCloud = () => env.VR_PERSONAL_SOURCE_ENABLED === '1';
 
+  /** False after a check has found that the cloud has the edits of all closed tours. */
+  let mayHaveUnsentEdits = true;
+
   /** Returns null for a tour that exists only on this computer. */
   function sessionsOf(id: string) {
     if (isTeamId(id)) return team;
@@ -199,6 +202,15 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     await local.deleteProject(id).catch((error) => console.warn('[vr] a copy was not deleted:', error));
   }
 
+  /** Returns false if some edits could be sent later. */
+  async function sendEditsOfClosedTours(): Promise<boolean> {
+    const { projects } = await local.listProjects();
+    const inCloud = projects.filter(({ id }) => isTeamId(id) || hasPersonalCloud());
+    const isComplete = await sendUnsentEdits(inCloud, { team, personal });
+    mayHaveUnsentEdits = !isComplete;
+    return isComplete;
+  }
+
   async function ensureWritable(tourId: TourId): Promise<void> {
     await sessionsOf(tourId)?.ensureWritable(tourId);
   }
@@ -208,20 +220,21 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     prepareStorage: createVrStorageMaintenance(gc),
     /** This must always be the same function, because the window calls each handler once. */
     onWindowClosed: async () => {
+      mayHaveUnsentEdits = true;
       active.clear();
       thumbnails.clear();
       await Promise.all([team.dispose(), personal.dispose()]);
     },
 
     /** Called before the user signs out. Returns false if some edits stay only on this computer. */
-    flushOpenTours: async () => !(await Promise.all([team.flushAll(), personal.flushAll()])).includes(false),
-
-    /** Returns false if some edits of closed tours could be sent later. */
-    async sendUnsentEdits(): Promise<boolean> {
-      const { projects } = await local.listProjects();
-      const inCloud = projects.filter(({ id }) => isTeamId(id) || hasPersonalCloud());
-      return sendUnsentEdits(inCloud, { team, personal });
+    async flushTours(): Promise<boolean> {
+      const sending = [team.flushAll(), personal.flushAll()];
+      // Check closed tours only if necessary, because that reads all of them and the user is waiting.
+      if (mayHaveUnsentEdits) sending.push(runVrAccountOperation(sendEditsOfClosedTours));
+      return !(await Promise.all(sending)).includes(false);
     },
+
+    sendUnsentEdits: sendEditsOfClosedTours,
 
     create: ({ organizationId, title, language, persist }: Sent<'vr-builder:create-project'>): Promise<Opened> =>
       active.switchTo(() =>
