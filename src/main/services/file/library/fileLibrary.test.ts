@@ -274,7 +274,10 @@ test('uploads a file whose long Korean name comes from a Mac', async () => {
   expect(await uploadUntil(library, 'registered')).toMatchObject({ fileName });
 });
 
-test('cancels an upload whose project was deleted', async () => {
+test.each([
+  ['was deleted', 'file_library_board_not_found'],
+  ['became read-only', 'file_library_access_denied'],
+])('cancels an upload whose project %s', async (_, refusal) => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();
   remote.hooks.onPart = () => new Promise(() => {});
@@ -282,7 +285,7 @@ test('cancels an upload whose project was deleted', async () => {
   await uploadUntil(library, 'uploading');
   remote.hooks.beforeAnswer = (action) => {
     if (action === 'status') throw codedError('file_library_upload_not_found');
-    if (action === 'begin') throw codedError('file_library_access_denied');
+    if (action === 'begin') throw codedError(refusal);
   };
   await library.action(scope(), id, 'cancel');
   await uploadUntil(library, 'cancelled');

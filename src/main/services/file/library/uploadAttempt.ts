@@ -33,6 +33,7 @@ export interface UploadAttemptOptions {
 const ADMISSION_REFUSALS = [
   ...['file_library_format_unsupported', 'file_library_name_invalid', 'file_library_file_too_large'],
   ...['file_library_checksum_invalid', 'file_library_category_removed', 'file_library_access_denied'],
+  'file_library_board_not_found',
 ];
 const NOT_FOUND = 'file_library_upload_not_found';
 
