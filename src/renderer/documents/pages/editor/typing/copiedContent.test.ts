@@ -12,7 +12,9 @@ test.each([
   ['cells and text', `${CELLS}<p>Total</p>`, `${CELLS}<p>Total</p>`, 'Oak\t12,500\nTotal'],
   ['text with an empty line', '<p>Oak</p><p>\ufffc</p><p>Pine</p>', '<p>Oak</p><p><br></p><p>Pine</p>', 'Oak\n\nPine'],
   ['formatted text', '<h1>Oak</h1><p><strong>600</strong>*1200<br>mm</p>', null, 'Oak\n600*1200\nmm'],
+  ['a quote and text', '<blockquote>Oak</blockquote><p>Pine</p>', null, 'Oak\nPine'],
   ['lists', LIST, LIST, '• Floor\n  • Oak\n3. Wall'],
+  ['labels and values', '<dl><div><dt>Date</dt><dd>2026</dd></div></dl>', null, 'Date\t2026'],
   ['a part of a line', '600 <em>mm</em>', null, '600 mm'],
 ])('copies %s for other programs', (_case, copied, html, text) => {
   expect(correctCopied(copied)).toEqual({ html: html ?? copied, text });

@@ -20,7 +20,7 @@ function textOfCells(html: string): string | null {
   return readCells(copied)?.cells[0]?.[0]?.text ?? null;
 }
 
-const OWN_LINE = 'p, h1, h2, h3, h4, h5, h6, pre, tr, figure, div';
+const OWN_LINE = 'p, h1, h2, h3, h4, h5, h6, blockquote, pre, tr, figure, div';
 
 /**
  * Returns the text as it is read. The editor writes Markdown, whose signs would appear in slides and messages: "**Oak**".
@@ -33,7 +33,7 @@ function textOf(html: string): string {
   }
   for (const br of body.querySelectorAll('br')) br.replaceWith('\n');
   for (const image of body.querySelectorAll('img')) image.replaceWith(`${image.alt}\n`);
-  for (const cell of body.querySelectorAll('td + td, th + th, th + td')) cell.prepend('\t');
+  for (const cell of body.querySelectorAll(SAME_LINE)) cell.prepend('\t');
   for (const item of body.querySelectorAll('li')) {
     const list = item.closest('ol, ul');
     const number = list instanceof HTMLOListElement ? list.start + [...list.children].indexOf(item) : null;
