@@ -83,22 +83,6 @@ for each row execute function internal.tell_invitee();
 create trigger tell_invitee after insert or update or delete on project_invites
 for each row execute function internal.tell_invitee();
 
--- Notifies the owner when somebody declines an invitation, or joins or leaves a folder. Otherwise, their list of people
--- would still show the invitation.
-create function internal.tell_inviting_owner() returns trigger language plpgsql security definer set search_path = public as $$
-begin
-  perform internal.tell_account(user_id, 'personal_board_catalog_changed') from (
-    select user_id from boards where id = to_jsonb(new) ->> 'board_id' and user_id is not null
-    union select user_id from projects where id = to_jsonb(new) ->> 'project_id') as owner;
-  return null;
-end $$;
-create trigger tell_of_declined_invite after update on board_invites
-  for each row when (new.status = 'declined') execute function internal.tell_inviting_owner();
-create trigger tell_of_declined_invite after update on project_invites
-  for each row when (new.status = 'declined') execute function internal.tell_inviting_owner();
-create trigger tell_of_folder_member after insert or update on project_memberships
-  for each row execute function internal.tell_inviting_owner();
-
 -- Also notifies the owner, because a member may have joined or left.
 create function internal.tell_board_people() returns trigger language plpgsql security definer set search_path = public as $$
 begin
@@ -133,3 +117,17 @@ begin
   return null;
 end $$;
 create trigger tell_owner after insert or update on board_share_settings for each row execute function internal.tell_owner();
+create trigger tell_owner_of_declined_invite after update on board_invites
+  for each row when (new.status = 'declined') execute function internal.tell_owner();
+
+-- Notifies the owner when somebody declines an invitation to a folder, joins it or leaves it. Otherwise, the share dialog
+-- would still show the invitation.
+create function internal.tell_folder_owner() returns trigger language plpgsql security definer set search_path = public as $$
+begin
+  perform internal.tell_account(user_id, 'personal_board_catalog_changed') from projects where id = new.project_id;
+  return null;
+end $$;
+create trigger tell_owner_of_declined_invite after update on project_invites
+  for each row when (new.status = 'declined') execute function internal.tell_folder_owner();
+create trigger tell_folder_owner after insert or update on project_memberships
+  for each row execute function internal.tell_folder_owner();
