@@ -28,7 +28,7 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
   const syncPersonalPublishSource = ({ projectId, ...options }: { projectId: TourId } & SaveOptions) =>
     personal.synchronize({ projectId }, options);
   const bridge = createVrPublishV2DesktopBridge({ syncPersonalSource: syncPersonalPublishSource });
-  /** The tours that are being published now. */
+  /** The tours whose publication was requested and has not ended. */
   const running = new Set<TourId>();
 
   /** Returns null for a personal tour. If the request names no tour, the one in the builder is used. */
@@ -77,7 +77,7 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
 
   return {
     syncPersonalPublishSource,
-    isPublishing: (tourId: TourId) => running.has(tourId),
+    isPublishing: (tourId: TourId) => running.has(tourId) || bridge.isRunning(tourId),
     listPinnedAssetIds: bridge.listPinnedAssetIds,
 
     publishedPages: async ({ organizationId }: { organizationId?: string }) => ({

@@ -16,11 +16,17 @@ it.each([
 ])('%s', (_, publishedAfterMs, failure, isPending) =>
   runVrAccountOperation(async () => {
     vi.mocked(acquireWriteLease).mockRejectedValue(new TypeError('fetch failed'));
+    const runningAtRecovery: boolean[] = [];
     const publishedAt = new Date(Date.now() + publishedAfterMs).toISOString();
     const execution = createVrIncrementalPublishExecution({
       syncPersonalSource: async () => {},
       env: { [INGRESS_FLAG]: '1', [RECOVERY_FLAG]: '1' },
-      pages: { list: async () => ({ items: [{ slug: 'loft', publishedAt }] }) },
+      pages: {
+        async list() {
+          runningAtRecovery.push(execution.isRunning(tour.id));
+          return { items: [{ slug: 'loft', publishedAt }] };
+        },
+      },
     });
     const tour = createEmptyVrProject('Loft');
     await writeProjectFile(tour);
@@ -29,5 +35,6 @@ it.each([
     await expect(execution.publish(request, scope, () => {})).rejects.toThrow('fetch failed');
     await expect(execution.recover(scope, () => {})).rejects.toThrow(failure);
     expect(await execution.hasAnyPending(scope)).toBe(isPending);
+    expect([...runningAtRecovery, execution.isRunning(tour.id)]).toEqual([true, false]);
   }),
 );

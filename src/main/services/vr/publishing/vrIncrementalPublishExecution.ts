@@ -204,6 +204,7 @@ export function createVrIncrementalPublishExecution({
   return Object.freeze({
     publish,
     recover,
+    isRunning: (tourId: TourId) => ACTIVE.has(tourId),
     ingressEnabled,
     recoveryEnabled,
     listPinnedAssetIds: journal.listPinnedAssetIds,

@@ -143,6 +143,9 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
   }
 
   return Object.freeze({
+    /** Returns true while the tour is being published, or an interrupted publication of it is being completed. */
+    isRunning: (tourId: TourId): boolean => operation.isRunning(tourId) || incremental.isRunning(tourId),
+
     /** Returns the assets that unfinished publications still need, so that the cleanup keeps them. */
     async listPinnedAssetIds(): Promise<readonly string[]> {
       return [...(await incremental.listPinnedAssetIds()), ...(await operation.listPinnedAssetIds())];

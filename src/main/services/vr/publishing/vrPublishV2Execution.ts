@@ -289,6 +289,7 @@ export function createVrPublishV2Execution({
     enabled,
     publish,
     recover,
+    isRunning: (tourId: TourId) => ACTIVE.has(tourId),
 
     async hasPending(tourId: TourId, scope: AccountScope): Promise<boolean> {
       assertCurrent(scope);
