@@ -21,6 +21,8 @@ function textOfCells(html: string): string | null {
 }
 
 const OWN_LINE = 'p, h1, h2, h3, h4, h5, h6, blockquote, pre, tr, figure, div';
+/** Estimates have labels and values side by side. Without a tab, the copied text would be "Date2026. 12. 29". */
+const SAME_LINE = 'td + td, th + th, th + td, dt + dd';
 
 /**
  * Returns the text as it is read. The editor writes Markdown, whose signs would appear in slides and messages: "**Oak**".
