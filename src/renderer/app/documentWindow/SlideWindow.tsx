@@ -9,7 +9,7 @@ import { openSlides } from '../../documents/slides/list/slideCommands.ts';
 import { mimeTypeOf } from '../../library/draggedItems.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { pageLink, placeOf, usePlace } from '../../platform/pages/navigation.ts';
-import { Button, Message } from '../../ui/index.ts';
+import { Message, RetryButton } from '../../ui/index.ts';
 import { DocumentWindow, startAt } from './DocumentWindow.tsx';
 
 const SlidesPage = loadOnDemand(() => import('../../documents/slides/SlidesPage.tsx'));
@@ -30,7 +30,7 @@ export function SlideWindow() {
 }
 
 function LibraryFile() {
-  const { t } = useTranslation(['markup', 'common']);
+  const { t } = useTranslation('markup');
   const [files, setFiles] = useState<File[] | 'failed' | null>(null);
   const read = () => {
     setFiles(null);
@@ -47,7 +47,7 @@ function LibraryFile() {
   if (files === 'failed') {
     return (
       <Message role="alert" title={t('openFailed')}>
-        <Button onClick={read}>{t('common:actions.retry')}</Button>
+        <RetryButton onRetry={read} />
       </Message>
     );
   }

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { PublicBoardLink, PublicBoardLinkCanvas } from '../../../shared/channels/publicBoardLink.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { i18n } from '../../locales/index.ts';
-import { ActionMenu, Button, confirm, IconButton, TextButton } from '../../ui/index.ts';
+import { ActionMenu, Button, confirm, IconButton, RetryButton, TextButton } from '../../ui/index.ts';
 import { dayOf } from '../../ui/timeAgo.ts';
 import { GuestLinkForm } from './GuestLinkForm.tsx';
 import styles from './GuestLinkSection.module.css';
@@ -27,7 +27,7 @@ interface GuestLinkSectionProps {
 
 /** Links that open single boards of the project to people without an account. */
 export function GuestLinkSection({ boardId, isPaused = false, prepare = async () => true }: GuestLinkSectionProps) {
-  const { t } = useTranslation(['share', 'common']);
+  const { t } = useTranslation('share');
   const { state, guests, reload } = useGuestLinks(boardId, { isPaused });
   /** The id of the link whose settings are open, or "new". */
   const [edited, setEdited] = useState<string | null>(null);
@@ -35,7 +35,7 @@ export function GuestLinkSection({ boardId, isPaused = false, prepare = async ()
   if (state === 'failed') {
     return (
       <p className={styles.hint} role="alert">
-        {t('guestLink.listFailed')} <TextButton onClick={() => void reload()}>{t('common:actions.retry')}</TextButton>
+        {t('guestLink.listFailed')} <RetryButton size="sm" onRetry={() => void reload()} />
       </p>
     );
   }

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LinkInvite, LinkInviteTarget } from '../../../shared/channels/linkInvite.ts';
-import { Button, TextButton, TextField } from '../../ui/index.ts';
+import { Button, RetryButton, TextButton, TextField } from '../../ui/index.ts';
 import { dayOf } from '../../ui/timeAgo.ts';
 import { PersonRow } from '../PeopleList.tsx';
 import styles from './InviteLinkSection.module.css';
@@ -16,7 +16,7 @@ interface InviteLinkSectionProps {
 
 /** Creates invite links for people without an account. Each link is sent by email and can be copied. */
 export function InviteLinkSection({ target: given, role, prepare }: InviteLinkSectionProps) {
-  const { t } = useTranslation(['share', 'common']);
+  const { t } = useTranslation('share');
   const key = JSON.stringify(given);
   const target = useMemo<LinkInviteTarget>(() => JSON.parse(key), [key]);
   const { status, invites, reload } = useInviteLinks(target);
@@ -59,7 +59,7 @@ export function InviteLinkSection({ target: given, role, prepare }: InviteLinkSe
       <p className={styles.hint}>{t(isWriting ? 'link.hint' : 'link.purpose')}</p>
       {status === 'failed' && (
         <p className={styles.hint} role="alert">
-          {t('link.listFailed')} <TextButton onClick={() => void reload()}>{t('common:actions.retry')}</TextButton>
+          {t('link.listFailed')} <RetryButton size="sm" onRetry={() => void reload()} />
         </p>
       )}
       <ul className={styles.links}>
