@@ -128,7 +128,7 @@ function Entry({ invitation, accept }: { invitation: Invitation; accept: () => P
     } catch (error) {
       console.warn('[invitations] an answer did not arrive:', messageOf(error));
       const message = teamRefusalText(error);
-      addToast({ type: 'error', title: t('inbox.answerFailed'), message, replaceKey: 'invitation-answer' });
+      addToast({ type: 'error', title: t(`inbox.${choice}Failed`), message, replaceKey: 'invitation-answer' });
     }
     setBusy(null);
   }

@@ -196,7 +196,8 @@ const share: English<typeof korean> = {
       expired: 'This invite has expired. Ask for a new one.',
       gone: 'This invite was canceled.',
     },
-    answerFailed: 'Couldn’t send your response.',
+    acceptFailed: 'Couldn’t accept the invite',
+    declineFailed: 'Couldn’t decline the invite',
     emptyFolder: 'You joined the folder. Its projects appear here when they’re shared.',
   },
 };

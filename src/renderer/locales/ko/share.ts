@@ -188,7 +188,8 @@ const share = {
       expired: '만료된 초대예요. 다시 초대를 요청해 주세요.',
       gone: '취소된 초대예요.',
     },
-    answerFailed: '응답을 보내지 못했어요.',
+    acceptFailed: '초대를 수락하지 못했어요',
+    declineFailed: '초대를 거절하지 못했어요',
     emptyFolder: '폴더에 참여했어요. 프로젝트가 공유되면 여기에 표시돼요.',
   },
 };
