@@ -126,7 +126,7 @@ async function goHome({ page }: Person): Promise<void> {
 }
 
 async function invite({ page }: Person, email: string): Promise<void> {
-  await page.getByRole('combobox', { name: '이름이나 이메일로 초대' }).fill(email);
+  await page.getByRole('combobox', { name: /이메일로 .*초대/ }).fill(email);
   await page.getByRole('option').first().click();
   await page.getByText('초대 취소').waitFor();
   await page.keyboard.press('Escape');

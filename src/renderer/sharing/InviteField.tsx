@@ -8,6 +8,8 @@ import { searchedPerson } from './searchedPerson.ts';
 
 export interface InviteFieldProps {
   target: Pick<ShareTarget, 'kind' | 'search'>;
+  /** Replaces the usual label if people can't be found by name. */
+  label?: string;
   hint?: string | undefined;
   /** Returns true if the person was invited. */
   invite: (candidate: ShareCandidate) => Promise<boolean>;
@@ -28,7 +30,7 @@ type Search = { query: string } & (
 );
 
 /** Searches people while typing. The arrow keys select a result, and Enter invites. */
-export function InviteField({ target, hint, invite }: InviteFieldProps) {
+export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   const { t } = useTranslation('share');
   const [text, setText] = useState('');
   const [chosen, setChosen] = useState(0);
@@ -87,7 +89,7 @@ export function InviteField({ target, hint, invite }: InviteFieldProps) {
       >
         <Popover.Target>
           <SearchField
-            label={t('search')}
+            label={label ?? t('search')}
             value={text}
             data-autofocus
             autoComplete="off"

@@ -69,6 +69,7 @@ const team: English<typeof korean> = {
     manageTeam: 'Manage members',
     seeTeam: 'See members',
     asGuest: 'You’re a guest in this project.',
+    inviteGuest: 'Invite a guest by email',
     guestHint: 'Share only this project with someone outside the team.',
     guests: 'Guests',
     noGuests: 'No guests yet.',

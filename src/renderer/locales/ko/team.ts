@@ -66,6 +66,7 @@ const team = {
     manageTeam: '팀원 관리',
     seeTeam: '팀원 보기',
     asGuest: '이 프로젝트에 게스트로 참여하고 있어요.',
+    inviteGuest: '이메일로 게스트 초대',
     guestHint: '팀원이 아닌 사람에게 이 프로젝트만 공유해요.',
     guests: '게스트',
     noGuests: '아직 게스트가 없어요.',

@@ -53,6 +53,7 @@ function AsMember({ place: { board, project }, canManage }: { place: PlacedBoard
       {canManage && (
         <InviteField
           target={target}
+          label={t('project.inviteGuest')}
           hint={t('project.guestHint')}
           invite={async (candidate) => {
             const isInvited = await invitePerson(target, candidate);
