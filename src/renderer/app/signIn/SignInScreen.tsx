@@ -44,7 +44,7 @@ export function SignInAgain({ user }: { user: SessionUser }) {
   );
 }
 
-/** Signs out instead. Asks for confirmation, because unsaved changes can no longer be saved. */
+/** Signs out instead. Asks for confirmation, because changes are only uploaded when this account signs in again. */
 function LeaveWork() {
   const { t } = useTranslation(['auth', 'common']);
   const [asked, setAsked] = useState(false);

@@ -66,7 +66,8 @@ const auth: English<typeof korean> = {
     expired: 'Your session has expired. Sign in again.',
     offline: 'Couldn’t reach the server. Once you’re online, you’ll be signed in automatically.',
     otherAccount: 'Use another account',
-    leaveMessage: 'Unsaved work may be lost. Leave anyway?',
+    leaveMessage:
+      'Changes that are on this computer will be uploaded when you sign in here with this account again. Leave?',
     leave: 'Leave',
   },
   errors: {
