@@ -5,11 +5,11 @@ import { type KeyboardEvent, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { addToast, Button, dismissToast } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
+import { failureText } from '../run/failures.ts';
 import { recipeHasBriefContent } from './brief/conceptBrief.ts';
 import { RoomStage } from './stage/RoomStage.tsx';
 import { CameraStep } from './steps/CameraStep.tsx';
@@ -40,7 +40,7 @@ export default function ConceptPage({ params }: PageProps) {
       await session.whileStarting(() => generateImage(session, brief, t('conceptToImage.title')));
     } catch (error) {
       console.warn('[C2I] captureRoom failed', messageOf(error));
-      addToast({ type: 'error', message: commonFailureTextOr(error, t('conceptToImage.labels.captureFailed')) });
+      addToast({ type: 'error', message: failureText(messageOf(error), 'common:conceptToImage.labels.captureFailed') });
     }
   }
 

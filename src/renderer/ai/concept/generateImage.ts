@@ -4,6 +4,7 @@ import { textOf } from '../../../shared/records/looseValues.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen, sizeOfAspect } from '../board/places.ts';
 import { showToolResult } from '../kit/page/toolState.ts';
+import { boardForResult } from '../kit/page/useResultBoard.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { copyPictureFor, type SourcePicture } from '../kit/source/sourcePicture.ts';
@@ -21,7 +22,7 @@ import { CONCEPT_TOOL, FEATURE } from './submitConcept.ts';
 type SharedPicture = Pick<SourcePicture, 'assetId' | 'name' | 'boardId'>;
 
 export async function generateImage(session: ToolSession, planned: ConceptBrief, fileName: string): Promise<void> {
-  const board = session.board.session?.viewOnly ? null : session.board.session;
+  const board = boardForResult(session.board);
   const boardId = board?.boardId ?? null;
   const brief = await withReadablePictures({ ...planned, cameraViewConfirmed: true }, boardId);
   const saved = settingsOf(brief);

@@ -1,15 +1,16 @@
 import { CircleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { addToast, Message, Skeleton } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
-import { finishBeforeClosing } from '../kit/page/useResultBoard.ts';
+import { boardForResult, finishBeforeClosing } from '../kit/page/useResultBoard.ts';
 import { useTool } from '../kit/page/useTool.ts';
 import { sourceFor } from '../kit/source/sourcePicture.ts';
+import { failureText } from '../run/failures.ts';
 import { addMapsToBoard, generatePbrMaps, type MaterialMaps, saveMap } from '../textures/materialMaps.ts';
 import { PBR_KINDS, PBR_LABELS } from '../textures/pbrMaps.ts';
 import { TextureModes } from '../textures/TextureModes.tsx';
@@ -24,10 +25,11 @@ export default function MaterialMapsPage({ params }: PageProps) {
   const [isAdding, setAdding] = useState(false);
 
   async function addAll(): Promise<void> {
-    const target = board.session?.board;
-    if (!source || !target || !maps || maps === 'failed') return;
+    if (!source || !maps || maps === 'failed') return;
     setAdding(true);
     try {
+      const target = boardForResult(board)?.board;
+      if (!target) throw codedError('board_read_only');
       const nodeId = source.boardId === boardId ? source.nodeId : null;
       await finishBeforeClosing(boardId, async () =>
         addMapsToBoard(target, maps, { assetId: await sourceFor(source, boardId, 'pbr'), nodeId }),
@@ -38,7 +40,7 @@ export default function MaterialMapsPage({ params }: PageProps) {
       addToast({ type: 'success', message: t('texture.mapsAdded'), actions });
     } catch (error) {
       console.warn('[ai] the maps could not be added to the board:', messageOf(error));
-      addToast({ type: 'error', message: t('texture.notPut') });
+      addToast({ type: 'error', message: failureText(messageOf(error), 'tools:texture.notPut') });
     }
     setAdding(false);
   }

@@ -63,6 +63,7 @@ export const FAILURES: Readonly<Record<string, TextKey>> = {
   prepared_source_image_too_large_after_normalization: 'activity:failures.tooLarge',
   reconcile_required: 'activity:failures.beingChecked',
   missing_prompt: 'activity:failures.prompt',
+  board_not_found: 'activity:failures.boardDeleted',
   board_read_only: 'activity:failures.readOnly',
   team_ai_access_denied: 'activity:failures.readOnly',
   team_ai_job_unavailable: 'activity:failures.readOnly',

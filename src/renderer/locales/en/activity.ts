@@ -49,6 +49,7 @@ const activity: English<typeof korean> = {
     shape: 'The selected AI model doesn’t support the shape of this image. Choose another model.',
     tooLarge: 'This image is too large for the selected AI model. Choose a smaller image.',
     prompt: 'Describe the scene you want to create.',
+    boardDeleted: 'This board was deleted. Choose another one for the result.',
     readOnly: 'You can’t edit this board right now.',
     account: 'You’re signed in to a different account now. Try again.',
     serverBusy: 'The server has a problem right now. Try again in a few minutes.',

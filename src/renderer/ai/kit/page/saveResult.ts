@@ -10,11 +10,12 @@ import { textOf } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { refreshHistoryLists } from '../../history/historyList.ts';
 import { addResult, type WindowResult } from '../../run/addResult.ts';
+import { failureText } from '../../run/failures.ts';
 import { discardPicture, savePicture } from '../../run/storePicture.ts';
 import { aiToolOf } from '../../tools/registry.ts';
 import { type SourcePicture, sourceFor } from '../source/sourcePicture.ts';
 import { showToolResult } from './toolState.ts';
-import { finishBeforeClosing } from './useResultBoard.ts';
+import { boardForResult, finishBeforeClosing } from './useResultBoard.ts';
 import type { ToolSession } from './useTool.ts';
 
 export interface MadePicture extends Size {
@@ -29,8 +30,8 @@ export async function saveResult(
 ): Promise<void> {
   const { tool, source } = session;
   if (!source) return;
-  const board = session.board.session?.viewOnly ? null : (session.board.session?.board ?? null);
   try {
+    const board = boardForResult(session.board)?.board ?? null;
     const boardId = board?.boardId ?? null;
     const assetId = await finishBeforeClosing(boardId, () =>
       storeResult({ tool: tool.id, source, settings, make, board }),
@@ -39,7 +40,7 @@ export async function saveResult(
     showToolResult(tool.id, session, { settings, shown });
   } catch (error) {
     console.warn('[ai] a result could not be saved:', messageOf(error));
-    addToast({ type: 'error', message: textOf('aiTools:result.notStored') });
+    addToast({ type: 'error', message: failureText(messageOf(error), 'aiTools:result.notStored') });
   }
 }
 

@@ -18,7 +18,12 @@ vi.mock('../../../platform/closing/index.ts', () => ({
   windowClose: { holdWork: ({ drain }: { drain: () => Promise<unknown> }) => hold(drain) },
 }));
 
-import { finishBeforeClosing, keepBoardOpen } from './useResultBoard.ts';
+import { boardForResult, finishBeforeClosing, keepBoardOpen } from './useResultBoard.ts';
+
+test('refuses results for a board that somebody else has deleted', () => {
+  const session = { viewOnly: false, saving: { getState: () => ({ status: 'deleted-elsewhere' }) } };
+  expect(() => boardForResult({ session } as never)).toThrow('board_not_found');
+});
 
 test('closes the board of a tool page only after the last result is stored', async () => {
   vi.useFakeTimers();

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { openBoards, projects } from '../../../project/index.ts';
@@ -54,6 +55,16 @@ export function finishBeforeClosing<Result>(boardId: ProjectId | null, work: () 
     const release = windowClose.holdWork({ freeze() {}, thaw() {}, drain: () => settled });
     return task.finally(release);
   });
+}
+
+/**
+ * Returns the board for a new result, or null if the result is only added to the history. Throws if somebody has deleted
+ * the board, because the result would only be on the copy of this computer.
+ */
+export function boardForResult({ session }: Pick<ResultBoard, 'session'>): BoardSession | null {
+  if (!session || session.viewOnly) return null;
+  if (session.saving.getState().status === 'deleted-elsewhere') throw codedError('board_not_found');
+  return session;
 }
 
 /** Keeps a board open for a tool page that adds results to it or uses its pictures. */
