@@ -10,7 +10,7 @@ import { designReferenceLines } from './designReferences.ts';
 import { brandLabel, productLabel, sizeAndFinishLabels, unitLabel } from './materialLabels.ts';
 import styles from './Online.module.css';
 import { useShownName } from './OnlineCard.tsx';
-import { downloadOnlineItem, keepOnlineItem } from './onlineCommands.ts';
+import { downloadOnlineItem, keepOnlineItems } from './onlineCommands.ts';
 import { readOnlinePicture, useOnlinePicture } from './onlinePictures.ts';
 
 interface OnlineItemViewProps {
@@ -22,6 +22,7 @@ interface OnlineItemViewProps {
 /** Shows the large picture of an item and its details from the catalog. */
 export function OnlineItemView({ item, onPut, onClose }: OnlineItemViewProps) {
   const { t } = useTranslation('library');
+  const name = useShownName(item);
   const [loaded] = useLoaded(async () => {
     const { item: detail } = await invokeMain('online-library:detail', { id: item.id });
     const url = detail.fileType === 'image' ? detail.fileUrl : null;
@@ -33,7 +34,7 @@ export function OnlineItemView({ item, onPut, onClose }: OnlineItemViewProps) {
   return (
     <Dialog
       open
-      title={useShownName(item)}
+      title={name}
       width={920}
       onClose={onClose}
       actions={
@@ -42,7 +43,7 @@ export function OnlineItemView({ item, onPut, onClose }: OnlineItemViewProps) {
             {t('saveAs')}
           </Button>
           {item.fileType === 'image' && (
-            <Button icon={LibraryBig} onClick={() => void keepOnlineItem(item)}>
+            <Button icon={LibraryBig} onClick={() => void keepOnlineItems([item])}>
               {t('online.keep')}
             </Button>
           )}
@@ -61,7 +62,7 @@ export function OnlineItemView({ item, onPut, onClose }: OnlineItemViewProps) {
     >
       <div className={styles.view}>
         <div className={styles.picture}>
-          {picture && <img src={picture} alt={item.name} />}
+          {picture && <img src={picture} alt={name} />}
           {picture === undefined && <Skeleton width="100%" height="100%" />}
           {picture === null && <Message title={t('noPicture')} />}
         </div>

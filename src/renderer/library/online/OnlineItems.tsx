@@ -10,7 +10,7 @@ import page from '../window/ItemsPage.module.css';
 import { pressHandler, useItemSelection } from '../window/useItemSelection.ts';
 import { OnlineCard } from './OnlineCard.tsx';
 import { OnlineItemView } from './OnlineItemView.tsx';
-import { downloadOnlineItem, keepOnlineItem, putOnlineItemsOnBoard } from './onlineCommands.ts';
+import { downloadOnlineItem, keepOnlineItems, putOnlineItemsOnBoard } from './onlineCommands.ts';
 import { onlineFavorites, toggleFavorite } from './onlineFavorites.ts';
 
 interface OnlineItemsProps {
@@ -113,7 +113,24 @@ export function OnlineItems(props: OnlineItemsProps) {
     </div>
   );
 
+  /** If the item is one of several selected items, the menu is for all of them. */
   function menuOf(item: OnlineLibraryListItem) {
+    const { items: chosen } = selection;
+    if (chosen.length > 1 && selection.has(item.id)) {
+      const images = chosen.filter(({ fileType }) => fileType === 'image');
+      return [
+        {
+          entries: [
+            { label: t('putOnBoard'), icon: LayoutGrid, run: () => put(chosen) },
+            images.length > 0 && {
+              label: t('online.keep'),
+              icon: LibraryBig,
+              run: () => void keepOnlineItems(images),
+            },
+          ],
+        },
+      ];
+    }
     const isFavorite = onlineFavorites.getState().ids.includes(item.id);
     return [
       {
@@ -132,7 +149,7 @@ export function OnlineItems(props: OnlineItemsProps) {
           item.fileType === 'image' && {
             label: t('online.keep'),
             icon: LibraryBig,
-            run: () => void keepOnlineItem(item),
+            run: () => void keepOnlineItems([item]),
           },
           { label: t('saveAs'), icon: Download, run: () => void downloadOnlineItem(item) },
         ],

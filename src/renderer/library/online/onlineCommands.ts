@@ -43,20 +43,24 @@ export async function downloadOnlineItem({ id }: Pick<Item, 'id'>): Promise<void
   }
 }
 
-/** Saves a copy among the user's own items, which is also available offline. */
-export async function keepOnlineItem(item: Item): Promise<void> {
-  try {
-    const outcome = await keep(item);
-    const tally = { total: 1, success: Number(outcome === 'saved'), duplicate: Number(outcome === 'duplicate') };
-    addToast(libraryAddNotice(tally));
-  } catch (error) {
-    console.warn('[library] an online item could not be kept:', messageOf(error));
-    const { type, message } = libraryAddNotice({ total: 1, success: 0, duplicate: 0 });
-    addToast({ type, message: commonFailureTextOr(error, message) });
+/** Saves copies among the user's own items, which are also available offline. */
+export async function keepOnlineItems(items: readonly Item[]): Promise<void> {
+  const tally = { total: items.length, success: 0, duplicate: 0 };
+  let failure: unknown;
+  for (const item of items) {
+    try {
+      tally[await keep(item)] += 1;
+    } catch (error) {
+      console.warn('[library] an online item could not be kept:', messageOf(error));
+      failure = error;
+    }
   }
+  const { type, message } = libraryAddNotice(tally);
+  const hasSaved = tally.success + tally.duplicate > 0;
+  addToast({ type, message: hasSaved ? message : commonFailureTextOr(failure, message) });
 }
 
-async function keep(item: Item): Promise<'saved' | 'duplicate'> {
+async function keep(item: Item): Promise<'success' | 'duplicate'> {
   const { id, thumbnailUrl, updatedAt } = item;
   const { assetId, mimeType, fileExt } = await invokeMain('online-library:materialize-reference', {
     itemId: id,
@@ -77,7 +81,7 @@ async function keep(item: Item): Promise<'saved' | 'duplicate'> {
     thumbnailBuffer: picture ? await thumbnailOf(picture) : null,
     expectedUserId: currentExpectedUserId(),
   });
-  if (answer.success) return 'saved';
+  if (answer.success) return 'success';
   if (!answer.duplicate) throw codedError(answer.error ?? 'library_item_save_failed');
   return 'duplicate';
 }
