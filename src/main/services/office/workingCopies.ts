@@ -4,7 +4,7 @@
  */
 
 import { uptime } from 'node:os';
-import { codeOf } from '../../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { truncateToBytes } from '../../../shared/files/fileNames.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { officeKindOfName } from '../../../shared/office/officeFiles.ts';
@@ -166,8 +166,12 @@ export async function isOpenInLibreOffice(copyPath: string): Promise<boolean> {
   return false;
 }
 
+/** Never throws, for example on a full disk: the editor is already open, and its saves must be uploaded. */
 export async function noteEditor(copyPath: string, processId: number | undefined): Promise<void> {
-  if (processId) await files.writeFile(files.join(files.dirname(copyPath), EDITOR), String(processId));
+  if (!processId) return;
+  await files.writeFile(files.join(files.dirname(copyPath), EDITOR), String(processId)).catch((error) => {
+    console.warn('[office-files] process id of the editor not stored:', messageOf(error));
+  });
 }
 
 /** Without this, the edits of a crashed LibreOffice would stay hidden until the computer restarts. */

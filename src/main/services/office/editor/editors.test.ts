@@ -68,6 +68,28 @@ test("prefers the bundled editor, then LibreOffice, then the system's default pr
   expect(await open(join(folder, 'gone.docx'))).toEqual({ ok: false, error: 'office_file_missing' });
 });
 
+test('keeps following LibreOffice if its process id cannot be stored', async () => {
+  const copy = join(folder, 'copy');
+  // A folder with the name of the file makes the write fail.
+  await mkdir(join(copy, '.editor'), { recursive: true });
+  for (const name of ['a.docx', '.~lock.a.docx#']) await writeFile(join(copy, name), 'x');
+  const child = Object.assign(new EventEmitter(), { pid: process.pid, unref() {} });
+  const opened = await openFileInOffice({
+    app: { ...app, folder: () => copy },
+    shell: { openPath: async () => '' },
+    filePath: join(copy, 'a.docx'),
+    root: folder,
+    findLibreOffice: async () => 'soffice',
+    spawn: (() => {
+      // It may exit before the write ends.
+      setImmediate(() => child.emit('exit'));
+      return child;
+    }) as never,
+  });
+  expect(opened).toMatchObject({ ok: true, editing: 'editor' });
+  await (opened.ok && opened.exited);
+});
+
 const nameOf = (digit: string) => `docs-${digit.repeat(16)}`;
 const day = 24 * 60 * 60_000;
 

@@ -56,8 +56,8 @@ export async function openFileInOffice(options: OpenFileOptions): Promise<Opened
   if (libreOffice) {
     const args = await prepareLibreOffice(profileDir, filePath);
     const child = start(spawn, libreOffice, args, { env: await libreOfficeEnvironment() });
-    await noteEditor(filePath, child.pid);
-    const { exited } = await followLibreOffice(child, filePath);
+    // Listen to the process before anything else: if it fails at once, nobody would notice its exit.
+    const [{ exited }] = await Promise.all([followLibreOffice(child, filePath), noteEditor(filePath, child.pid)]);
     return { ok: true, kind, editing: 'editor', exited, finish: () => {}, profileDir, embed: null };
   }
 
