@@ -35,6 +35,11 @@ const OPERATORS: Record<string, string> = {
   ov: '&&',
   isdistinct: 'is distinct from',
 };
+/**
+ * A search of the program has at most 100 characters, of which backslashes are doubled. A pattern of thousands of
+ * characters would keep the database busy for seconds.
+ */
+const MAX_PATTERN_LENGTH = 500;
 const IS_VALUES = ['null', 'not_null', 'true', 'false', 'unknown'];
 
 /** The table that a part of a query reads from, and its alias. */
@@ -83,6 +88,8 @@ function testSql(source: Source, test: Extract<Condition, { kind: 'test' }>, val
   const operator = OPERATORS[test.operator];
   if (!operator) throw new QueryError(400, 'PGRST100', `unknown operator "${test.operator}"`);
   const isPattern = operator.endsWith('like');
+  if (isPattern && test.value.length > MAX_PATTERN_LENGTH)
+    throw new QueryError(400, 'PGRST100', `A pattern can have up to ${MAX_PATTERN_LENGTH} characters`);
   return `${sql} ${operator} ${values.bind(isPattern ? test.value.replaceAll('*', '%') : test.value, isPattern ? 'text' : type)}`;
 }
 

@@ -175,6 +175,7 @@ test('rejects requests that try to inject SQL or to block the database', async (
   const hostile = [
     'select=id,shelves(books(id))',
     'select=id&title=match.(a%2B)(a%2B)(a%2B)%5C1%5C2%5C3',
+    `select=id&title=ilike.${'*a'.repeat(1000)}`,
     "select=id&id=eq.1'%20or%20'1'='1",
     'select=id,(select%20encrypted_password%20from%20auth.users)',
     'select=id,x:title);drop%20table%20books;--',
