@@ -1,5 +1,6 @@
 /** The copied part of a board: nodes with their content, the edges between them, and strokes. */
 
+import { splitAssetIds } from '../../../shared/board/assets/splitAssetIds.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
@@ -50,10 +51,15 @@ export function clipSelection(canvas: BoardCanvasCore): BoardClip | null {
     userId: currentAccount().userId,
     boardId: canvas.board.boardId,
     scope: canvas.assetScope(),
-    nodes: copied.map(prepareNodeForClipboard),
+    nodes: copied.map((node) => prepareNodeForClipboard(withCurrentTitle(canvas, node))),
     edges: edges.filter(({ source, target }) => ids.has(source) && ids.has(target)),
     strokes,
   };
+}
+
+function withCurrentTitle(canvas: BoardCanvasCore, node: BoardNode): BoardNode {
+  const title = splitAssetIds(canvas.features.viewOf(node).documentTitle?.(canvas, node) ?? '');
+  return title ? { ...node, data: { ...node.data, title, label: title } } : node;
 }
 
 const MARK = 'data-board-clip';

@@ -16,6 +16,11 @@ export interface NodeView {
   View: ComponentType<NodeViewProps>;
   /** Paints the node for the far view, in board units. */
   paint(brush: Brush, item: SceneItem): void;
+  /**
+   * Returns the current title of the document that a card shows, if it is loaded. On private boards, the title that is
+   * stored with the card does not follow when the document is renamed.
+   */
+  documentTitle?(canvas: BoardCanvasCore, node: BoardNode): string | undefined;
   /** Returns whether the node has text that can be edited. */
   hasEditableText?(node: BoardNode): boolean;
   /** Called for a click while the node is the only selected one. Returns true if the node handled it. */

@@ -145,4 +145,9 @@ function paint(brush: Brush, item: SceneItem): void {
   drawText(brush, { text, fontSize: 15, color: colors.ink }, words);
 }
 
-export const noteView: NodeView = { View: NoteNode, paint, open: (canvas, { node }) => void openNote(canvas, node) };
+export const noteView: NodeView = {
+  View: NoteNode,
+  paint,
+  documentTitle: ({ board }, node) => pageOfCard(node, board.boardId, pages.store.getState().pagesByBoard)?.title,
+  open: (canvas, { node }) => void openNote(canvas, node),
+};

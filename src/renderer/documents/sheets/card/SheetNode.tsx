@@ -83,4 +83,9 @@ function paint(brush: Brush, item: SceneItem): void {
   drawText(brush, { text, fontSize: 14, color: colors.ink }, words);
 }
 
-export const sheetView: NodeView = { View: SheetNode, paint, open: (canvas, { node }) => openSheetCard(canvas, node) };
+export const sheetView: NodeView = {
+  View: SheetNode,
+  paint,
+  documentTitle: ({ board }, node) => sheetOfCard(node, board.boardId)?.title,
+  open: (canvas, { node }) => openSheetCard(canvas, node),
+};

@@ -73,5 +73,6 @@ function paint(brush: Brush, item: SceneItem): void {
 export const slideView: NodeView = {
   View: SlideNode,
   paint,
+  documentTitle: ({ board }, node) => slidesOfCard(node, board.boardId)?.title,
   open: (canvas, { node }) => openSlideCard(canvas, node),
 };
