@@ -138,9 +138,12 @@ async function findUnsyncedIn(
   const isCopy = (entry: string) => !isOwnName(entry) && !entry.startsWith('~$') && officeKindOfName(entry) !== null;
   for (const name of (await files.readDir(folder).catch(() => [])).filter(isCopy)) {
     const path = files.join(folder, name);
+    const status = await files.stat(path).catch(() => null);
+    // Dismissed copies are never deleted. Reading all of them at each search, every minute, would slow the disk down.
+    if (!status || status.mtimeMs <= dismissedAt) continue;
     // A copy that another program has locked must not hide the other ones. The next search finds it.
-    const [sha256, status] = await Promise.all([sha256OfFile(path), files.stat(path)]).catch(() => []);
-    if (!sha256 || !status || sha256 === savedSha || status.mtimeMs <= dismissedAt) continue;
+    const sha256 = await sha256OfFile(path).catch(() => null);
+    if (!sha256 || sha256 === savedSha) continue;
     found.push({ path, boardId, baseVersion: Number(version) || null, savedAt: status.mtimeMs });
   }
   return found;
