@@ -22,12 +22,13 @@ vi.mock('./saving/localBodies.ts', () => ({
 const drafts = vi.hoisted(() => [] as string[][]);
 vi.mock('../platform/drafts/draftDatabase.ts', async (readOriginal) => ({
   ...(await readOriginal<object>()),
-  listDrafts: async () => drafts.splice(0),
+  listDrafts: async () => drafts,
 }));
 vi.mock('./savingNotices.ts', () => ({ showUnsyncedWorkNotice: vi.fn(async () => {}) }));
 
 beforeEach(() => {
   vi.clearAllMocks();
+  drafts.length = 0;
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });
   setCurrentAccount({ userId: 'u', signedIn: true, sessionIncarnation: 1 });
 });
@@ -50,6 +51,7 @@ it.each([
 
 it.each([
   ['reports edits of pages and sheets', ['u', 'page', 'p'], false, 1],
+  ['reports unfinished uploads of documents', ['u', 'waiting-documents', 'kitchen'], false, 1],
   ['reports edits of slides', null, true, 1],
   ['says nothing about the settings of AI tools', ['u', 'ai-tool', 'upscale'], false, 0],
 ])('signing out %s', async (_, draft, hasUnsyncedEdits, notices) => {

@@ -8,6 +8,7 @@ import { recall, remember } from '../bridge/remembered.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { hasUnsentDrafts } from '../platform/drafts/draftSenders.ts';
 import { followInvites } from './access/inviteNotices.ts';
+import { hasWaitingDocuments } from './files/waitingDocuments.ts';
 import { closedBoards, invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
 import {
   createUnsentEdits,
@@ -129,15 +130,17 @@ async function reportUnsyncedEdits(userId: string): Promise<void> {
   // The list of unsent edits omits the newest ones, so ask the open boards, too.
   const isOpenUnsynced = openBoards.all().some((session) => session.unsyncedEdits() !== null);
   // Unreadable copies and edits can't be reported.
-  const [copies, unsent, hasDrafts] = await Promise.all([
+  const [copies, unsent, hasDrafts, hasUploads] = await Promise.all([
     localBodies.list(userId).catch(() => []),
     listUnsentEdits(userId).catch(() => []),
     hasUnsentDrafts(userId).catch(() => false),
+    hasWaitingDocuments(userId).catch(() => false),
   ]);
   const places = new Map(unsent.map((place) => [place.canvasId, place]));
   const isClosedUnsynced = (await Promise.all([...places.values()].map(isServerBehind))).includes(true);
   const hasUnsyncedCopy = copies.some(({ unsaved, isTrashed }) => unsaved && !isTrashed);
-  if (isOpenUnsynced || isClosedUnsynced || hasUnsyncedCopy || hasDrafts) await showUnsyncedWorkNotice();
+  if ([isOpenUnsynced, isClosedUnsynced, hasUnsyncedCopy, hasDrafts, hasUploads].includes(true))
+    await showUnsyncedWorkNotice();
 }
 
 /** Edits can stay on this computer after they were sent. Only the document tells whether the server lacked some. */

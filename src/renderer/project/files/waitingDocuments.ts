@@ -6,6 +6,7 @@
 import { z } from 'zod';
 import type { BoardId } from '../../../shared/ids.ts';
 import { listOf } from '../../../shared/records/looseValues.ts';
+import { listDrafts } from '../../platform/drafts/draftDatabase.ts';
 import { createDrafts } from '../../platform/drafts/drafts.ts';
 
 export type WaitingDocument = z.output<typeof waitingDocument>;
@@ -27,10 +28,14 @@ const waitingDocument = z.strictObject({
   y: z.number(),
 });
 
-export function createWaitingDocuments(
-  canvasId: BoardId,
-  drafts = createDrafts('waiting-documents'),
-): WaitingDocuments {
+const KIND = 'waiting-documents';
+
+/** Returns whether any board of the account has unfinished uploads of documents. */
+export async function hasWaitingDocuments(userId: string): Promise<boolean> {
+  return (await listDrafts(userId)).some(([, kind]) => kind === KIND);
+}
+
+export function createWaitingDocuments(canvasId: BoardId, drafts = createDrafts(KIND)): WaitingDocuments {
   const draft = drafts.of(canvasId);
   /** Runs the changes one after the other, so that none is based on an outdated list. */
   let documents: Promise<readonly WaitingDocument[]> = draft
