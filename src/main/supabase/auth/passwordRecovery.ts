@@ -82,7 +82,9 @@ async function changePassword(recovery: PasswordRecovery, newPassword: string): 
   if (state.activePasswordRecovery !== recovery) {
     return { ok: false, error: 'password_recovery_update_failed', recoveryEnded: true };
   }
-  return { ok: false, error: UPDATE_REFUSALS.get(codeOf(failure)) ?? 'password_recovery_update_failed' };
+  const error = UPDATE_REFUSALS.get(codeOf(failure)) ?? 'password_recovery_update_failed';
+  // Without the code, the message would only say that the password was not changed.
+  return { ok: false, error, ...(isWithoutAnswer(failure) && { code: 'auth_unavailable' }) };
 }
 
 /** Ends the recovery even if it has expired: as long as it exists, nobody can sign in. */
