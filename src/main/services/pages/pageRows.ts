@@ -2,6 +2,7 @@
 
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
+import { isRecord, listOf } from '../../../shared/records/looseValues.ts';
 import { UNTITLED } from '../../../shared/records/untitled.ts';
 
 export const PAGE_ID = /^page_[A-Za-z0-9-]{8,64}$/;
@@ -46,7 +47,7 @@ export function pageRecordOf(row: PageRow): PageRecord {
     boardId: String(row.board_id),
     title: textOrNull(row.title) ?? UNTITLED,
     icon: pageIcon(row.icon),
-    content: Array.isArray(row.content) ? (row.content as PageBlock[]) : [],
+    content: blocksOf(row.content),
     contentLoaded: Object.hasOwn(row, 'content'),
     sortOrder: Number(row.sort_order ?? 0),
     revision: Number(row.revision ?? 0),
@@ -55,6 +56,14 @@ export function pageRecordOf(row: PageRow): PageRecord {
     updatedAt: textOrNull(row.updated_at),
     deletedAt: textOrNull(row.deleted_at),
   };
+}
+
+/** Leaves out damaged blocks such as null. A single one would make the whole page fail to open. */
+function blocksOf(content: unknown): PageBlock[] {
+  const blocks = listOf(content).filter(isRecord) as unknown as PageBlock[];
+  return blocks.map((block) =>
+    block.children === undefined ? block : { ...block, children: blocksOf(block.children) },
+  );
 }
 
 /** Removes the content, so that a page that was not read completely is never mistaken for an empty one. */

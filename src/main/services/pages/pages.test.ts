@@ -130,6 +130,17 @@ describe('pages', () => {
     expect(row.content).toHaveLength(videos.length);
   });
 
+  it('are read without damaged blocks', async () => {
+    const { pages, row } = setUp();
+    const parent = { ...text('kept'), children: [null, text('child')] };
+    row.content = [null, parent, 'text', { ...text('last'), children: null }] as object[];
+    const content = [
+      { ...parent, children: [text('child')] },
+      { ...text('last'), children: [] },
+    ];
+    expect(await pages.getPage('p')).toEqual(expect.objectContaining({ page: expect.objectContaining({ content }) }));
+  });
+
   it('are restored to their previous content when registering their images fails', async () => {
     const { lease, pages, row, booking } = setUp({ isBooked: false });
     vi.spyOn(console, 'warn').mockImplementation(() => {});
