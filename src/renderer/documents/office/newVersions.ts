@@ -97,7 +97,8 @@ export function useUnsyncedEdits(userId: string): void {
   );
 }
 
-const toastKeyOf = (fileId: string) => `office-${fileId}`;
+/** Messages about the same file replace each other. */
+export const toastKeyOf = (fileId: string) => `office-${fileId}`;
 
 function offerEdits(edit: UnsyncedOfficeEdit): void {
   const { fileId, path } = edit;

@@ -10,7 +10,7 @@ import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts
 import { i18n } from '../../locales/index.ts';
 import { addToast, dismissToast, type Toast } from '../../ui/index.ts';
 import { touchRecentItem } from '../items/recentItems.ts';
-import { settleUnsyncedEdits, uploadEdits } from './newVersions.ts';
+import { settleUnsyncedEdits, toastKeyOf, uploadEdits } from './newVersions.ts';
 import { callOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
 import { refreshOfficeRows } from './officeRows.ts';
 
@@ -45,7 +45,6 @@ export interface NamedOfficeFile {
 export const unopenedFile = createStore<{ file: NamedOfficeFile | null }>(() => ({ file: null }));
 
 const { t } = i18n;
-const keyOf = (fileId: string) => `office-${fileId}`;
 const finishKeyOf = (fileId: string) => `office-finish-${fileId}`;
 
 function update(fileId: string, change: Partial<OpenOfficeFile> | null): void {
@@ -154,7 +153,7 @@ function onState(state: OfficeFileState): void {
     } else if (state.otherFile) {
       const title = t('officeFiles:otherFile', { name: fileNameOf(state.otherFile) });
       tellKept(fileId, { title, folder: state.otherFile });
-    } else dismissToast(keyOf(fileId));
+    } else dismissToast(toastKeyOf(fileId));
     return;
   }
   if ('error' in state) {
@@ -163,13 +162,13 @@ function onState(state: OfficeFileState): void {
     const message = stopped
       ? `${describeOfficeError(stopped)} ${t('officeFiles:stoppedDetail')}`
       : t(state.error === 'office_file_too_large' ? 'officeFiles:tooLargeDetail' : 'officeFiles:notUploadedDetail');
-    addToast({ type: stopped ? 'error' : 'warning', title, message, duration: 0, replaceKey: keyOf(fileId) });
+    addToast({ type: stopped ? 'error' : 'warning', title, message, duration: 0, replaceKey: toastKeyOf(fileId) });
     return;
   }
   if ('saving' in state) update(fileId, { step: 'saving' });
   if ('saved' in state) {
     update(fileId, { step: 'saved' });
-    dismissToast(keyOf(fileId));
+    dismissToast(toastKeyOf(fileId));
     if (file) refreshOfficeRows(file.boardId);
   }
 }
@@ -182,7 +181,7 @@ function tellKept(
 ): void {
   const show = () => void invokeMain('open-containing-folder', folder).catch(() => '');
   const actions = [...others, { label: t('officeFiles:showFolder'), onClick: show }];
-  addToast({ type: 'warning', title, message: folder, duration: 0, replaceKey: keyOf(fileId), actions });
+  addToast({ type: 'warning', title, message: folder, duration: 0, replaceKey: toastKeyOf(fileId), actions });
 }
 
 const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? path;
