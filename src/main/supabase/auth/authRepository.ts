@@ -50,13 +50,12 @@ export const authRepository = Object.freeze({
 
 /** Returns the answer for windows. They choose their text by the code, because messages differ between versions. */
 export function refusalOf(error: AuthError): AuthRefusal {
-  const code = isWithoutAnswer(error) ? 'auth_unavailable' : error.code;
+  const code = isServerUnreachable(error) ? 'auth_unavailable' : error.code;
   return { ok: false, error: error.message, ...(code && { code }) };
 }
 
-/** Returns whether the server could not be reached. */
-export function isWithoutAnswer(error: unknown): boolean {
-  // All other errors have the status of the answer.
+export function isServerUnreachable(error: unknown): boolean {
+  // If the server responded, the error has the HTTP status.
   return isAuthRetryableFetchError(error) && !error.status;
 }
 

@@ -3,7 +3,7 @@ import type { AuthCalls, AuthRefusal } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { type PasswordRecovery, authCoordinatorState as state } from './authCoordinatorState.ts';
-import { authRepository, isWithoutAnswer, refusalCode } from './authRepository.ts';
+import { authRepository, isServerUnreachable, refusalCode } from './authRepository.ts';
 import { rememberRequestedMail } from './requestedMails.ts';
 import { clearPersistedSession } from './sessionFiles.ts';
 
@@ -31,7 +31,7 @@ export async function handleRequestPasswordRecovery(
   const failure = await failureOf(authRepository.requestPasswordRecovery({ email }));
   if (failure) console.warn('[Auth] password recovery mail failed:', refusalCode(failure));
   // Otherwise, the user would wait for an email that was never sent.
-  return isWithoutAnswer(failure) ? { ok: false, error: 'auth_unavailable' } : { ok: true };
+  return isServerUnreachable(failure) ? { ok: false, error: 'auth_unavailable' } : { ok: true };
 }
 
 /** Changes the password without signing in. The page then signs in with the new password. */
@@ -84,7 +84,7 @@ async function changePassword(recovery: PasswordRecovery, newPassword: string): 
   }
   const error = UPDATE_REFUSALS.get(codeOf(failure)) ?? 'password_recovery_update_failed';
   // Without the code, the message would only say that the password was not changed.
-  return { ok: false, error, ...(isWithoutAnswer(failure) && { code: 'auth_unavailable' }) };
+  return { ok: false, error, ...(isServerUnreachable(failure) && { code: 'auth_unavailable' }) };
 }
 
 /** Ends the recovery even if it has expired: as long as it exists, nobody can sign in. */
