@@ -68,7 +68,7 @@ interface Seat {
   place: Place;
   /** Id that the window chose for the connection. It arrives with the first presence message. */
   sessionId: string | null;
-  /** Id under which the other windows know the presence of this one. */
+  /** The Yjs client id of the window's presence. It arrives with the first presence message. */
   presenceId: number | null;
   /** The list of boards that the window has received last, as JSON. */
   canvases: string;
@@ -318,8 +318,8 @@ export function openRooms(cloud: Cloud) {
   }
 
   /**
-   * Returns false if the id belongs to another window, which would otherwise take over this presence as its own, and
-   * then be disconnected because of it.
+   * Returns false if the id is not the window's own. Otherwise, the other window with this id would get a foreign presence,
+   * send it as its own, and be disconnected for that.
    */
   function claimPresence(document: Document, seat: Seat, presenceId: number): boolean {
     const isTaken = seatsOf(document).some((other) => other !== seat && other.presenceId === presenceId);
