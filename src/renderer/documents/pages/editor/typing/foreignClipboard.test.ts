@@ -41,6 +41,12 @@ test.each([
   expect(correctedHtml({ html: corrected, text: '' }, false)).toBe(corrected);
 });
 
+test('limits the columns that a cell spans, as browsers do', () => {
+  const table = (colspan: number) => `<table><tbody><tr><td colspan="${colspan}">Oak</td></tr></tbody></table>`;
+  const correct = (html: string) => correctedHtml({ html, text: '' }, false);
+  expect([5_000_000, 1_000, 3].map((colspan) => correct(table(colspan)))).toEqual([1_000, 1_000, 3].map(table));
+});
+
 test('converts cells that were copied as text to a table, but only within a table', () => {
   const copied = { html: '', text: 'Oak\t<b>\r\n"two\nlines"\t1,200\r\n' };
   const rows = '<tr><td>Oak</td><td>&lt;b&gt;</td></tr><tr><td>two<br>lines</td><td>1,200</td></tr>';

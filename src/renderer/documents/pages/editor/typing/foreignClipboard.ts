@@ -27,7 +27,7 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 }
 
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
-  if (html) return withCellLines(withCellAlignment(withoutEmptyRest(withBullets(html))));
+  if (html) return withCellLines(withCellAlignment(withoutEmptyRest(withLimitedSpans(withBullets(html)))));
   return isInCell && text.includes('\t') ? tableOf(text) : '';
 }
 
@@ -115,6 +115,19 @@ function withoutEmptyRest(html: string): string {
     for (const column of [...table.querySelectorAll('col')].slice(width)) column.remove();
   }
   return hasChanged ? body.innerHTML : html;
+}
+
+/**
+ * Browsers let a cell span at most 1,000 columns, whatever a web page says. The editor has no limit, and would freeze
+ * while it creates millions of them.
+ */
+function withLimitedSpans(html: string): string {
+  if (!/colspan=["']?\d{4}/i.test(html)) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const cells = [...body.querySelectorAll<HTMLTableCellElement>('td[colspan], th[colspan]')];
+  const tooWide = cells.filter((cell) => Number.parseInt(cell.getAttribute('colspan') ?? '', 10) > cell.colSpan);
+  for (const cell of tooWide) cell.setAttribute('colspan', String(cell.colSpan));
+  return tooWide.length > 0 ? body.innerHTML : html;
 }
 
 /** Spreadsheets and text editors separate cells with tabs. */
