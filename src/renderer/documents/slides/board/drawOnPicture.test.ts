@@ -50,3 +50,14 @@ test('does not open the slides from before the image was rotated', async () => {
     expect(openNext).toHaveBeenLastCalledWith('slides', { id: 'house', document: id });
   }
 });
+
+test('creates other slides for an image that is rotated while the first ones are being created', async () => {
+  vi.stubGlobal('createImageBitmap', vi.fn());
+  const readFile = vi.fn(() => new Promise(() => {}));
+  const board = { board: { boardId: 'house' }, assets: { readFile } } as never;
+  vi.mocked(callDrawings).mockResolvedValue({ ok: true, documents: [], isComplete: true } as never);
+  for (const rotation of [0, 0, 90]) {
+    void openDrawingFromNode(board, { ...image, data: { ...image.data, rotation } });
+  }
+  await vi.waitFor(() => expect(readFile).toHaveBeenCalledTimes(2));
+});

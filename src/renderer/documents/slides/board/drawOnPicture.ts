@@ -22,7 +22,10 @@ interface PictureSource {
   sourceNodeId: string | null;
 }
 
-/** Separates the id of the node from the quarter turns of its image, which the slides show. */
+/**
+ * `sourceNodeId` of new slides also contains the rotation of the image: "node@1" for one clockwise quarter turn. This mark
+ * separates the two.
+ */
 const TURNS_MARK = '@';
 const LONG_SIDE = PAGE_PRESETS.widescreen.width;
 
@@ -63,7 +66,8 @@ async function openOrCreate(
     const known = latestDocumentForSource(ofProject, source);
     const beforeTurn = known ? null : latestDocumentForSource(ofProject, { ...source, sourceNodeId: null });
     if (!known && !isComplete && !mayDuplicate) return askBeforeCreating(canvas, node);
-    const id = known?.id ?? (await creations.run(`${boardId} ${node.id}`, () => createAround(canvas, node, source)));
+    const id =
+      known?.id ?? (await creations.run(`${boardId} ${source.sourceNodeId}`, () => createAround(canvas, node, source)));
     const place = { id: boardId, document: id, ...(canvas.viewId && { canvas: canvas.viewId }) };
     openNext('slides', place);
     if (beforeTurn) offerEarlierSlides(() => openPage('slides', { ...place, document: beforeTurn.id }));
@@ -99,7 +103,7 @@ function offerEarlierSlides(open: () => void): void {
 
 /**
  * Returns the slides that were last changed for this image and rotation. The image counts more than the node, because a
- * node can show another image later. Older slides don't tell the rotation.
+ * node can show another image later. Slides from older releases don't store the rotation, so they match any.
  */
 export function latestDocumentForSource<Entry extends Pick<DrawingDocumentListEntry, 'updatedAt'> & PictureSource>(
   documents: readonly Entry[],
