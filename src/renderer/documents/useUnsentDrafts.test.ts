@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { PAGE_REVISION_CONFLICT_CODE } from '../../shared/pages/pageSaveConflict.ts';
 import { createUnsyncedBoards } from '../project/session/unsyncedBoards.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
+import { leavePage } from './pages/pageCommands.ts';
 import { showConflicts } from './useUnsentDrafts.ts';
 
 let answer: unknown;
@@ -13,7 +15,14 @@ vi.mock('../platform/drafts/draftDatabase.ts', async (original) => ({
   listDrafts: async () => [['user', 'page', 'p']],
 }));
 vi.mock('./pages/state/index.ts', () => ({
-  pages: { detail: { sendDraft: async () => false, hasDraftConflict: () => false } },
+  pages: {
+    detail: {
+      sendDraft: async () => false,
+      hasDraftConflict: () => false,
+      closePage: async () => ({ success: false, error: PAGE_REVISION_CONFLICT_CODE }),
+    },
+    store: { getState: () => ({ activeBoardId: 'b', selectedPageId: 'left', pagesByBoard: {} }) },
+  },
 }));
 
 vi.mock('../ui/index.ts', () => ({ addToast: vi.fn(), dismissToast: vi.fn() }));
@@ -41,4 +50,12 @@ test('reports a conflict of a closed document once, until the user has opened it
   expect(vi.mocked(addToast).mock.calls).toMatchObject([[{ title: 'Materials', duration: 0 }]]);
   await showConflicts([]);
   expect(dismissToast).toHaveBeenCalledTimes(1);
+});
+
+test('lets the user open a page again that was left with a conflict, and reports it once', async () => {
+  vi.mocked(addToast).mockClear();
+  await leavePage();
+  const draft = { kind: 'page', documentId: 'left', readProjectId: async () => 'b', readTitle: async () => '' };
+  await showConflicts([{ ...draft, hasConflict: true }]);
+  expect(vi.mocked(addToast).mock.calls).toMatchObject([[{ actions: [{ onClick: expect.any(Function) }] }]]);
 });

@@ -3,13 +3,9 @@ import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
 import { registerDraftSenders, sendDrafts, type UnsentDraft } from '../platform/drafts/draftSenders.ts';
-import { openPage } from '../platform/pages/navigation.ts';
-import { addToast, dismissToast } from '../ui/index.ts';
+import { isConflictReported, keepConflictNotices, showConflictNotice } from './conflictNotice.ts';
 
 const SEND_EVERY_MS = 30_000;
-
-/** The documents whose conflict the user has been told about. Otherwise, a dismissed notice would return every time. */
-const reported = new Set<string>();
 
 /** The keys are the kinds of the drafts. */
 registerDraftSenders({
@@ -79,34 +75,13 @@ export function useUnsentDrafts(userId: string): void {
 export async function showConflicts(unsent: readonly UnsentDraft[]): Promise<void> {
   const scope = captureAccountScope();
   const conflicts = unsent.filter(({ hasConflict }) => hasConflict);
-  for (const id of reported) {
-    if (conflicts.some(({ documentId }) => documentId === id)) continue;
-    reported.delete(id);
-    dismissToast(keyOf(id));
-  }
+  keepConflictNotices(conflicts.map(({ documentId }) => documentId));
   for (const { kind, documentId, readProjectId, readTitle } of conflicts) {
-    if (reported.has(documentId)) continue;
+    if (isConflictReported(documentId)) continue;
     const [projectId, title] = await Promise.all([readProjectId(), readTitle()]);
     await i18n.loadNamespaces(['pages', 'sheets']);
     // The home screen offers to save the changes of deleted documents.
     if (!projectId || !isAccountScopeCurrent(scope)) continue;
-    reported.add(documentId);
-    const isPage = kind === 'page';
-    const open = () =>
-      isPage
-        ? openPage('pages', { id: projectId, page: documentId })
-        : openPage('sheets', { id: projectId, sheet: documentId });
-    addToast({
-      type: 'warning',
-      title: title || undefined,
-      message: i18n.t(isPage ? 'pages:conflict.newerAway' : 'sheets:conflict.newerAway'),
-      duration: 0,
-      replaceKey: keyOf(documentId),
-      actions: [{ label: i18n.t(isPage ? 'pages:conflict.open' : 'sheets:conflict.open'), onClick: open }],
-    });
+    showConflictNotice({ kind: kind === 'page' ? 'page' : 'sheet', documentId, projectId, title });
   }
-}
-
-function keyOf(documentId: string): string {
-  return `draft-conflict:${documentId}`;
 }

@@ -16,6 +16,7 @@ import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
 import { addToast, confirm } from '../../ui/index.ts';
+import { showConflictNotice } from '../conflictNotice.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
@@ -46,11 +47,16 @@ export async function createPage(boardId: ProjectId, canvas: string | null = nul
 /** Closes the page, and warns the user if the latest changes could not be sent. */
 export async function leavePage(): Promise<void> {
   const account = captureAccountScope();
+  const { activeBoardId: projectId, selectedPageId: documentId, pagesByBoard } = store.getState();
   const sent = await detail.closePage();
   if (sent.success || !isAccountScopeCurrent(account)) return;
+  if (sent.error === PAGE_REVISION_CONFLICT_CODE && projectId && documentId) {
+    const title = pagesByBoard[projectId]?.find(({ id }) => id === documentId)?.title;
+    showConflictNotice({ kind: 'page', documentId, projectId, title });
+    return;
+  }
   const reason = {
     [DRAFT_REFUSED]: 'leftUnkept',
-    [PAGE_REVISION_CONFLICT_CODE]: 'conflict.newerAway',
     page_not_found: 'leftGone',
   } as const;
   const message = i18n.t(`pages:${reason[sent.error as keyof typeof reason] ?? 'leftUnsaved'}`);

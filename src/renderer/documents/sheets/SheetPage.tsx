@@ -67,9 +67,9 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
     return () => {
       // The editor stores the text of the open cell before this call returns.
       void editor.current?.finishTyping();
-      void leaveSheet();
+      void leaveSheet(id);
     };
-  }, [sheetId]);
+  }, [id, sheetId]);
   useEffect(() => sheets.session.watch(), []);
   useEffect(() => {
     let isClosing = false;

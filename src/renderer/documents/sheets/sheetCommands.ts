@@ -19,6 +19,7 @@ import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
 import { addToast, confirm } from '../../ui/index.ts';
+import { showConflictNotice } from '../conflictNotice.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
@@ -60,14 +61,19 @@ export function enterSheet(sheetId: string): void {
 }
 
 /** Tells the user if changes could not be sent before the sheet left the screen. */
-export async function leaveSheet(): Promise<void> {
+export async function leaveSheet(projectId: ProjectId): Promise<void> {
+  const documentId = openId;
   openId = null;
   const account = captureAccountScope();
   const sent = await session.closeDocument();
   if (sent.success || !isAccountScopeCurrent(account)) return;
+  if (sent.error === SHEET_ERRORS.conflict && documentId) {
+    const title = lists.store.getState().rowsByBoard[projectId]?.find(({ id }) => id === documentId)?.title;
+    showConflictNotice({ kind: 'sheet', documentId, projectId, title });
+    return;
+  }
   const reason = {
     [DRAFT_REFUSED]: 'leftUnkept',
-    [SHEET_ERRORS.conflict]: 'conflict.newerAway',
     sheet_not_found: 'leftGone',
   } as const;
   const message = i18n.t(`sheets:${reason[sent.error as keyof typeof reason] ?? 'leftUnsaved'}`);

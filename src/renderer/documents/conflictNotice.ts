@@ -1,0 +1,47 @@
+/** Tells the user that a closed page or sheet has changes that conflict with those of others. */
+import { i18n } from '../locales/index.ts';
+import { openPage } from '../platform/pages/navigation.ts';
+import { addToast, dismissToast } from '../ui/index.ts';
+
+/** The documents whose conflict the user has been told about. Otherwise, a dismissed notice would return every time. */
+const reported = new Set<string>();
+
+export interface ConflictingDocument {
+  kind: 'page' | 'sheet';
+  documentId: string;
+  projectId: string;
+  title: string | null | undefined;
+}
+
+/** Load the texts of pages and sheets before. */
+export function showConflictNotice({ kind, documentId, projectId, title }: ConflictingDocument): void {
+  reported.add(documentId);
+  const isPage = kind === 'page';
+  const open = () =>
+    isPage
+      ? openPage('pages', { id: projectId, page: documentId })
+      : openPage('sheets', { id: projectId, sheet: documentId });
+  addToast({
+    type: 'warning',
+    title: title || undefined,
+    message: i18n.t(isPage ? 'pages:conflict.newerAway' : 'sheets:conflict.newerAway'),
+    duration: 0,
+    replaceKey: keyOf(documentId),
+    actions: [{ label: i18n.t(isPage ? 'pages:conflict.open' : 'sheets:conflict.open'), onClick: open }],
+  });
+}
+
+export const isConflictReported = (documentId: string) => reported.has(documentId);
+
+/** Removes the notices of all documents except these. */
+export function keepConflictNotices(documentIds: readonly string[]): void {
+  for (const id of reported) {
+    if (documentIds.includes(id)) continue;
+    reported.delete(id);
+    dismissToast(keyOf(id));
+  }
+}
+
+function keyOf(documentId: string): string {
+  return `draft-conflict:${documentId}`;
+}
