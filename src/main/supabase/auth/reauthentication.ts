@@ -24,7 +24,10 @@ import {
 import { handleSocialSigninUnlocked } from './socialSignIn.ts';
 
 type Unchecked<Fields> = { [Name in keyof Fields]?: unknown } | null;
-type PasswordProof = { session: AuthSession } | { refusal: keyof typeof REAUTH_REFUSALS };
+type PasswordProof =
+  | { session: AuthSession }
+  /** `code` is the error code of the server, if the password could not be checked. */
+  | { refusal: keyof typeof REAUTH_REFUSALS; code?: string | null };
 
 const REAUTH_PASSWORD_MAX_LENGTH = 200;
 const REAUTH_FAILURE_LIMIT = 5;
@@ -68,7 +71,7 @@ export async function handleReauthenticatePasswordUnlocked(
   const proof = await provePassword(session, password);
   if ('refusal' in proof) {
     if (proof.refusal === 'wrongPassword') recordReauthFailure(userId);
-    return { ok: false, error: REAUTH_REFUSALS[proof.refusal] };
+    return { ok: false, error: REAUTH_REFUSALS[proof.refusal], ...(proof.code && { code: proof.code }) };
   }
   clearReauthFailures(userId);
   saveSession(proof.session);
@@ -108,7 +111,7 @@ export async function handleChangePasswordUnlocked(
   const proof = await provePassword(session, currentPassword);
   // Without the code, the message would only say that the password was not changed.
   if ('refusal' in proof && proof.refusal === 'unavailable') {
-    return { ok: false, error: 'update_failed', code: REAUTH_REFUSALS.unavailable };
+    return { ok: false, error: 'update_failed', code: proof.code ?? REAUTH_REFUSALS.unavailable };
   }
   if ('refusal' in proof) return { ok: false, error: REAUTH_REFUSALS[proof.refusal] };
   saveSession(proof.session);
@@ -136,7 +139,7 @@ async function provePassword({ user }: AuthSession, password: string): Promise<P
   if (error) {
     if (isInvalidReauthCredentials(error)) return { refusal: 'wrongPassword' };
     console.warn('[Auth] The password could not be checked:', refusalCode(error), statusOf(error));
-    return { refusal: 'unavailable' };
+    return { refusal: 'unavailable', code: codeOf(error) };
   }
   const session = data?.session ?? null;
   const isSameAccount =
