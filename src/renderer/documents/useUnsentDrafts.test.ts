@@ -44,10 +44,11 @@ test.each([
   expect(await createUnsyncedBoards(options as Options).saveProject('b')).toBe(isSent);
 });
 
-test('reports a conflict of a closed document once, until the user has opened it', async () => {
+test('reports a conflict of a closed document once, until its changes are sent or discarded', async () => {
   const draft = { kind: 'page', documentId: 'p', readProjectId: async () => 'b', readTitle: async () => 'Materials' };
-  for (const hasConflict of [false, true, true]) await showConflicts([{ ...draft, hasConflict }]);
+  for (const hasConflict of [false, true, true, false]) await showConflicts([{ ...draft, hasConflict }]);
   expect(vi.mocked(addToast).mock.calls).toMatchObject([[{ title: 'Materials', duration: 0 }]]);
+  expect(dismissToast).not.toHaveBeenCalled();
   await showConflicts([]);
   expect(dismissToast).toHaveBeenCalledTimes(1);
 });

@@ -75,7 +75,8 @@ export function useUnsentDrafts(userId: string): void {
 export async function showConflicts(unsent: readonly UnsentDraft[]): Promise<void> {
   const scope = captureAccountScope();
   const conflicts = unsent.filter(({ hasConflict }) => hasConflict);
-  keepConflictNotices(conflicts.map(({ documentId }) => documentId));
+  // While a colleague is still editing the document, the server only reports the lock. The user has to choose anyway.
+  keepConflictNotices(unsent.map(({ documentId }) => documentId));
   for (const { kind, documentId, readProjectId, readTitle } of conflicts) {
     if (isConflictReported(documentId)) continue;
     const [projectId, title] = await Promise.all([readProjectId(), readTitle()]);
