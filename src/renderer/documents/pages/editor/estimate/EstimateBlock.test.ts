@@ -35,6 +35,7 @@ test('copies an estimate with its quantities and prices, but without buttons', (
   const cells = [...copied.querySelectorAll('tbody td')].map(({ textContent }) => textContent);
   expect(cells).toEqual(['Lamp', '2.5', 'ea', '5,000', '12,500']);
   expect(copied.querySelectorAll('button, input')).toHaveLength(0);
+  expect(copied.body.textContent).toMatch(/sum ₩[\d,]+ with/);
 });
 
 test('undoes inserting an estimate, although its first data is filled in later', async () => {

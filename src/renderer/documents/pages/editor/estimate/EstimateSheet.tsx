@@ -51,12 +51,14 @@ export function EstimateSheet({ design, model, frame, children }: EstimateSheetP
           <Supplier model={model} />
         </div>
         <p className={styles.sum}>
-          <span>{t('sum')}</span>
+          {/* The spaces are for copied text. The flexbox doesn't show them. */}
+          <span>{t('sum')}</span>{' '}
           {design === 'form' && totals.total !== null && (
-            <em>{t('inWords', { words: koreanWonWords(totals.total) })}</em>
+            <>
+              <em>{t('inWords', { words: koreanWonWords(totals.total) })}</em>{' '}
+            </>
           )}
-          <strong>{formatEstimateWon(totals.total)}</strong>
-          <small>{t(data.vat ? 'withVat' : 'withoutVat')}</small>
+          <strong>{formatEstimateWon(totals.total)}</strong> <small>{t(data.vat ? 'withVat' : 'withoutVat')}</small>
         </p>
         <EstimateItems model={model} design={design} />
         <dl className={styles.totals}>
