@@ -204,11 +204,17 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
 
   /** Returns false if some edits could be sent later. */
   async function sendEditsOfClosedTours(): Promise<boolean> {
-    const { projects } = await local.listProjects();
-    const inCloud = projects.filter(({ id }) => isTeamId(id) || hasPersonalCloud());
-    const isComplete = await sendUnsentEdits(inCloud, { team, personal });
-    mayHaveUnsentEdits = !isComplete;
-    return isComplete;
+    // Before the check: a window that closes in the meantime may leave new edits.
+    mayHaveUnsentEdits = false;
+    let isComplete = false;
+    try {
+      const { projects } = await local.listProjects();
+      const inCloud = projects.filter(({ id }) => isTeamId(id) || hasPersonalCloud());
+      isComplete = await sendUnsentEdits(inCloud, { team, personal });
+      return isComplete;
+    } finally {
+      if (!isComplete) mayHaveUnsentEdits = true;
+    }
   }
 
   async function ensureWritable(tourId: TourId): Promise<void> {
