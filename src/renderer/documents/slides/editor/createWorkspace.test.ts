@@ -129,7 +129,7 @@ test('deselects cells that undo removes, so that the next change does not reach 
   surface.commit();
   surface.select(surface.ownObjects());
   editor.store.setState({ cells: { row: 1, column: 0, endRow: 1, endColumn: 0, mode: 'cell' } });
-  editor.changeTable({ action: 'change-cells', payload: { bold: true } });
+  editor.changeTable({ action: 'change-cells', payload: { textColor: '#ff0000' } });
   await surface.undo();
   expect(editor.store.getState().cells).toMatchObject({ row: 1 });
   editor.changeTable({ action: 'insert-row' });
