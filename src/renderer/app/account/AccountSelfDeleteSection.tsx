@@ -55,6 +55,13 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
   /** Keep the key while the outcome is unknown, so that the server recognizes a repeated request. */
   const requestKey = useRef(crypto.randomUUID());
   const isInDoubt = useRef(false);
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
 
   const proveFirst = async () => {
     // The server may have accepted the request. The account then has no password to confirm.
@@ -70,6 +77,8 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
     if (proven) await requestDeletion();
   };
   const requestDeletion = async () => {
+    // The user may have canceled while the identity was being checked.
+    if (!isOpen.current) return;
     setWays(null);
     await send(async () => {
       const request = { confirmation: ACCOUNT_SELF_DELETE_CONFIRMATION, idempotencyKey: requestKey.current };
