@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import type { LibrarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { OfficeIcon } from '../../documents/office/OfficeIcon.tsx';
+import { beginOpening } from '../../platform/pages/navigation.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import {
   ActionMenu,
@@ -85,8 +86,9 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
   async function create(kind: NewDocument): Promise<void> {
     if (filter.boardId) return NEW_DOCUMENTS[kind](filter.boardId);
     if (space.space !== 'personal') return setCreating(kind);
+    const isWanted = beginOpening();
     const home = await notifyOnFailure(findHomeProject());
-    if (home) await NEW_DOCUMENTS[kind](home);
+    if (home && isWanted()) await NEW_DOCUMENTS[kind](home);
   }
 
   const createButton = writable && (
