@@ -2,21 +2,19 @@ import { ImageUp, Maximize2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { selectedItems } from '../../board/canvas/selection.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
-import { addToast, Button, IconButton, Message, SidePanel, TextField } from '../../ui/index.ts';
+import { Button, IconButton, Message, SidePanel, TextField } from '../../ui/index.ts';
 import { openToolWith } from '../kit/page/openToolWith.ts';
-import { completeStyle } from '../kit/presets/presetGroups.ts';
 import { StyleChoice } from '../kit/presets/StyleChoice.tsx';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { readStylizeSettings, type StylizeSettings } from '../tools/stylize.ts';
 import { isImageToolSourceNode } from './generateDock.ts';
 import styles from './panels.module.css';
-import { runTool } from './runTool.ts';
 import { useSelectionInView } from './useSelectionInView.ts';
+import { useStyleRun } from './useStyleRun.ts';
 
 /** Stays open beside the board, so that the user can try several styles on the selected picture. */
 export function StylePanel({ canvas }: { canvas: BoardCanvasCore }) {
@@ -35,16 +33,7 @@ function Styles({ canvas }: { canvas: BoardCanvasCore }) {
   const selected = selectedItems(scene, selection);
   const [item] = selected.length === 1 ? selected.filter(({ node }) => isImageToolSourceNode(node)) : [];
   const picture = item && pictureOf(item.node);
-
-  async function apply(): Promise<void> {
-    if (!item || !style) return;
-    try {
-      runTool(canvas, item, 'stylise', { ...settings, style: await completeStyle(style) });
-    } catch (error) {
-      console.warn('[ai] a style could not be read:', messageOf(error));
-      addToast({ type: 'error', message: t('aiTools:presets.failed') });
-    }
-  }
+  const { startingId, applyStyle } = useStyleRun(canvas);
 
   return (
     <SidePanel
@@ -64,7 +53,7 @@ function Styles({ canvas }: { canvas: BoardCanvasCore }) {
           className={styles.footer}
           onSubmit={(event) => {
             event.preventDefault();
-            void apply();
+            if (item) void applyStyle(item, settings);
           }}
         >
           <TextField
@@ -74,7 +63,7 @@ function Styles({ canvas }: { canvas: BoardCanvasCore }) {
             value={wishes}
             onChange={(next) => change({ wishes: next })}
           />
-          <Button type="submit" variant="primary" disabled={!style || !item}>
+          <Button type="submit" variant="primary" busy={startingId !== null} disabled={!style || !item}>
             {t('run')}
           </Button>
         </form>

@@ -1,17 +1,15 @@
 import { useTranslation } from 'react-i18next';
-import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import { showPanel } from '../../../board/screen/sidePanel.ts';
-import { textOf } from '../../../locales/index.ts';
-import { addToast, Button } from '../../../ui/index.ts';
+import { Button } from '../../../ui/index.ts';
 import { titleOf } from '../../kit/presets/PresetCard.tsx';
-import { completeStyle, usePresetGroups } from '../../kit/presets/presetGroups.ts';
+import { usePresetGroups } from '../../kit/presets/presetGroups.ts';
 import type { DockPanelProps } from '../../tools/registry.ts';
 import type { SavedStyle } from '../../tools/savedStyle.ts';
 import { BUILT_IN_STYLES } from '../../tools/stylePresets.ts';
 import { readStylizeSettings } from '../../tools/stylize.ts';
-import { runTool } from '../runTool.ts';
+import { useStyleRun } from '../useStyleRun.ts';
 import { PictureDock } from './PictureDock.tsx';
 
 const SHOWN = 4;
@@ -27,7 +25,7 @@ export function PresetDock(props: DockPanelProps) {
 
 function Styles({ item }: { item: SceneItem }) {
   const { t, i18n } = useTranslation('aiTools');
-  const canvas = useCanvas();
+  const { startingId, applyStyle } = useStyleRun(useCanvas());
   const [loaded] = usePresetGroups('img2style');
   const listed = loaded.status === 'ready' ? loaded.value.flatMap(({ presets }) => presets) : [];
   const styles: SavedStyle[] = listed.length
@@ -41,21 +39,17 @@ function Styles({ item }: { item: SceneItem }) {
         return { id, category, promptText, label: i18n.language === 'ko' ? name.ko : name.en };
       });
 
-  async function apply(style: SavedStyle): Promise<void> {
-    try {
-      const settings = readStylizeSettings({});
-      runTool(canvas, item, 'stylise', { ...settings, style: await completeStyle(style) });
-    } catch (error) {
-      console.warn('[ai] a style could not be read:', messageOf(error));
-      addToast({ type: 'error', message: textOf('aiTools:presets.failed') });
-    }
-  }
-
   return (
     <>
       {loaded.status !== 'loading' &&
         styles.slice(0, SHOWN).map((style) => (
-          <Button key={style.id} size="sm" onClick={() => void apply(style)}>
+          <Button
+            key={style.id}
+            size="sm"
+            busy={startingId === style.id}
+            disabled={startingId !== null && startingId !== style.id}
+            onClick={() => void applyStyle(item, { ...readStylizeSettings({}), style })}
+          >
             {style.label}
           </Button>
         ))}
