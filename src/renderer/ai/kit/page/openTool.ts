@@ -18,7 +18,7 @@ import { readGeneration } from '../../run/waitingNode.ts';
 import { type AiTool, aiToolOf, canReopenTool, toolOfEntry, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 import { settingsOnBoard } from './settingsOnBoard.ts';
-import { openToolState, restoreToolState, type ToolState } from './toolState.ts';
+import { openToolState, readToolState, restoreToolState, type ToolState } from './toolState.ts';
 
 export function openTool(id: string, changes: Partial<ToolState> = {}): void {
   const editor = aiToolOf(id)?.editor;
@@ -71,8 +71,12 @@ export async function reopenEntry(listed: HistoryEntry | string, inBoardId?: str
 
 /** Replaces the settings of the page by those of the entry that it shows. */
 export async function editShownEntry(tool: AiTool, listed: HistoryEntry): Promise<void> {
+  const { settings } = readToolState(tool.id);
   try {
     const entry = await readWholeEntry(listed);
+    const now = readToolState(tool.id);
+    // The user has changed the settings or opened something else while the entry was loading. Keep the newer work.
+    if (now.settings !== settings || now.shown?.kind !== 'entry' || now.shown.entry.id !== listed.id) return;
     if (entry) restoreToolState(tool.id, { ...stateOfEntry(tool, entry), shown: null });
     else addToast({ type: 'warning', message: textOf('aiTools:result.notRestored') });
   } catch (error) {

@@ -55,6 +55,8 @@ export function useToolState(tool: string): ToolState {
   return useStore(states, (all) => all[tool] ?? EMPTY);
 }
 
+export const readToolState = (tool: string): ToolState => states.getState()[tool] ?? EMPTY;
+
 export function changeToolState(tool: string, changes: Partial<ToolState>): void {
   const { undone, ...state } = states.getState()[tool] ?? EMPTY;
   // Redo must not discard newer changes.
