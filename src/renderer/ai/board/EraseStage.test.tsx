@@ -37,7 +37,9 @@ vi.mock('../kit/mask/MaskEditor.tsx', () => ({
   },
 }));
 
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import { EraseStage } from './EraseStage.tsx';
+import { openStage as openView, stageStore } from './stage.ts';
 
 async function openStage() {
   const screen = document.body.appendChild(document.createElement('div'));
@@ -81,4 +83,17 @@ test('adds the layer with the rotation that the picture had when the stage was o
   node.data.rotation = 0;
   await stage.erase();
   expect(prepareLayer.mock.lastCall?.[2]).toMatchObject({ madeFrom: 'a', madeFromTurns: 2 });
+});
+
+test.each([
+  ['closes its own view', 'n', null],
+  ['keeps the view of another picture open', 'other', { stage: { nodeId: 'other' } }],
+])('%s when the request is sent', async (_, nodeId, expected) => {
+  const stage = await openStage();
+  await stage.draw();
+  openView(useCanvas(), { kind: 'erase', nodeId, assetId: 'a' });
+  await stage.erase();
+  const { open } = stageStore.getState();
+  if (expected) expect(open).toMatchObject(expected);
+  else expect(open).toBeNull();
 });

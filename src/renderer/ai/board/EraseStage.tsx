@@ -16,7 +16,7 @@ import { prepareErase } from '../tools/prepareErase.ts';
 import { finishOnBoard } from './finishOnBoard.ts';
 import { measureStoredPicture } from './pictureFacts.ts';
 import { placeBeside } from './places.ts';
-import { closeStage } from './stage.ts';
+import { closeEraseStage, closeStage } from './stage.ts';
 import { useStagePicture } from './useStagePicture.ts';
 
 /** Lets the user paint over objects to erase them, without leaving the board. */
@@ -54,7 +54,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
               madeFromTurns: turns,
             })
           : null;
-      closeStage(canvas);
+      closeEraseStage(canvas, nodeId, assetId);
       if (!item) return;
       const place = layer ?? { source: { nodeId, assetId }, destination: placeBeside(canvas, item) };
       // Keep the selection until then: if the server refuses the request, the user would have to paint it again.

@@ -17,3 +17,9 @@ export const openStage = (canvas: BoardCanvasCore, stage: Stage) => stageStore.s
 /** Another board may have opened a view since, which must stay open. */
 export const closeStage = (canvas: BoardCanvasCore) =>
   stageStore.setState(({ open }) => (open?.canvas === canvas ? { open: null } : {}));
+
+/** While a request was prepared, the user may have opened the view of another picture, which must stay open. */
+export function closeEraseStage(canvas: BoardCanvasCore, nodeId: string, assetId: string): void {
+  const stage = stageStore.getState().open?.stage;
+  if (stage?.kind === 'erase' && stage.nodeId === nodeId && stage.assetId === assetId) closeStage(canvas);
+}
