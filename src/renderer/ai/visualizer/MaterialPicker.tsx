@@ -12,6 +12,7 @@ import { MAX_SEARCH_LENGTH, type OnlineLibraryListItem } from '../../../shared/l
 import { createPromiseCache, invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
+import { useIsMounted } from '../../platform/useIsMounted.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { addToast, Button, Dialog, ListState, Message, SearchField, Select, SkeletonTiles } from '../../ui/index.ts';
 import { PictureGrid } from '../kit/source/PictureGrid.tsx';
@@ -117,6 +118,7 @@ interface MaterialsProps {
 function Materials({ groups, folderId, search, onPick }: MaterialsProps) {
   const { t } = useTranslation('materialVisualizer');
   const [isTaking, setTaking] = useState(false);
+  const isOpen = useIsMounted();
   const list = usePages(PAGE, async (offset) => {
     if (search) await pause(SEARCH_DELAY_MS);
     const folderIds = folderId ? [folderId] : groups.flatMap((group) => group.folderIds);
@@ -127,8 +129,12 @@ function Materials({ groups, folderId, search, onPick }: MaterialsProps) {
   async function take(item: OnlineLibraryListItem): Promise<void> {
     setTaking(true);
     try {
-      onPick(await materialOfItem(item, { groups, search, isFolderChosen: folderId !== '' }));
+      const material = await materialOfItem(item, { groups, search, isFolderChosen: folderId !== '' });
+      // The user may have canceled during the download, and may even have chosen another material.
+      if (!isOpen.current) return;
+      onPick(material);
     } catch (error) {
+      if (!isOpen.current) return;
       console.warn('[MaterialVisualizer] a material could not be read:', messageOf(error));
       addToast({ type: 'error', message: commonFailureTextOr(error, t('materials.notReadable')) });
     }

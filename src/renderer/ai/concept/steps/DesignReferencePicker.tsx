@@ -7,6 +7,7 @@ import { onlineItemName } from '../../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
+import { useIsMounted } from '../../../platform/useIsMounted.ts';
 import { addToast, Button, Dialog, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
 import { PictureGrid } from '../../kit/source/PictureGrid.tsx';
 import { usePages } from '../../kit/source/usePages.ts';
@@ -26,6 +27,7 @@ export function DesignReferencePicker({ editor, onClose }: DesignReferencePicker
   const { t, i18n } = useTranslation(['common', 'aiTools']);
   const list = usePages(PAGE, readReferences);
   const [isTaking, setTaking] = useState(false);
+  const isOpen = useIsMounted();
 
   async function take(chosen: OnlineLibraryListItem): Promise<void> {
     const { id, updatedAt } = chosen;
@@ -36,9 +38,12 @@ export function DesignReferencePicker({ editor, onClose }: DesignReferencePicker
         invokeMain('online-library:detail', { id }),
         invokeMain('online-library:materialize-reference', { itemId: id, updatedAt }),
       ]);
+      // The user may have canceled during the download.
+      if (!isOpen.current) return;
       editor.change(applyDesignReference(editor.current(), item, { assetId, name, boardId: null }, i18n.language));
       onClose();
     } catch (error) {
+      if (!isOpen.current) return;
       console.warn('[concept] a design reference could not be read:', messageOf(error));
       addToast({ type: 'error', message: commonFailureTextOr(error, t('conceptToImage.design.failed')) });
       setTaking(false);

@@ -102,11 +102,14 @@ function SurfaceFields({ editor, boardId, entry }: SurfaceStepProps & { entry: S
   const { brief, change } = editor;
   const { surfaceId, materialSelection: material, color, scale, rotation, description } = entry;
   const isWall = WALL_IDS.some((id) => id === surfaceId);
-  const edit = (changes: Partial<SurfaceEntry>) =>
+  const edit = (changes: Partial<SurfaceEntry>) => {
+    // A picked picture is read after its dialog has closed. Other surfaces may have changed since this was rendered.
+    const { surfaces } = editor.current();
     change(
-      { surfaces: { ...brief.surfaces, [surfaceId]: { ...entry, ...changes } } },
+      { surfaces: { ...surfaces, [surfaceId]: { ...surfaces[surfaceId], ...changes } } },
       'color' in changes || 'materialSelection' in changes ? null : `surface ${surfaceId} ${Object.keys(changes)}`,
     );
+  };
   const cover = (picked: SurfaceMaterial) =>
     // In most pictures, planks are horizontal. On a floor, they should run along the depth of the room.
     edit({

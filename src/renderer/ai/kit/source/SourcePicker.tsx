@@ -1,11 +1,12 @@
 /** Lets the user choose a picture from a board, the history, the library or this computer. */
 
 import { FolderOpen, ImageUp } from 'lucide-react';
-import { useEffect, useId, useRef, useState } from 'react';
+import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../locales/index.ts';
+import { useIsMounted } from '../../../platform/useIsMounted.ts';
 import { addToast, Button, Dialog, Message, SegmentedControl } from '../../../ui/index.ts';
 import { BoardPictures } from './BoardPictures.tsx';
 import { HistoryPictures } from './HistoryPictures.tsx';
@@ -34,13 +35,7 @@ let lastPlace: Place = 'board';
 export function SourcePicker({ boardId, isForSettings, onPick, onClose }: SourcePickerProps) {
   const { t } = useTranslation('aiTools');
   const [place, setPlace] = useState<Place>(lastPlace);
-  const isOpen = useRef(true);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
+  const isOpen = useIsMounted();
   async function pick(picture: SourcePicture): Promise<void> {
     try {
       const picked = isForSettings ? await ownPicture(picture) : picture;
