@@ -58,6 +58,7 @@ export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
           data={SUPPORT_INQUIRY_CATEGORIES.map((value) => ({ value, label: t(`support.categories.${value}`) }))}
           value={category}
           allowDeselect={false}
+          readOnly={sending}
           onChange={(value) => value && setCategory(value)}
         />
         <TextField
@@ -65,6 +66,7 @@ export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
           maxLength={SUPPORT_SUBJECT_MAX_LENGTH}
           autoFocus
           value={subject}
+          readOnly={sending}
           onChange={setSubject}
         />
         <TextArea
@@ -72,6 +74,7 @@ export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
           minRows={7}
           maxLength={SUPPORT_MESSAGE_MAX_LENGTH}
           value={body}
+          readOnly={sending}
           onChange={setBody}
         />
         <div className={styles.actions}>

@@ -24,11 +24,18 @@ const STATUS_TONES = {
 /** Lists the account's support inquiries. Each has its own conversation. */
 export function SupportSection() {
   const [place, setPlace] = useState<Place>({ at: hasUnsentInquiry() ? 'new' : 'list' });
+  const [sentId, setSentId] = useState<string | null>(null);
   const backToList = () => setPlace({ at: 'list' });
   const openInquiry = (inquiryId: string) => setPlace({ at: 'inquiry', inquiryId });
-  if (place.at === 'new') return <NewInquiry onSent={openInquiry} onBack={backToList} />;
+  const showSent = (inquiryId: string) => {
+    setSentId(inquiryId);
+    // Don't open it if the user has gone back while it was being sent.
+    setPlace((current) => (current === place ? { at: 'inquiry', inquiryId } : current));
+  };
+  if (place.at === 'new') return <NewInquiry onSent={showSent} onBack={backToList} />;
   if (place.at === 'inquiry') return <InquiryConversation inquiryId={place.inquiryId} onBack={backToList} />;
-  return <InquiryList onOpen={openInquiry} onNew={() => setPlace({ at: 'new' })} />;
+  // The key reloads the list if an inquiry arrives after the user has gone back to it.
+  return <InquiryList key={sentId} onOpen={openInquiry} onNew={() => setPlace({ at: 'new' })} />;
 }
 
 function InquiryList({ onOpen, onNew }: { onOpen: (inquiryId: string) => void; onNew: () => void }) {
