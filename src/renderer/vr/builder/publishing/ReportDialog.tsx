@@ -25,8 +25,9 @@ export function ReportDialog({ page, onClose }: { page: VrPublishedPage; onClose
       .then(publishAnswerOf)
       .then(
         ({ accessCode }) => {
-          setSaved(accessCode);
-          setCode(accessCode);
+          // The user may already have typed or saved another code.
+          setSaved((newer) => newer ?? accessCode);
+          setCode((typed) => typed || accessCode);
         },
         () => undefined,
       );
