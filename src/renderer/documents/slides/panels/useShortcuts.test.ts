@@ -19,6 +19,7 @@ afterEach(() => vi.unstubAllGlobals());
 test.each([
   ['v', 'KeyV', 'v'],
   ['ㅍ', 'KeyV', 'V'],
+  ['Process', 'KeyT', 'T'],
   ['}', 'BracketRight', ']'],
   // On a French keyboard, this key is at the place of M on others.
   [',', 'KeyM', ','],

@@ -127,11 +127,12 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
 
 /**
  * Returns the name of a key for shortcuts. Korean letters and brackets are identified by their position on the
- * keyboard, because Shift turns brackets into other characters.
+ * keyboard, because Shift turns brackets into other characters. Letters that an input method handles are reported as
+ * "Process".
  */
 export function keyNameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
   const bracket = { BracketLeft: '[', BracketRight: ']' }[code];
-  const isForeign = key.length === 1 && key > '~';
+  const isForeign = key === 'Process' || (key.length === 1 && key > '~');
   return bracket ?? (isForeign ? /^Key([A-Z])$/.exec(code)?.[1] : undefined) ?? key;
 }
 
