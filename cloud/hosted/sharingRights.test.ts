@@ -91,6 +91,18 @@ test('finds strangers only by their whole name or address, and known people by a
   expect(await find('stranger@')).toEqual(['박준호']);
 });
 
+test('lists only people who have an address, which an account loses while it is being deleted', async () => {
+  const leaving = await cloud.signUp('leaving@example.com');
+  await ask(owner, 'create_board_invite', invitation('leaving@example.com'));
+  const addresses = async () =>
+    (await owner.client.rpc('list_board_collaboration_members', ofBoard)).data.map(
+      ({ email_label }: { email_label: string | null }) => email_label,
+    );
+  expect(await addresses()).toContain('leaving@example.com');
+  await sql('update auth.users set email = null where id = $1', [leaving.userId]);
+  expect(await addresses()).not.toContain(null);
+});
+
 test('hides deleted boards from members', async () => {
   expect(await idsIn(guest, 'board_canvases')).toEqual(['cv_shown']);
   await sql('update boards set deleted_at = now()');

@@ -47,7 +47,7 @@ language sql stable security definer set search_path = public as $$
     from board_memberships m join own on own.id = m.board_id where m.status = 'active'
   )
   select p.kind, p.id, p.account, u.email, p.role, p.status, p.version, p.expires_at, p.created_at, p.updated_at
-  from people p join auth.users u on u.id = p.account order by p.created_at, u.email limit 200
+  from people p join auth.users u on u.id = p.account and u.email is not null order by p.created_at, u.email limit 200
 $$;
 
 -- When a project becomes private, clients save to its row again; the collaboration server has written all edits there

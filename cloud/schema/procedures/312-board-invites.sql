@@ -77,7 +77,7 @@ language sql stable security definer set search_path = public as $$
     p.avatar_source_url, i.role, i.expires_at, i.created_at
   from board_invites i
   join boards b on b.id = i.board_id and b.deleted_at is null
-  join auth.users u on u.id = b.user_id
+  join auth.users u on u.id = b.user_id and u.email is not null
   left join profiles p on p.id = b.user_id
   where i.invitee_user_id = auth.uid() and internal.invite_state(i.status, i.expires_at) = 'pending'
     and b.id = internal.label(b.id, 200)
@@ -212,7 +212,7 @@ language sql stable security definer set search_path = public as $$
       where board.owner = auth.uid()
   )
   select p.relation, u.id, internal.label(f.display_name, 120), u.email, f.avatar_source_url
-  from people p join auth.users u on u.id = p.account left join profiles f on f.id = u.id
+  from people p join auth.users u on u.id = p.account and u.email is not null left join profiles f on f.id = u.id
   where auth.uid() in (select owner from board union all select account from members)
   order by p.relation = 'owner' desc, u.id = auth.uid() desc, p.relation, u.email limit 64
 $$;

@@ -100,7 +100,7 @@ language sql stable security definer set search_path = public as $$
     from project_invites i join own on own.id = i.project_id where internal.invite_state(i.status, i.expires_at) = 'pending'
   )
   select p.kind, p.account, internal.name_of(p.account), u.email, p.role, p.status, p.invite, p.version, p.updated_at
-  from people p join auth.users u on u.id = p.account order by p.place, u.email limit 500
+  from people p join auth.users u on u.id = p.account and u.email is not null order by p.place, u.email limit 500
 $$;
 
 -- Only the caller's own row contains the fields that are needed to leave the folder.
@@ -124,7 +124,7 @@ returns table (invite_id uuid, project_id text, project_name text, owner_user_id
 language sql stable security definer set search_path = public as $$
   select i.id, f.id, coalesce(internal.label(f.name, 200), 'Untitled'), f.user_id, internal.name_of(f.user_id), u.email,
     i.role, i.expires_at, i.created_at
-  from project_invites i join projects f on f.id = i.project_id join auth.users u on u.id = f.user_id
+  from project_invites i join projects f on f.id = i.project_id join auth.users u on u.id = f.user_id and u.email is not null
   where i.invitee_user_id = auth.uid() and internal.invite_state(i.status, i.expires_at) = 'pending'
     and f.id = internal.label(f.id, 200)
   order by i.created_at desc limit 100
