@@ -4,6 +4,7 @@ import { supportsReferenceInputs } from '../../../shared/ai/videoReferenceInputs
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { SegmentedControl, TextArea } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
+import { readToolState } from '../kit/page/toolState.ts';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
 import { settingsPictureFor } from '../kit/source/sourcePicture.ts';
 import { teamScopeOf } from '../run/teamScope.ts';
@@ -31,7 +32,9 @@ export default function VideoPage({ params }: PageProps) {
   const startFrame = picture instanceof HTMLImageElement ? picture : undefined;
   const settings = readVideoSettings(session.settings, { isTeam, startFrame });
   const { tier, mode, endAssetId, referenceAssetIds, wishes } = settings;
-  const change = (changes: Partial<VideoSettings>) => session.change({ settings: { ...session.settings, ...changes } });
+  // Storing a reference video takes a while. Its answer must not overwrite the settings that were changed since.
+  const change = (changes: Partial<VideoSettings>) =>
+    session.change({ settings: { ...readToolState('video').settings, ...changes } });
   const takesReferences = !isTeam && supportsReferenceInputs(videoTier(tier).modelId);
 
   useKeptSource(session);
@@ -56,7 +59,7 @@ export default function VideoPage({ params }: PageProps) {
           {mode === 'frames' ? (
             <FrameFields session={session} endAssetId={endAssetId} onEnd={(end) => change({ endAssetId: end })} />
           ) : (
-            <ReferenceInputs boardId={boardId} settings={settings} onChange={change} />
+            <ReferenceInputs session={session} settings={settings} onChange={change} />
           )}
           <MotionButtons settings={settings} onChange={change} />
           <TextArea

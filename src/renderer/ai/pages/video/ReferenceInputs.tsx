@@ -1,5 +1,5 @@
 import { Film, ImagePlus, X } from 'lucide-react';
-import { useEffect, useId, useRef, useState } from 'react';
+import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   isReferenceVideoLength,
@@ -9,8 +9,9 @@ import {
   referenceVideoLimits,
 } from '../../../../shared/ai/videoReferenceInputs.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
-import type { ProjectId } from '../../../../shared/ids.ts';
+import { useIsMounted } from '../../../platform/useIsMounted.ts';
 import { IconButton } from '../../../ui/index.ts';
+import type { ToolSession } from '../../kit/page/useTool.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
@@ -20,7 +21,7 @@ import { videoTier } from '../../tools/videoOptions.ts';
 import styles from './VideoPage.module.css';
 
 interface ReferenceInputsProps {
-  boardId: ProjectId | null;
+  session: ToolSession;
   settings: VideoSettings;
   onChange: (changes: Partial<VideoSettings>) => void;
 }
@@ -28,9 +29,10 @@ interface ReferenceInputsProps {
 const MEGABYTE = 1_000_000;
 
 /** Additional pictures and at most one video, from which the model takes people, objects and motion. */
-export function ReferenceInputs({ boardId, settings, onChange }: ReferenceInputsProps) {
+export function ReferenceInputs({ session, settings, onChange }: ReferenceInputsProps) {
   const { t } = useTranslation('video');
   const [isPicking, setPicking] = useState(false);
+  const { boardId } = session;
   const { referenceAssetIds, referenceVideo, tier } = settings;
   const most = maxReferenceImages(videoTier(tier).modelId, referenceVideo !== null) - 1;
   return (
@@ -62,7 +64,7 @@ export function ReferenceInputs({ boardId, settings, onChange }: ReferenceInputs
         </button>
       )}
       <p>{t('referencesDetail')}</p>
-      <VideoField settings={settings} onChange={onChange} />
+      <VideoField session={session} settings={settings} onChange={onChange} />
       {isPicking && (
         <SourcePicker
           isForSettings
@@ -75,16 +77,11 @@ export function ReferenceInputs({ boardId, settings, onChange }: ReferenceInputs
   );
 }
 
-function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings' | 'onChange'>) {
+function VideoField({ session, settings, onChange }: ReferenceInputsProps) {
   const { t } = useTranslation('video');
   const id = useId();
   const [failure, setFailure] = useState<string | null>(null);
-  const [isSaving, setSaving] = useState(false);
-  // The user can change other settings while the video is being stored.
-  const latestChange = useRef(onChange);
-  useEffect(() => {
-    latestChange.current = onChange;
-  });
+  const isMounted = useIsMounted();
   const { referenceVideo, tier } = settings;
   const { modelId } = videoTier(tier);
   const { minSeconds: min, maxSeconds: max, maxBytes } = referenceVideoLimits(modelId);
@@ -96,20 +93,21 @@ function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings
     if (seconds === null || !REFERENCE_VIDEO_MIME_TYPES.includes(file.type)) return t('referenceVideoUnreadable');
     if (!isReferenceVideoLength(modelId, seconds)) return t('referenceVideoLength', limits);
     const assetId = await storePicture(file, { boardId: null, feature: 'video' });
-    latestChange.current({ referenceVideo: { assetId, name: file.name, seconds, sizeBytes: file.size } });
+    // Otherwise, the video could replace one that the user has chosen after returning to the page.
+    if (isMounted.current) onChange({ referenceVideo: { assetId, name: file.name, seconds, sizeBytes: file.size } });
     return null;
   }
 
   async function take(file: File | undefined): Promise<void> {
     if (!file) return;
-    setSaving(true);
+    // Disables the button of the page, so that the user can't pay for a video that ignores the reference.
+    const saving = session.whileStarting(() => read(file));
     setFailure(
-      await read(file).catch((error) => {
+      await saving.catch((error) => {
         console.warn('[video] a reference video could not be saved:', messageOf(error));
         return t('referenceVideoUnreadable');
       }),
     );
-    setSaving(false);
   }
 
   if (referenceVideo) {
@@ -137,7 +135,7 @@ function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings
       <button
         type="button"
         className={styles.add}
-        disabled={isSaving}
+        disabled={session.isStarting}
         onClick={() => document.getElementById(id)?.click()}
       >
         <Film size={16} strokeWidth={1.6} aria-hidden />
