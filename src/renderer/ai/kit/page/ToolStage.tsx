@@ -165,6 +165,7 @@ function Run({ session, run, show, onAgain }: RunProps) {
           <Button
             icon={RotateCw}
             variant="primary"
+            busy={session.isStarting}
             onClick={isFailed ? onAgain : () => void resubmit(run.jobId, session.board.session, session.assets)}
           >
             {t('result.again')}
