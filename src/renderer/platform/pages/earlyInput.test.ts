@@ -2,7 +2,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { addToast } from '../../ui/index.ts';
 import { followWorkArea } from '../../ui/workArea.ts';
-import { followOpenedDocuments, keepInputWhile, moveEarlyLine, repeatEarlyInput } from './earlyInput.ts';
+import {
+  followOpenedDocuments,
+  keepFocusOfTextFields,
+  keepInputWhile,
+  moveEarlyLine,
+  repeatEarlyInput,
+} from './earlyInput.ts';
 
 vi.mock('../../ui/index.ts', () => ({ addToast: vi.fn() }));
 
@@ -101,6 +107,21 @@ test('keeps a text whole, although the editor takes the focus before its end', a
   await repeated;
   expect(typed).toEqual(['Oak 120']);
   expect(document.activeElement).toBe(editor);
+});
+
+test.each([
+  { key: 'a', focused: 'INPUT' },
+  { key: 'Tab', focused: 'SECTION' },
+])('leaves the focus in $focused if an editor takes it after the key $key in a title', async ({ key, focused }) => {
+  const editor = document.querySelector('section') as HTMLElement;
+  const title = document.body.appendChild(document.createElement('input'));
+  const stop = keepFocusOfTextFields(editor);
+  title.focus();
+  title.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  editor.focus();
+  await Promise.resolve();
+  expect(document.activeElement?.tagName).toBe(focused);
+  stop();
 });
 
 test('writes a composed title into its field, although the text is ready before the title is complete', async () => {

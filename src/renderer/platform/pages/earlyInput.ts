@@ -30,6 +30,8 @@ const KEY_OWNERS = 'input, textarea, select, [contenteditable="true"], [role="di
 /** After this pause, a Korean syllable is complete. Moving the focus earlier would split it. */
 const TYPING_PAUSE_MS = 400;
 const TEXT_COMPLETE = 'textcomplete';
+/** With these keys, the user leaves a text field. */
+const LEAVING_KEYS = ['Tab', 'Enter', 'Escape'];
 
 let early: EarlyInput | null = null;
 let creations = 0;
@@ -232,6 +234,34 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
     },
     { signal },
   );
+}
+
+/**
+ * Some editors take the focus when they show a document, seconds after the user has begun to type a title. This returns
+ * the focus to the text field that the user clicked or typed into last. Otherwise, the rest of the title would replace
+ * the value of a cell. Works until the returned function is called.
+ */
+export function keepFocusOfTextFields(editor: HTMLElement): () => void {
+  const ending = new AbortController();
+  const { signal } = ending;
+  let used: EventTarget | null = document.activeElement;
+  const noteUse = (event: Event) => {
+    const isLeaving = event instanceof KeyboardEvent && LEAVING_KEYS.includes(event.key);
+    used = isLeaving ? null : event.target;
+  };
+  addEventListener('pointerdown', noteUse, { capture: true, signal });
+  addEventListener('keydown', noteUse, { capture: true, signal });
+  editor.addEventListener(
+    'focusin',
+    ({ relatedTarget: field }) => {
+      const isTextField = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
+      if (!isTextField || field !== used || field === early?.field || editor.contains(field)) return;
+      // The editor must first handle this event. Otherwise, it would not notice that it has lost the focus again.
+      queueMicrotask(() => field.focus({ preventScroll: true }));
+    },
+    { signal },
+  );
+  return () => ending.abort();
 }
 
 function endEarlyInput(): { text: string; hadFocus: boolean; events: readonly Event[] } | null {

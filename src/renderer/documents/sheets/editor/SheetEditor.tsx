@@ -2,7 +2,7 @@ import { DOCS_NORMAL_EDITOR_UNIT_ID_KEY } from '@univerjs/presets';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
-import { dropEarlyInput, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
+import { dropEarlyInput, keepFocusOfTextFields, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
 import { sheets } from '../state/index.ts';
@@ -42,6 +42,9 @@ function LocalizedEditor({
   const isDark = useBoardTheme().theme === 'dark';
   const container = useRef<HTMLDivElement>(null);
   const [editor, setEditor] = useState<WorkbookEditor | null>(null);
+
+  // Comes before the editor is created, which takes the focus whenever it shows a workbook.
+  useEffect(() => (container.current ? keepFocusOfTextFields(container.current) : undefined), []);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the editor exists as long as the component is mounted
   useEffect(() => {
