@@ -7,6 +7,7 @@ import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { showAfterReload } from '../../platform/noticeAfterReload.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
+import { useIsMounted } from '../../platform/useIsMounted.ts';
 import { projects } from '../../project/index.ts';
 import { Button, Dialog, Form, FormFailure, TextField } from '../../ui/index.ts';
 import styles from './account.module.css';
@@ -55,13 +56,7 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
   /** Keep the key while the outcome is unknown, so that the server recognizes a repeated request. */
   const requestKey = useRef(crypto.randomUUID());
   const isInDoubt = useRef(false);
-  const isOpen = useRef(true);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
+  const isOpen = useIsMounted();
 
   const proveFirst = async () => {
     // The server may have accepted the request. The account then has no password to confirm.
