@@ -18,6 +18,7 @@ import { type Canvas, drawOn } from '../document/surfaces.ts';
 import { addResultAbove, changeLayers } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
 import { changeSince, IDENTITY, type SurfaceChange, transformCanvas } from '../editor/transformLayer.ts';
+import { extendForResult } from './extendDocument.ts';
 import { FOCUS_EXTEND_TOOL } from './imageEditSettings.ts';
 import { type OpenDocument, openDocuments, openedDocument } from './openDocuments.ts';
 import { softFrame, softMask } from './resultMask.ts';
@@ -52,9 +53,10 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   const maskAssetId = textOf(run.place.change?.maskAssetId);
   const mask = maskAssetId ? await readPicture(assets, maskAssetId) : null;
   await document.idle();
-  const { doc } = document.state.getState();
   // Another event may have added the layer while the pictures were being read.
-  if (hasResult(doc, job.id)) return;
+  if (hasResult(document.state.getState().doc, job.id)) return;
+  extendForResult(document, run);
+  const { doc } = document.state.getState();
   const area = boxFor(run, picture, doc);
   // The document may have been cropped, resized or rotated since the source was sent.
   const change = run.run.matrix ? changeSince(run.run.matrix, doc) : IDENTITY;

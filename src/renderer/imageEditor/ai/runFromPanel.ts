@@ -10,11 +10,11 @@ import { storePicture } from '../../ai/run/storePicture.ts';
 import { nearestAspect, readCreateSettings } from '../../ai/tools/create.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
-import { cropDocument } from '../editor/layerEdits.ts';
 import { checkDocumentSize } from '../editor/notices.ts';
-import { boxAfter, changeSince, IDENTITY } from '../editor/transformLayer.ts';
-import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement, roundedFrame } from '../focusExtend/frame.ts';
+import { IDENTITY } from '../editor/transformLayer.ts';
+import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement } from '../focusExtend/frame.ts';
 import { type AiPanelState, type EditDraft, hasRequest } from './aiPanelState.ts';
+import { extendDocument } from './extendDocument.ts';
 import type { FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
 import { maskFileOf, type PreparedSource, startEditorRun, startNewPicture } from './startEditorRun.ts';
 
@@ -162,7 +162,8 @@ async function runFocusExtend(editor: ImageEditor, state: AiPanelState, boardId:
   if (!place || (isExtended && !checkDocumentSize(place.at))) return null;
   const selection = currentSelection(editor);
   const { at } = place;
-  const change: PlainRecord = {};
+  const isLarger = at.width > doc.width || at.height > doc.height;
+  const change: PlainRecord = isLarger ? { extendedFrom: dimensions } : {};
   const jobId = await startEditorRun(editor, {
     tool,
     scope: 'picture',
@@ -189,12 +190,7 @@ async function runFocusExtend(editor: ImageEditor, state: AiPanelState, boardId:
   });
   if (!jobId) return null;
   // The document is only enlarged after the run has started, so that it stays unchanged if the start fails.
-  const now = editor.doc();
-  // The user may have cropped or rotated the document while the run was starting.
-  const area = roundedFrame(boxAfter(changeSince(doc.matrix ?? IDENTITY, now), at));
-  if (isExtended && checkDocumentSize(area)) {
-    editor.document.change((each) => cropDocument(each, area), { selection: null });
-  }
+  if (isExtended) extendDocument(editor.document, doc.matrix ?? IDENTITY, at);
   editor.ui.setState({ frame: null });
   return jobId;
 }
