@@ -39,6 +39,8 @@ export interface AiPanelState {
   /** False until the user has chosen a size. Until then, the size depends on the document. */
   isSizeChosen: boolean;
   requests: readonly EditDraft[];
+  /** True while a layer is being stored as the reference of a request. Until then, the request must not be sent. */
+  isStoringReference: boolean;
   /** The document on which the areas of the requests were selected. */
   areasDocId: string | null;
   style: Omit<StylizeSettings, keyof Quality>;
@@ -65,6 +67,7 @@ export const aiPanel = createStore<AiPanelState>(() => ({
   quality: { tier, size },
   isSizeChosen: false,
   requests: [newRequest()],
+  isStoringReference: false,
   areasDocId: null,
   style: noStyle,
   framePrompt: '',

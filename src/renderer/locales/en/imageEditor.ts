@@ -336,6 +336,7 @@ const imageEditor: English<typeof korean> = {
       readOnly: 'This document is view-only.',
       noSource: 'Place an image first.',
       noLayer: 'Select a layer that has pixels.',
+      storingReference: 'Saving the reference image…',
       noPrompt: 'Describe what you want.',
       noSelection: 'Select what you want to erase first.',
       noStyle: 'Choose a style.',

@@ -328,6 +328,7 @@ const imageEditor = {
       readOnly: '보기 전용 문서예요.',
       noSource: '먼저 이미지를 가져오세요.',
       noLayer: '픽셀이 있는 레이어를 선택하세요.',
+      storingReference: '참고 이미지를 저장하고 있어요…',
       noPrompt: '바꿀 내용을 적어 주세요.',
       noSelection: '먼저 지울 부분을 선택하세요.',
       noStyle: '스타일을 선택하세요.',

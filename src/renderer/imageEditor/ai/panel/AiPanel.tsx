@@ -207,10 +207,12 @@ function ToolFields({ state, source, boardId }: ToolFieldsProps) {
   );
 }
 
-type BlockReason = 'readOnly' | 'noSource' | 'noLayer' | 'noPrompt' | 'noSelection' | 'noStyle' | 'noFrame';
+type BlockReason =
+  'readOnly' | 'noSource' | 'noLayer' | 'storingReference' | 'noPrompt' | 'noSelection' | 'noStyle' | 'noFrame';
 
 /** Returns the first reason why the tool can't start yet. */
-function useBlockReason({ tool, scope, requests, style, createPrompt }: AiPanelState): BlockReason | null {
+function useBlockReason(state: AiPanelState): BlockReason | null {
+  const { tool, scope, requests, isStoringReference, style, createPrompt } = state;
   const { editor } = useImageEditor();
   const hasLayers = useEditorDocument(({ doc }) => doc.layers.length > 0);
   const active = useEditorDocument(() => editor.activeLayer()?.type);
@@ -220,6 +222,7 @@ function useBlockReason({ tool, scope, requests, style, createPrompt }: AiPanelS
     ['readOnly', editor.isReadOnly],
     ['noSource', tool !== 'create' && !hasLayers],
     ['noLayer', scope === 'layer' && !['create', 'focusExtend'].includes(tool) && (!active || active === 'adjustment')],
+    ['storingReference', tool === 'imgEdit' && isStoringReference],
     ['noPrompt', tool === 'imgEdit' && !requests.some(hasRequest)],
     ['noPrompt', tool === 'create' && !createPrompt.trim()],
     ['noSelection', tool === 'erase' && !hasSelection],

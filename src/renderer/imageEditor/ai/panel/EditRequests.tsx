@@ -1,6 +1,7 @@
 import { ImagePlus, Plus, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import { IMG_EDIT_MAX_EDIT_REQUESTS } from '../../../../shared/ai/imageEditFeaturePolicy.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { Thumbnail } from '../../../ai/kit/source/PictureGrid.tsx';
@@ -16,8 +17,11 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
   const { t } = useTranslation('imageEditor');
   const { editor } = useImageEditor();
   const selection = useEditorDocument((state) => state.selection);
+  // Storing a reference takes a while. It must not overwrite what the user has typed since.
   const change = (id: string, changes: Partial<EditDraft>) =>
-    aiPanel.setState({ requests: requests.map((each) => (each.id === id ? { ...each, ...changes } : each)) });
+    aiPanel.setState((state) => ({
+      requests: state.requests.map((each) => (each.id === id ? { ...each, ...changes } : each)),
+    }));
 
   function remove(removed: EditDraft): void {
     const left = requests.filter((each) => each !== removed);
@@ -78,6 +82,7 @@ interface RequestProps {
 function Request({ request, number, boardId, hasArea, onChange, onRemove }: RequestProps) {
   const { t } = useTranslation('imageEditor');
   const [isPicking, setPicking] = useState(false);
+  const isStoring = useStore(aiPanel, (state) => state.isStoringReference);
   const { prompt, reference } = request;
   return (
     <div className={styles.request}>
@@ -113,7 +118,14 @@ function Request({ request, number, boardId, hasArea, onChange, onRemove }: Requ
           onClose={() => setPicking(false)}
           onPick={(picked) => onChange({ reference: picked })}
         >
-          <Button variant="quiet" size="sm" icon={ImagePlus} className={styles.add} onClick={() => setPicking(true)}>
+          <Button
+            variant="quiet"
+            size="sm"
+            icon={ImagePlus}
+            className={styles.add}
+            disabled={isStoring}
+            onClick={() => setPicking(true)}
+          >
             {t('ai.addReference')}
           </Button>
         </FloatingReferencePicker>

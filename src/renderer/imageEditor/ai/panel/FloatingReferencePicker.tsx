@@ -2,18 +2,22 @@ import { FolderOpen } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Size } from '../../../../shared/board/model.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { type ImageLayer, walkLayers } from '../../../../shared/imageEditor/imageDocument.ts';
 import { SourcePicker } from '../../../ai/kit/source/SourcePicker.tsx';
+import { sourceFailureText } from '../../../ai/kit/source/sourcePicture.ts';
 import { storePicture } from '../../../ai/run/storePicture.ts';
 import { matchesQuery } from '../../../platform/search/search.ts';
-import { Button, Popover, SearchField, Select, useEscape } from '../../../ui/index.ts';
+import { addToast, Button, Popover, SearchField, Select, useEscape } from '../../../ui/index.ts';
 import { composeDocument } from '../../document/compositing/composeDocument.ts';
 import { contentBoxes } from '../../editor/hitLayers.ts';
 import type { ImageEditor } from '../../editor/imageEditor.ts';
 import { shiftLayer } from '../../editor/layerEdits.ts';
+import { notifyEditor } from '../../editor/notices.ts';
 import { useImageEditor } from '../../page/editorContext.ts';
 import { LayerThumbnail } from '../../panels/LayerThumbnail.tsx';
+import { aiPanel } from '../aiPanelState.ts';
 import type { EditReference } from '../imageEditSettings.ts';
 import styles from './FloatingReferencePicker.module.css';
 
@@ -97,6 +101,19 @@ function LayerItems({
   const shown =
     order === 'name' ? found.toSorted((a, b) => a.label.localeCompare(b.label, undefined, { numeric: true })) : found;
 
+  async function pick(layerId: string, label: string): Promise<void> {
+    aiPanel.setState({ isStoringReference: true });
+    try {
+      const assetId = await storeLayer(editor, layerId, boardId);
+      if (assetId) onPick({ assetId, label });
+      else notifyEditor('imageEditor:ai.blocked.noLayer', { type: 'warning' });
+    } catch (error) {
+      console.warn('[ai] a layer could not be stored as a reference:', messageOf(error));
+      addToast({ type: 'error', message: sourceFailureText(error) });
+    }
+    aiPanel.setState({ isStoringReference: false });
+  }
+
   return (
     <>
       <div className={styles.header}>
@@ -124,7 +141,7 @@ function LayerItems({
             title={label}
             onClick={() => {
               onClose();
-              void storeLayer(editor, layerId, boardId).then((assetId) => assetId && onPick({ assetId, label }));
+              void pick(layerId, label);
             }}
           >
             <ItemPicture editor={editor} layerId={layerId} />

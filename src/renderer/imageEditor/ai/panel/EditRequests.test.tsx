@@ -1,0 +1,38 @@
+// @vitest-environment jsdom
+import { MantineProvider } from '@mantine/core';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import type { EditReference } from '../imageEditSettings.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
+
+const picker = vi.hoisted(() => ({ onPick: (_: EditReference) => {} }));
+vi.mock('./FloatingReferencePicker.tsx', () => ({
+  FloatingReferencePicker: ({ onPick }: typeof picker) => {
+    picker.onPick = onPick;
+    return null;
+  },
+}));
+vi.mock('../../page/editorContext.ts', () => ({ useEditorDocument: () => null, useImageEditor: () => ({}) }));
+
+import { aiPanel, newRequest } from '../aiPanelState.ts';
+import { EditRequests } from './EditRequests.tsx';
+
+test('keeps what the user has typed while the reference was being stored', async () => {
+  const request = newRequest();
+  aiPanel.setState({ requests: [request] });
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  await act(async () =>
+    root.render(
+      <MantineProvider env="test">
+        <EditRequests requests={[request]} boardId={null} />
+      </MantineProvider>,
+    ),
+  );
+  aiPanel.setState({ requests: [{ ...request, prompt: 'a green sofa' }] });
+  const reference = { assetId: 'sofa', label: 'Sofa' };
+  await act(async () => picker.onPick(reference));
+  expect(aiPanel.getState().requests).toEqual([{ ...request, prompt: 'a green sofa', reference }]);
+});
