@@ -1,10 +1,21 @@
 import { expect, test } from 'vitest';
+import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
+import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import { extendForResult } from './extendDocument.ts';
-import type { DocumentRun } from './sentRuns.ts';
+import { buildPlacementRecord, readDocumentTarget } from './sentRuns.ts';
 
 const box = { x: -100, y: 0, width: 500, height: 200 };
+
+/** Returns the run as it is read after it was saved. */
+function savedRun(change: PlainRecord) {
+  const place = cloneBoardRecord({ ...buildPlacementRecord({ at: box, change }) }) as PlainRecord;
+  const run = { tool: 'focusExtend', sourceId: null, width: 500, height: 200, box };
+  const saved = readDocumentTarget({ docId: 'document', run, place });
+  if (!saved) throw new Error('The run could not be read.');
+  return saved;
+}
 
 test.each([
   ['enlarges a document that was closed during the upload', 400, { extendedFrom: { width: 400, height: 200 } }, 500],
@@ -12,7 +23,7 @@ test.each([
   ['keeps the size for other results', 400, {}, 400],
 ])('%s', (_, width, change, expected) => {
   const document = createEditorDocument({ width, height: 200, layers: [] } as unknown as ImageDocument);
-  const run = { run: { box }, place: { change } } as unknown as DocumentRun;
+  const run = savedRun(change);
   extendForResult(document, run);
   extendForResult(document, run);
   expect(document.state.getState().doc).toMatchObject({ width: expected, height: 200 });
@@ -20,9 +31,9 @@ test.each([
 
 test('leaves an extension undone, so that it can be redone', () => {
   const document = createEditorDocument({ width: 400, height: 200, layers: [] } as unknown as ImageDocument);
-  const run = { run: { box }, place: { change: { extendedFrom: { width: 400, height: 200 } } } };
-  extendForResult(document, run as unknown as DocumentRun);
+  const run = savedRun({ extendedFrom: { width: 400, height: 200 } });
+  extendForResult(document, run);
   document.undo();
-  extendForResult(document, run as unknown as DocumentRun);
+  extendForResult(document, run);
   expect(document.state.getState()).toMatchObject({ canRedo: true, doc: { width: 400 } });
 });
