@@ -12,6 +12,7 @@ export function cellText(value: unknown, numberFormat?: string): string {
 }
 
 export function formatNumber(value: number, numberFormat = 'General'): string {
+  if (isHiddenByFormat(value, numberFormat)) return '';
   const [section = ''] = numberFormat.split(';');
   const format = section.replace(/"[^"]*"|\[[^\]]*\]|\\./g, '');
   if (/\[h+\]/i.test(section)) return elapsedTime(value);
@@ -28,6 +29,13 @@ export function formatNumber(value: number, numberFormat = 'General'): string {
   const { before, after } = textsAround(section);
   const sign = number.startsWith('-') ? '-' : '';
   return `${sign}${before}${number.slice(sign.length)}${percent ? '%' : ''}${after}`;
+}
+
+/** An empty section hides its numbers: ";;;" hides all, and "0;-0;" hides zeros. */
+function isHiddenByFormat(value: number, numberFormat: string): boolean {
+  const [positive = '', negative = positive, zero = positive] = numberFormat.split(';');
+  const section = value < 0 ? negative : value === 0 ? zero : positive;
+  return numberFormat.includes(';') && section.replaceAll('""', '').trim() === '';
 }
 
 /** Each comma behind the digits of a format divides by 1000, for amounts in thousands or millions. */
