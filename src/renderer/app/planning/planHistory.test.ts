@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { changesCanvas } from '../../../shared/board/editing/history.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { stepPlanHistory } from './planHistory.ts';
@@ -16,4 +17,19 @@ test('undo on the schedule page only reverts changes of the schedule', () => {
   expect(board.store.getState().content.planning).toEqual(before);
   stepPlanHistory(board, 'undo');
   expect(board.store.getState().content.nodes).toHaveLength(2);
+});
+
+test('undo on the board leaves the schedule as it is', () => {
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const note = { id: 'note', type: 'textNode', position: { x: 0, y: 0 }, data: {} };
+  board.edit([{ type: 'nodes.add', nodes: [note] }]);
+  board.edit([{ type: 'planning.set', planning: { tasks: [{ id: 'task' }] } }]);
+  const { planning } = board.store.getState().content;
+
+  board.undo(changesCanvas);
+  expect(board.store.getState()).toMatchObject({
+    content: { nodes: [], planning },
+    canUndo: false,
+    canUndoPlanning: true,
+  });
 });

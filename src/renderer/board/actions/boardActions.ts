@@ -31,6 +31,7 @@ import {
   Undo2,
   Ungroup,
 } from 'lucide-react';
+import { changesCanvas } from '../../../shared/board/editing/history.ts';
 import type { AlignEdge } from '../../../shared/board/geometry/arranging.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { isLocked } from '../canvas/selection.ts';
@@ -89,7 +90,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     enabled: ({ editable, canUndo }) => editable && canUndo,
     run({ canvas }) {
       if (cancelAddition(canvas.board)) return;
-      const result = canvas.board.undo();
+      const result = canvas.board.undo(changesCanvas);
       // Otherwise, undo would seem to be broken.
       if (result?.ok && !result.changed && result.skipped?.length) showBoardNotice('canvas:notices.changedSince');
     },
@@ -101,7 +102,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     label: 'common:actions.redo',
     shortcut: ['Mod+Shift+Z', 'Mod+Y'],
     enabled: ({ editable, canRedo }) => editable && canRedo,
-    run: ({ canvas }) => void (resumeAddition(canvas.board) || canvas.board.redo()),
+    run: ({ canvas }) => void (resumeAddition(canvas.board) || canvas.board.redo(changesCanvas)),
   },
   {
     id: 'write',

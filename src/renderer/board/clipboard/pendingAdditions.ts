@@ -3,7 +3,7 @@
  * cancels them. Otherwise it would revert the edit before, and the photos would still appear. The same applies to other
  * edits that take a while, such as a cut that has not removed its items yet.
  */
-import type { UndoEntry } from '../../../shared/board/editing/history.ts';
+import { changesCanvas, type UndoEntry } from '../../../shared/board/editing/history.ts';
 import type { OpenBoard } from '../store/openBoard.ts';
 
 export interface PendingAddition {
@@ -134,7 +134,7 @@ export function resumeAddition(board: OpenBoard): boolean {
   const canceled = resumableOn(board);
   if (!canceled) return false;
   canceledAdditions.delete(board);
-  for (let count = 0; count < canceled.steps; count++) board.redo();
+  for (let count = 0; count < canceled.steps; count++) board.redo(changesCanvas);
   for (const { resume } of canceled.resumable) resume?.();
   return true;
 }
@@ -150,7 +150,7 @@ function isUnchanged(board: OpenBoard, { merge, next }: Canceled): boolean {
 
 /** Ignores a part of the addition that has just arrived. */
 function nextSteps(board: OpenBoard, merge: string): Canceled['next'] {
-  return [latestStep(board, new Set([merge]))?.id, board.history().redoEntries.at(-1)?.id];
+  return [latestStep(board, new Set([merge]))?.id, board.history().redoEntries.findLast(changesCanvas)?.id];
 }
 
 /** Returns undefined if the user has made another edit since. */
@@ -162,7 +162,7 @@ function latestAddition(board: OpenBoard): Entry | undefined {
 }
 
 function latestStep(board: OpenBoard, ignored: ReadonlySet<string>): UndoEntry | undefined {
-  return board.history().undoEntries.findLast(({ mergeKey = '' }) => !ignored.has(mergeKey));
+  return board.history().undoEntries.findLast((entry) => !ignored.has(entry.mergeKey ?? '') && changesCanvas(entry));
 }
 
 const pendingOn = (board: OpenBoard) => (additions.get(board) ?? []).filter(({ isPending }) => isPending());

@@ -6,6 +6,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import {
   type BoardHistory,
+  changesCanvas,
   changesPlanning,
   createBoardHistory,
   type EntryFilter,
@@ -63,8 +64,8 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
     const { content, history } = backEnd;
     return {
       content,
-      canUndo: history.undoEntries.length > 0,
-      canRedo: history.redoEntries.length > 0,
+      canUndo: history.undoEntries.some(changesCanvas),
+      canRedo: history.redoEntries.some(changesCanvas),
       canUndoPlanning: history.undoEntries.some(changesPlanning),
       canRedoPlanning: history.redoEntries.some(changesPlanning),
       editable: access === 'read-write' && !frozen,

@@ -133,6 +133,17 @@ export function changesPlanning({ step }: UndoEntry): boolean {
   return step.some(({ before, after }) => !isSameValue(before?.planning, after?.planning));
 }
 
+/**
+ * Returns whether undoing the entry changes anything that the board shows. It doesn't show the schedule, which has its own
+ * undo but the same history.
+ */
+export function changesCanvas({ step }: UndoEntry): boolean {
+  return step.some(
+    ({ list, before, after }) =>
+      list !== 'shared' || !isSameValue({ ...before, planning: null }, { ...after, planning: null }),
+  );
+}
+
 function pathsOf(step: BoardStep): ChangePath[] {
   return step.map(({ list, id }) => [list, id]);
 }
