@@ -12,6 +12,7 @@ import {
   UniverInstanceType,
   type Workbook,
 } from '@univerjs/presets';
+import { visibleCells } from './visibleCells.ts';
 
 interface CopiedCell extends Pick<ICellData, 'v' | 't'> {
   row: number;
@@ -44,6 +45,17 @@ export function keepCopiedValues(injector: Injector): void {
     const sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(sheetId);
     if (!content || !sheet || options?.copyHookType === PREDEFINED_HOOK_NAME.SPECIAL_COPY_FORMULA_ONLY) return content;
     const { rows, cols } = content.discreteRange;
+    const isRowVisible = (row: number) => sheet.getRowVisible(row) && sheet.getRowHeight(row) > 0;
+    const isColumnVisible = (column: number) => sheet.getColVisible(column) && sheet.getColumnWidth(column) > 0;
+    if (!rows.every(isRowVisible) || !cols.every(isColumnVisible)) {
+      const shown = visibleCells(
+        content.html,
+        { indexes: rows, isVisible: isRowVisible },
+        { indexes: cols, isVisible: isColumnVisible },
+      );
+      // The formulas and values for other sheets would include the hidden cells.
+      return { ...content, ...shown, formulaClipboardPayload: undefined };
+    }
     const cells: CopiedCell[] = [];
     content.matrixFragment.forValue((row, column, { v, t, p }) => {
       // Formatted text is copied as HTML.
