@@ -147,6 +147,18 @@ describe('the second protocol', () => {
     if (!begun.success) throw new Error('refused');
     expect(await askV2('verify', proof, begun.uploadId)).toMatchObject({ status: 409 });
     expect(await askV2('verify', proof, await put(proof, begun))).toMatchObject({ state: 'verified_pending_snapshot' });
+
+    // The team gets this file only after the external editor has begun the upload.
+    const early = newUpload(guest, 'secret');
+    const earlyBegun = await beginV2(early);
+    if (!earlyBegun.success) throw new Error('refused');
+    const later = newUpload(member, 'secret');
+    await askV2('verify', later, await put(later, await beginV2(later)));
+    expect(await askV2('verify', early, earlyBegun.uploadId)).toMatchObject({ status: 409 });
+
+    const first = newUpload(guest, 'new to the team');
+    expect(await askV2('verify', first, await put(first, await beginV2(first)))).toMatchObject({ status: 200 });
+    expect(await beginV2(newUpload(member, 'new to the team'))).toMatchObject({ action: { kind: 'skip_put' } });
   });
 
   test.for([

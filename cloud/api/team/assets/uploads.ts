@@ -64,14 +64,13 @@ export async function beginUpload(cloud: Cloud, user: CloudUser, wanted: NewUplo
   const rights = await readRights(cloud, wanted.board_id, user);
   const mayUpload = rights?.may_edit && rights.authority_kind === wanted.authority_kind;
   const organization = mayUpload ? rights.organization_id : null;
-  const isStored =
-    organization !== null && (await cloud.objects.head(cloud.buckets.assets, teamKey(organization, wanted))) !== null;
   const row = {
     ...wanted,
     user_id: user.id,
     organization_id: organization,
     begun_at: new Date(cloud.now()),
-    needs_proof: isStored && wanted.authority_kind === 'external_editor',
+    // Also required for files that the team doesn't have yet, because a colleague may upload the file in the meantime.
+    needs_proof: wanted.authority_kind === 'external_editor',
     ...(!organization && { state: 'abandoned', reason_code: 'access_revoked' }),
   };
   const names = Object.keys(row);
@@ -105,7 +104,9 @@ async function currentState(cloud: Cloud, user: CloudUser, upload: TeamUpload): 
   const lifeSeconds = Number(cloud.settings.TARVEXBRD_TEAM_UPLOAD_SECONDS ?? DEFAULT_LIFE_SECONDS);
   const isExpired = upload.begun_at.getTime() + lifeSeconds * 1000 <= cloud.now();
   const rights = await readRights(cloud, upload.board_id, user);
-  if (rights?.may_edit && !isExpired) return upload;
+  // A team member who is now an external editor could otherwise continue an upload that needs no proof.
+  const mayContinue = rights?.may_edit && rights.authority_kind === upload.authority_kind;
+  if (mayContinue && !isExpired) return upload;
   return change(cloud, upload, 'abandoned', { reason_code: isExpired ? 'expired' : 'access_revoked' });
 }
 
@@ -125,11 +126,13 @@ export async function transferOf(cloud: Cloud, upload: TeamUpload): Promise<Tran
 export async function verifyUpload(cloud: Cloud, upload: TeamUpload): Promise<TeamUpload | null> {
   if (upload.state !== 'prepared') return upload;
   const { organization_id: organization, board_id, asset_id, file_ext } = upload;
-  const stored =
-    (await cloud.objects.head(cloud.buckets.assets, uploadKey(upload))) &&
-    organization &&
-    (await cloud.objects.head(cloud.buckets.assets, teamKey(organization, upload)));
-  if (!stored || !organization) return null;
+  const { objects, buckets } = cloud;
+  const uploaded = await objects.head(buckets.assets, uploadKey(upload));
+  if (!uploaded || !organization) return null;
+  const key = teamKey(organization, upload);
+  // The file of an external editor may be the first copy that the team gets.
+  const stored = (await objects.head(buckets.assets, key)) ?? (await objects.copy(buckets.assets, uploaded.key, key));
+  if (!stored) return null;
   const object = await registerUploadedAsset(cloud, {
     organization,
     boardId: board_id,
