@@ -378,7 +378,11 @@ test.each([
   await sql('select internal.place_image_documents($1, $2, $3)', [target, author.id, [docId]]);
 
   if (heirRole === 'member') {
-    expect(await call(member, 'rpc_board_files_keep', target, [picture], [docId])).toEqual({ success: true });
+    const keep = () => call(member, 'rpc_board_files_keep', target, [picture], [docId]);
+    await sql('update boards set deleted_at = now() where id = $1', [target]);
+    expect(await keep(), 'a deleted project').toMatchObject({ error: 'board_not_found' });
+    await sql('update boards set deleted_at = null where id = $1', [target]);
+    expect(await keep()).toEqual({ success: true });
     const [newest] = await sql('select user_id from internal.image_document_on($1, $2)', [target, docId]);
     expect(newest, 'the original is still the shared one').toEqual({ user_id: author.id });
   } else await sql(`update board_memberships set status = 'revoked' where board_id = $1`, [target]);

@@ -255,7 +255,8 @@ declare
   v_pictures text[];
   v_picture api.asset_objects;
 begin
-  if not internal.may_edit_board(p_board_id, v_account) then
+  -- Members of a deleted project keep their role, but can't see it anymore.
+  if not internal.may_edit_board(p_board_id, v_account) or not internal.may_copy_from(p_board_id) then
     return internal.refusal('board_not_found');
   end if;
   for v_document in
