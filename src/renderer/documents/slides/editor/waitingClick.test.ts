@@ -33,8 +33,9 @@ test('starts a text where the user clicked while the page was loading, with all 
   editor.chooseTool('text');
   document.execCommand = (_command, _ui, text = '') => {
     const field = document.activeElement as HTMLTextAreaElement;
-    field.value = text;
-    field.selectionStart = text.length;
+    const { value, selectionStart: start, selectionEnd: end } = field;
+    field.value = value.slice(0, start) + text + value.slice(end);
+    field.selectionStart = start + text.length;
     return field.dispatchEvent(new Event('input'));
   };
   followWorkArea(stage);
@@ -99,13 +100,35 @@ test('starts a text where the user clicked while the page was loading, with all 
   editor.chooseTool('text');
   clickAndType('Lamp');
   for (const key of ['PageDown', 't']) press(key);
-  clickAndType('LampRu');
+  clickAndType('LampWool ru');
   load();
   await expect.poll(() => textsAtTurn).toEqual(['Hall', 'Oak', 'Sofa', 'Lamp']);
   await pause(0);
   // The last letter is typed while the text field is opening.
   surface.canvas.upperCanvasEl.addEventListener('mousedown', () => press('g'), { once: true });
   load();
-  await expect.poll(texts).toEqual(['Hall', 'Oak', 'Sofa', 'Lamp', 'Rug']);
+  await expect.poll(texts).toEqual(['Hall', 'Oak', 'Sofa', 'Lamp', 'Wool rug']);
+
+  // A double click on a text opens it. As shortcuts, the keys would delete all objects.
+  await pause(0);
+  editor.cancel();
+  editor.chooseTool('select');
+  surface.select([]);
+  // At the first zoom, the handles would cover the text.
+  surface.view.zoomTo(1);
+  const center = surface.ownObjects().at(-1)?.getCenterPoint().transform(surface.canvas.viewportTransform);
+  const at = { bubbles: true, clientX: center?.x ?? 0, clientY: center?.y ?? 0 };
+  const runShortcut = vi.fn();
+  addEventListener('keydown', ({ target }) => target === stage && runShortcut());
+  stage.focus();
+  for (const detail of [1, 2])
+    for (const type of ['mousedown', 'click']) stage.dispatchEvent(new MouseEvent(type, { ...at, detail }));
+  const early = document.activeElement as HTMLTextAreaElement;
+  for (const keys of [{ key: 'a', code: 'KeyA', keyCode: 65, ctrlKey: true }, { key: 'Backspace' }])
+    early.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true }));
+  early.value = 'Mat';
+  load();
+  await expect.poll(texts).toEqual(['Hall', 'Oak', 'Sofa', 'Lamp', 'Mat']);
+  expect(runShortcut).not.toHaveBeenCalled();
   clicks.stop();
 });

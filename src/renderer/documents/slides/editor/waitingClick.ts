@@ -3,6 +3,8 @@
  * text that is started right after a page turn would choose tools.
  */
 import { pause } from '../../../../shared/async/pause.ts';
+import { isEditingText } from '../../../board/keyboard/isEditableTarget.ts';
+import { matchesShortcut } from '../../../board/keyboard/shortcuts.ts';
 import {
   completeEarlyText,
   copyTransfer,
@@ -34,6 +36,8 @@ interface EarlyClick {
   end?: number;
   /** That part, as soon as it has been read from the field. */
   text: string;
+  /** Set if the text replaces all of an existing one. */
+  selectAll?: KeyboardEvent;
   /** Keys and pastes after the text. The first one leaves the text, so the others are shortcuts. */
   events: Event[];
 }
@@ -97,7 +101,9 @@ export function followWaitingClick(
     await untilLoaded();
     if (signal.aborted) return;
     const { tool } = editor.store.getState();
-    if (tool !== 'select' && tool !== 'hand' && !isOtherPage()) await readTexts();
+    const isDrawing = tool !== 'select' && tool !== 'hand';
+    // As shortcuts, Ctrl+A and Backspace after a double click on a text would delete all objects of the page.
+    if ((isDrawing || clicks.some(({ at }) => isDoubleClick(at))) && !isOtherPage()) await readTexts();
     if (isOtherPage()) drop();
     for (let [click] = clicks; click && !signal.aborted; [click] = clicks) {
       opening = click.text ? click : null;
@@ -106,6 +112,7 @@ export function followWaitingClick(
       // Some fields open a moment later.
       await pause(0);
       opening = null;
+      if (click.selectAll && isEditingText(document.activeElement)) repeat(click.selectAll);
       if (click.text) document.execCommand('insertText', false, click.text);
       while (click.events[0] && clicks[0] === click) {
         const [event] = click.events;
@@ -146,8 +153,18 @@ export function followWaitingClick(
 
   function clickAt(position: MouseEventInit): void {
     const at = { ...position, bubbles: true, cancelable: true };
-    surface.canvas.upperCanvasEl.dispatchEvent(new MouseEvent('mousedown', at));
-    document.dispatchEvent(new MouseEvent('mouseup', at));
+    const { upperCanvasEl } = surface.canvas;
+    const isDouble = isDoubleClick(position);
+    for (let count = isDouble ? 2 : 1; count > 0; count -= 1) {
+      upperCanvasEl.dispatchEvent(new MouseEvent('mousedown', at));
+      document.dispatchEvent(new MouseEvent('mouseup', at));
+    }
+    if (isDouble) upperCanvasEl.dispatchEvent(new MouseEvent('dblclick', { ...at, detail: 2 }));
+  }
+
+  /** Only the selection tool opens texts with a double click. The other tools would draw two objects. */
+  function isDoubleClick({ detail = 1 }: MouseEventInit): boolean {
+    return detail > 1 && editor.store.getState().tool === 'select';
   }
 
   function repeat(event: Event): void {
@@ -179,11 +196,11 @@ export function followWaitingClick(
   );
   stage.addEventListener(
     'click',
-    ({ target, clientX, clientY, shiftKey }) => {
+    ({ target, clientX, clientY, shiftKey, detail }) => {
       if (target !== stage || !pressed) return;
       // Half a drag would leave a dot or a tiny shape.
       if (Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) > LONGEST_CLICK_PX) return;
-      add({ clientX, clientY, shiftKey });
+      add({ clientX, clientY, shiftKey, detail });
     },
     { signal },
   );
@@ -195,6 +212,10 @@ export function followWaitingClick(
         event.stopImmediatePropagation();
         opening.text += event.key;
         return;
+      }
+      const written = leftClick(event, true);
+      if (written?.events.length === 0 && matchesShortcut(event, 'Mod+A')) {
+        written.selectAll = new KeyboardEvent('keydown', event);
       }
       const click = leftClick(event, event.key === 'Escape' || isPageKey(event));
       // The browser sends a paste event after this key.
@@ -221,12 +242,12 @@ export function followWaitingClick(
   stage.addEventListener(
     'mousedown',
     (event) => {
-      const { target, button, isTrusted, clientX, clientY, shiftKey } = event;
+      const { target, button, isTrusted, clientX, clientY, shiftKey, detail } = event;
       if (clicks.length === 0 || !isTrusted || button !== 0 || target !== surface.canvas.upperCanvasEl) return;
       // The page is loaded, but the text is not on it yet.
       event.preventDefault();
       event.stopPropagation();
-      add({ clientX, clientY, shiftKey });
+      add({ clientX, clientY, shiftKey, detail });
     },
     { signal, capture: true },
   );
