@@ -1,4 +1,5 @@
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createDocumentMedia } from '../session/media.ts';
 import { drawPage } from './pageObjects.ts';
 
@@ -7,10 +8,11 @@ export async function drawDocumentPreview(
   document: PublicDrawingDocument,
   documentSpace: DrawingSpace,
   width: number,
+  isShown?: (object: LooseRecord) => boolean,
 ): Promise<string> {
   const media = createDocumentMedia({ documentSpace, id: document.id });
   try {
-    return await drawPage(document, width, media.address);
+    return await drawPage(document, width, media.address, isShown);
   } finally {
     await media.dispose();
   }

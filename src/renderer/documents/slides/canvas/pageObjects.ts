@@ -10,9 +10,14 @@ import { composePageOverlay, pageTextsOf } from './overlay.ts';
 import { createStoredObjects, type MediaAddress } from './storedObjects.ts';
 
 /** Returns an image of a page as a data URL. */
-export async function drawPage(page: DrawnPage, width: number, mediaAddress: MediaAddress): Promise<string> {
+export async function drawPage(
+  page: DrawnPage,
+  width: number,
+  mediaAddress: MediaAddress,
+  isShown?: (object: LooseRecord) => boolean,
+): Promise<string> {
   await loadSlideFonts();
-  return drawPicture(await createPageObjects(page, mediaAddress), page.pageSetup, width);
+  return drawPicture(await createPageObjects(page, mediaAddress, isShown), page.pageSetup, width);
 }
 
 /** Returns the stored objects of the page and then those of the master page, as they are drawn on this page. */

@@ -1,8 +1,9 @@
 /** Draws previews for slides that have none stored, such as new copies and slides from another computer. */
 
-import { type RefObject, useEffect, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
+import { isReviewObject } from '../../../../shared/drawing/reviewSummary.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { createPromiseCache } from '../../../bridge/index.ts';
 import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
@@ -18,7 +19,8 @@ onAccountCleanup(drawn.clear);
 
 /**
  * Returns the preview, or undefined while it is unknown. It is only loaded when `place` is visible, or when it is drawn
- * for an export.
+ * for an export. Exports are sent to clients, so they never show the stored preview: it may contain a hidden page or
+ * review comments.
  */
 export function useSlidePreview(
   row: DrawingDocumentSummaryRow | null | undefined,
@@ -26,15 +28,20 @@ export function useSlidePreview(
   place: RefObject<Element | null>,
 ): string | null | undefined {
   const [picture, setPicture] = useState<string | null>();
-  const stored = row?.thumbnailUrl ?? null;
+  const [isExport, setIsExport] = useState(false);
+  // Must run before the export checks whether the card is still loading.
+  useLayoutEffect(() => setIsExport(Boolean(place.current?.closest('[data-export-stage]'))), [place]);
+  const stored = isExport ? null : (row?.thumbnailUrl ?? null);
   const { id, updatedAt } = row ?? {};
   useEffect(() => {
     const { current } = place;
     if (stored || !id || !current) return;
     let isShown = true;
     const show = () =>
-      drawn
-        .resolve(`${id} ${updatedAt}`, () => permits.run(() => draw(id, boardId)))
+      (isExport
+        ? permits.run(() => drawForExport(id, boardId))
+        : drawn.resolve(`${id} ${updatedAt}`, () => permits.run(() => draw(id, boardId)))
+      )
         .catch((error: unknown) => {
           console.warn('[slides] a preview could not be drawn:', error);
           return null;
@@ -46,13 +53,13 @@ export function useSlidePreview(
       void show();
     });
     // An export renders its frame outside of the visible area, where the observer would never fire.
-    if (current.closest('[data-export-stage]')) void show();
+    if (isExport) void show();
     else watcher.observe(current);
     return () => {
       isShown = false;
       watcher.disconnect();
     };
-  }, [stored, id, updatedAt, boardId, place]);
+  }, [isExport, stored, id, updatedAt, boardId, place]);
   return stored ?? picture;
 }
 
@@ -61,4 +68,17 @@ async function draw(id: string, boardId: ProjectId): Promise<string> {
   const { document } = await callDrawings('drawing-document:load', { documentSpace, id });
   const { drawDocumentPreview } = await import('../canvas/documentPreview.ts');
   return drawDocumentPreview(document, documentSpace, WIDTH);
+}
+
+/** Draws the first page that isn't hidden, without reviews. Returns null if all pages are hidden. */
+async function drawForExport(id: string, boardId: ProjectId): Promise<string | null> {
+  const documentSpace = drawingSpaceOf(boardId);
+  const load = async (pageId?: string) =>
+    (await callDrawings('drawing-document:load', { documentSpace, id, pageId })).document;
+  const document = await load();
+  const first = document.pages.find(({ hidden }) => !hidden);
+  if (!first) return null;
+  const { drawDocumentPreview } = await import('../canvas/documentPreview.ts');
+  const shown = document.page.id === first.id ? document : await load(first.id);
+  return drawDocumentPreview(shown, documentSpace, WIDTH, (object) => !isReviewObject(object));
 }
