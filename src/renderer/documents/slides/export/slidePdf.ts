@@ -1,6 +1,6 @@
 /** Exports slides as a PDF with their page size. Lines and texts stay vectors, so they are sharp at any zoom. */
 
-import { StaticCanvas } from 'fabric';
+import { FabricImage, type FabricObject, Group, StaticCanvas, util } from 'fabric';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { type DrawingPageSetup, paperMmPerPx } from '../../../../shared/drawing/pageSetup.ts';
@@ -97,7 +97,7 @@ async function savePdf(
   const printedPages = await inBatches(documents, async (document, index) => {
     const { id: pageId } = document.page;
     const links = { pageIds: pages.map((page) => page.id), pageId };
-    const content = media.share(await pageHtml(document, variant, media.address, links));
+    const content = media.share(await pageHtml(document, variant, media, links));
     signal.throwIfAborted();
     done += 1;
     onProgress(done, pages.length);
@@ -151,15 +151,16 @@ async function inBatches<Item, Result>(
 async function pageHtml(
   document: PublicDrawingDocument,
   variant: PdfVariant,
-  mediaAddress: MediaAddress,
+  media: PrintedMedia,
   links: { pageIds: readonly string[]; pageId: string },
 ): Promise<string> {
   const { width, height } = document.pageSetup;
   const objects = await createPageObjects(
     document,
-    mediaAddress,
+    media.address,
     (object) => variant === 'notes' || !isReviewComment(object),
   );
+  for (const image of imagesIn(objects)) if (image.sornDrawingMediaId && image.hasCrop()) await media.crop(image);
   const canvas = new StaticCanvas(undefined, { width, height, renderOnAddRemove: false });
   try {
     canvas.add(...objects);
@@ -171,6 +172,13 @@ async function pageHtml(
   }
 }
 
+function imagesIn(objects: readonly FabricObject[]): FabricImage[] {
+  return objects.flatMap((object) => {
+    if (object instanceof Group) return imagesIn(object.getObjects());
+    return object instanceof FabricImage ? [object] : [];
+  });
+}
+
 const startImageWorker = () =>
   createWorkerClient<PrintedImageTasks>(
     () => new Worker(new URL('./printedImageWorker.ts', import.meta.url), { type: 'module' }),
@@ -178,6 +186,8 @@ const startImageWorker = () =>
 
 interface PrintedMedia {
   address: MediaAddress;
+  /** Removes the invisible part of an image. A clip path would only hide it, and the PDF would still contain it. */
+  crop: (image: FabricImage) => Promise<void>;
   /** The largest scale of each image on any page. Fill it before asking for addresses. */
   scales: Map<string, number>;
   /** The images that could not be loaded. */
@@ -194,6 +204,8 @@ interface PrintedMedia {
  */
 function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia {
   const known = new Map<string, Promise<string | null>>();
+  /** The addresses of visible parts, by the address of the whole image and the area. */
+  const parts = new Map<string, Promise<string>>();
   const missing = new Set<string>();
   const scales = new Map<string, number>();
   const pictures = new Map<string, { id: string; image: PrintedImage; size: string }>();
@@ -202,20 +214,22 @@ function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia
     (mediaId) => callDrawings('drawing-document:read-overlay-media', { ...place, mediaId }),
     signal,
   );
+  async function add(mediaId: string, original: Blob, originalWidth: number): Promise<string> {
+    // Each image goes to the next worker.
+    const worker = workers.shift() ?? startImageWorker();
+    workers.push(worker);
+    const scale = Math.min(1, ((scales.get(mediaId) ?? 1) * PRINTED_DPI) / DPI_OF_PAGE);
+    const width = Math.max(1, Math.ceil(originalWidth * scale));
+    const image = await worker.run('convert', { image: original, width });
+    // The canvas library needs the size of the original.
+    const address = URL.createObjectURL(original);
+    pictures.set(address, { id: `picture${pictures.size}`, image, size: '' });
+    return address;
+  }
   async function read(mediaId: string): Promise<string | null> {
     try {
       const { buffer, media } = await readMedia(mediaId);
-      // Each image goes to the next worker.
-      const worker = workers.shift() ?? startImageWorker();
-      workers.push(worker);
-      const original = new Blob([new Uint8Array(buffer)], { type: media.mimeType });
-      const scale = Math.min(1, ((scales.get(mediaId) ?? 1) * PRINTED_DPI) / DPI_OF_PAGE);
-      const width = Math.max(1, Math.ceil(media.width * scale));
-      const image = await worker.run('convert', { image: original, width });
-      // The canvas library needs the size of the original.
-      const address = URL.createObjectURL(original);
-      pictures.set(address, { id: `picture${pictures.size}`, image, size: '' });
-      return address;
+      return await add(mediaId, new Blob([new Uint8Array(buffer)], { type: media.mimeType }), media.width);
     } catch (error) {
       console.warn('[slides] a picture is missing in a PDF:', error);
       missing.add(mediaId);
@@ -230,6 +244,22 @@ function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia
       known.set(mediaId, address);
       return address;
     },
+    async crop(image) {
+      const { cropX, cropY, width, height, sornDrawingMediaId = '' } = image;
+      const file = image.getOriginalSize();
+      // Whole pixels, because the edges would become transparent otherwise.
+      const [x, y] = [Math.max(0, Math.floor(cropX)), Math.max(0, Math.floor(cropY))];
+      const right = Math.min(file.width, Math.ceil(cropX + width));
+      const bottom = Math.min(file.height, Math.ceil(cropY + height));
+      const area = [x, y, Math.max(1, right - x), Math.max(1, bottom - y)] as const;
+      const key = `${image.getSrc()} ${area}`;
+      const part =
+        parts.get(key) ??
+        cutOut(image.getElement(), area).then((original) => add(sornDrawingMediaId, original, area[2]));
+      parts.set(key, part);
+      image.setElement(await util.loadImage(await part), { width, height });
+      image.set({ cropX: cropX - x, cropY: cropY - y });
+    },
     share: (svg) =>
       referToImages(svg, (address, size) => {
         const picture = pictures.get(address);
@@ -238,7 +268,9 @@ function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia
         return picture.id;
       }),
     async definitions() {
-      const images = [...pictures.values()].map(async ({ id, image: { file, mask }, size }) =>
+      // Images of which only parts are visible have no size.
+      const shown = [...pictures.values()].filter(({ size }) => size);
+      const images = shown.map(async ({ id, image: { file, mask }, size }) =>
         imageDefinition(id, size, { file: await dataUrlOf(file), ...(mask && { mask: await dataUrlOf(mask) }) }),
       );
       return [
@@ -252,6 +284,17 @@ function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia
       for (const address of pictures.keys()) URL.revokeObjectURL(address);
     },
   };
+}
+
+function cutOut(
+  image: CanvasImageSource,
+  [x, y, width, height]: readonly [number, number, number, number],
+): Promise<Blob> {
+  const surface = new OffscreenCanvas(width, height);
+  const pen = surface.getContext('2d');
+  if (!pen) throw new Error('The browser has no memory for an image.');
+  pen.drawImage(image, x, y, width, height, 0, 0, width, height);
+  return surface.convertToBlob();
 }
 
 function noteRows(overlay: unknown, page: number, words: PdfTexts): string[] {
