@@ -36,6 +36,17 @@ test('deletes only the unfinished files of a killed program at the next start', 
   expect(await readdir(join(folder, 'notes'))).toEqual([]);
 });
 
+test('writes a file even if it cannot be recorded, for example on a full system disk', async () => {
+  await writeFile(join(folder, 'notes'), 'not a folder');
+  const unfinished = start();
+  const temp = unfinished.nameFor(join(folder, 'plan.pdf'));
+  await unfinished.withTemporaryFile(temp, async () => {
+    await writeFile(temp, 'plan');
+    await rename(temp, join(folder, 'plan.pdf'));
+  });
+  expect((await readdir(folder)).sort()).toEqual(['notes', 'plan.pdf']);
+});
+
 test('writes files whose names are almost as long as the file system allows', async () => {
   const unfinished = start();
   const name = `${'도'.repeat(80)}.pdf`;

@@ -4,6 +4,7 @@
  * remains.
  */
 import { randomUUID } from 'node:crypto';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { forEachIndependently } from '../../utils/independentItems.ts';
 import { localFileStorageService as files } from './localFileStorageService.ts';
@@ -26,8 +27,13 @@ export function createUnfinishedFiles(folder: () => string) {
     /** Afterwards, deletes the temporary file if `write` has left it. */
     async withTemporaryFile<Result>(temp: string, write: () => Promise<Result>): Promise<Result> {
       const note = files.join(folder(), `${run}.${randomUUID()}`);
-      await files.ensureDir(folder());
-      await files.writeFile(note, temp);
+      try {
+        await files.ensureDir(folder());
+        await files.writeFile(note, temp);
+      } catch (error) {
+        // Continue without the record. If the system disk is full, the user can still save to another disk.
+        console.warn('[files] unfinished file not recorded:', messageOf(error));
+      }
       try {
         return await write();
       } finally {
