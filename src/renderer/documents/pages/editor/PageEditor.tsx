@@ -24,7 +24,7 @@ import { isFlagOn } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
-import { keepForeignText } from './foreignText.ts';
+import { clearHistory, keepForeignText } from './foreignText.ts';
 import { CellMenu } from './layout/CellMenu.tsx';
 import { followTables } from './layout/followTables.ts';
 import { layoutStylesOf } from './layout/layoutStyles.ts';
@@ -61,6 +61,8 @@ export interface PageEditorProps {
   /** The initial content. The editor also replaces its content with it when `reloadToken` changes. */
   blocks: readonly PageBlock[];
   reloadToken?: number;
+  /** The editor removes its undo steps when this changes. */
+  historyToken?: number;
   editable: boolean;
   /** The default is the theme of the window. */
   theme?: 'light' | 'dark';
@@ -77,7 +79,7 @@ export interface PageEditorProps {
 const UNFIT_BUTTONS = ['replaceFileButton', 'fileRenameButton', 'fileDownloadButton', 'filePreviewButton'];
 
 export default function PageEditor(props: PageEditorProps) {
-  const { blocks, reloadToken, editable, theme, boardId, ribbon, onChange, onReady } = props;
+  const { blocks, reloadToken, historyToken, editable, theme, boardId, ribbon, onChange, onReady } = props;
   const { t } = useTranslation(['pages', 'estimate']);
   const { theme: windowTheme } = useBoardTheme();
   const showPicture = useMemo(() => createPagePictures(boardId), [boardId]);
@@ -149,6 +151,12 @@ export default function PageEditor(props: PageEditorProps) {
     showBlocks(editor as unknown as PageEditorCore, blocks);
     isReloading.current = false;
   }, [reloadToken]);
+  const clearedToken = useRef(historyToken);
+  useEffect(() => {
+    if (clearedToken.current === historyToken) return;
+    clearedToken.current = historyToken;
+    clearHistory(editor as unknown as PageEditorCore);
+  }, [editor, historyToken]);
   // Hidden borders are only shown while the page can be edited.
   useEffect(() => setLayout(layoutStylesOf(editor.document as readonly PageBlock[], editable)), [editor, editable]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each editor

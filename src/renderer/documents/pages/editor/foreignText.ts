@@ -6,6 +6,7 @@ import { createExtension } from '@blocknote/core';
 import type { Node, Slice } from 'prosemirror-model';
 import { type EditorState, Plugin, PluginKey, type Transaction } from 'prosemirror-state';
 import { type Mappable, Mapping, type StepMap } from 'prosemirror-transform';
+import type { PageEditorCore } from './pageSchema.tsx';
 
 interface Range {
   from: number;
@@ -66,6 +67,14 @@ function historyAfter({ mapping }: Transaction, after: EditorState, { redo }: { 
     [kept]: history[kept].addMaps(mapping.maps),
     [dropped]: history[dropped].constructor.empty,
   };
+}
+
+/** Removes all undo and redo steps. */
+export function clearHistory(editor: PageEditorCore): void {
+  const history = (editor.prosemirrorState as unknown as Record<typeof HISTORY, HistoryState>)[HISTORY];
+  const { empty } = history.done.constructor;
+  const historyState = { ...history, done: empty, undone: empty };
+  editor.transact((change) => change.setMeta(HISTORY, { redo: false, historyState }));
 }
 
 function followRanges(change: Transaction, ranges: readonly Range[]): readonly Range[] {

@@ -4,7 +4,7 @@ import * as fc from 'fast-check';
 import { TextSelection } from 'prosemirror-state';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
-import { keepForeignText } from './foreignText.ts';
+import { clearHistory, keepForeignText } from './foreignText.ts';
 import { followTables } from './layout/followTables.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
 import { showBlocks } from './showBlocks.ts';
@@ -55,6 +55,20 @@ it('undoes only the own words after somebody has continued the line and added a 
   expect(textsOf(editor)).toEqual([', oiled', 'Walls: lime']);
   editor.redo();
   expect(textsOf(editor)).toEqual(['Floor: oak, oiled', 'Walls: lime']);
+});
+
+it('does not insert deleted words twice after the user has taken the version of somebody else', () => {
+  const editor = open(line('floor', 'Floor: oak, oiled'));
+  type(editor, 'floor', ' twice');
+  vi.advanceTimersByTime(5_000);
+  editor.transact((change) => change.delete(change.selection.from - 12, change.selection.from));
+  showBlocks(editor, [line('floor', 'Floor: oak, oiled')] as PageBlock[]);
+  clearHistory(editor);
+  editor.undo();
+  expect(textsOf(editor)).toEqual(['Floor: oak, oiled']);
+  type(editor, 'floor', '!');
+  editor.undo();
+  expect(textsOf(editor)).toEqual(['Floor: oak, oiled']);
 });
 
 /** Undoing the second split removes the line of somebody else, which then took the place of an own empty line. */

@@ -22,9 +22,11 @@ export interface PagesState extends SessionState {
   error: string | null;
   /** Increases when the editor has to replace its content. */
   contentReloadToken: number;
+  /** Increases when the editor has to remove its undo steps. */
+  historyToken: number;
 }
 
-const RESET: Omit<PagesState, 'contentReloadToken'> = {
+const RESET: Omit<PagesState, 'contentReloadToken' | 'historyToken'> = {
   ...CLOSED_SESSION,
   activeBoardId: null,
   pendingOpenPage: null,
@@ -40,6 +42,6 @@ const RESET: Omit<PagesState, 'contentReloadToken'> = {
 export type PagesStore = ReturnType<typeof createPagesState>;
 
 export function createPagesState() {
-  const store = createStore<PagesState>(() => ({ ...RESET, contentReloadToken: 0 }));
+  const store = createStore<PagesState>(() => ({ ...RESET, contentReloadToken: 0, historyToken: 0 }));
   return Object.assign(store, { resetForAccountCleanup: () => store.setState(RESET) });
 }
