@@ -158,6 +158,14 @@ it('always leaves a valid board after undo, whatever others have changed', async
 const undo = (content: BoardContent, before: BoardContent, after: BoardContent) =>
   revertStep(content, describeStep(before, after));
 
+it('undoes the size of an image only if nobody has cropped it since', () => {
+  const withImage = (width: number, height: number) =>
+    board({ nodes: [node('photo', { type: 'imageNode', style: { width, height } })] });
+  const [before, after, cropped] = [withImage(300, 200), withImage(600, 400), withImage(600, 100)];
+  expect(undo(after, before, after)).toEqual({ content: before, skipped: [] });
+  expect(undo(cropped, before, after)).toEqual({ content: cropped, skipped: [['nodes', 'photo', 'style']] });
+});
+
 it("keeps other people's edits and reports what was not undone", () => {
   const mine = edited(start, [
     {

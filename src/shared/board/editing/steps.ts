@@ -184,10 +184,35 @@ function revertNodes(nodes: readonly BoardNode[], step: ListStep): readonly Boar
   return repairParents(revertRecords(nodes, { ...step, changes }, normalizeBoardNode, { merge: mergeNode }));
 }
 
-const mergeNode: Merge = (record, before, after, skip) =>
-  withoutFrameInPlace(
-    revertFields(withFrameInPlace(record), withFrameInPlace(before), withFrameInPlace(after), RECORD_MAPS, skip),
+const mergeNode: Merge = (record, before, after, skip) => {
+  const was = withSizeOfOthers(record, before, after, skip);
+  return withoutFrameInPlace(
+    revertFields(withFrameInPlace(record), withFrameInPlace(was), withFrameInPlace(after), RECORD_MAPS, skip),
   );
+};
+
+/**
+ * Keeps both sides of an image if somebody else has changed one of them, for example by cropping. Restoring only the
+ * other side would hide a part of the image.
+ */
+function withSizeOfOthers(
+  record: PlainRecord,
+  before: PlainRecord,
+  after: PlainRecord,
+  skip: ListStep['skip'],
+): PlainRecord {
+  const [is, was, left] = [record.style, before.style, after.style];
+  if (record.type !== 'imageNode' || !isPlainRecord(is) || !isPlainRecord(was) || !isPlainRecord(left)) return before;
+  const hasSize = (style: PlainRecord) => is.width === style.width && is.height === style.height;
+  if (hasSize(left) || hasSize(was) || (was.width === left.width && was.height === left.height)) return before;
+  skip('style');
+  const { width: _width, height: _height, ...style } = was;
+  const { width, height } = left;
+  return {
+    ...before,
+    style: { ...style, ...(width !== undefined && { width }), ...(height !== undefined && { height }) },
+  };
+}
 
 /** A position is relative to its frame, so both have to be compared and restored together. */
 function withFrameInPlace({ position, parentId, ...fields }: PlainRecord): PlainRecord {
