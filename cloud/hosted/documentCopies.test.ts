@@ -319,6 +319,31 @@ test('deletes cut office files for good when they can no longer be restored', as
   expect(await filesAfter(31)).toHaveLength(0);
 });
 
+test('deletes sheets and boards for good when they can no longer be restored', async () => {
+  const { boardId, ids } = await makeSource();
+  await sql("insert into board_canvases (id, board_id, name, position) values ('cv_old', $1, 'Old', 1)", [boardId]);
+  await sql(
+    `insert into board_collaboration_documents (name, board_id, document_id, state)
+     select format('board:%s:canvas:%s', board_id, id), board_id, id, '' from board_canvases where board_id = $1`,
+    [boardId],
+  );
+  const countAfter = async (days: number) => {
+    const deletedAt = new Date(Date.now() - days * 24 * 60 * 60 * 1000);
+    await sql('update api.sheets set deleted_at = $2 where id = any($1)', [ids, deletedAt]);
+    await sql("update board_canvases set deleted_at = $1 where id = 'cv_old'", [deletedAt]);
+    await sql('select internal.purge_expired_boards()');
+    const [counts] = await sql(
+      `select (select count(*)::int from api.sheets where board_id = $1) as sheets,
+         (select count(*)::int from board_canvases where board_id = $1) as canvases,
+         (select count(*)::int from board_collaboration_documents where board_id = $1) as documents`,
+      [boardId],
+    );
+    return counts;
+  };
+  expect(await countAfter(29)).toEqual({ sheets: 1, canvases: 2, documents: 2 });
+  expect(await countAfter(31)).toEqual({ sheets: 0, canvases: 1, documents: 1 });
+});
+
 test.each([true, false])(
   'moves documents of a purged project to one without guests (it shows them: %s)',
   async (isShown) => {

@@ -120,6 +120,10 @@ create function internal.purge_expired_boards() returns integer language sql set
     purged_pages as (delete from pages where deleted_at <= now() - interval '30 days'),
     purged_drawings as (delete from api.drawing_documents where deleted_at <= now() - interval '30 days'),
     purged_office_files as (delete from api.office_files where deleted_at <= now() - interval '30 days'),
+    purged_sheets as (delete from api.sheets where deleted_at <= now() - interval '30 days'),
+    purged_canvases as (delete from board_canvases where deleted_at <= now() - interval '30 days' returning id, board_id),
+    purged_documents as (delete from board_collaboration_documents d using purged_canvases c
+      where d.name = format('board:%s:canvas:%s', c.board_id, c.id)),
     forgotten_requests as (delete from api.team_requests where created_at <= now() - interval '30 days')
   select count(*)::integer from purged
 $$;
