@@ -42,6 +42,8 @@ const CATEGORIES: Readonly<Record<string, GalleryCategory>> = {
 export async function readCandidate(cloud: Cloud, user: CloudUser, historyId: string): Promise<Candidate | Reason> {
   const [entry] = await cloud.database.sql<LooseRecord>(
     `select *, exists (select from api.gallery_submissions where history_id = $1 and status in ('pending', 'approved')) as active,
+         exists (select from public.jobs where jobs.id = history.api_generation_id and jobs.user_id::text = $2
+           and jobs.result_asset_id = history.result_asset_id) as generated,
          (select count(*)::int from api.gallery_submissions where user_id::text = $2 and created_at > $3) as today
        from public.history where id = $1 and user_id = $2`,
     [historyId, user.id, new Date(cloud.now() - DAY_MS)],
@@ -51,8 +53,8 @@ export async function readCandidate(cloud: Cloud, user: CloudUser, historyId: st
   const category = name && CATEGORIES[name.category];
   if (!category) return 'gallery_feature_not_supported';
   if (entry.status !== 'success') return 'gallery_not_completed';
-  // Entries from other sources are rejected, because nothing proves that they were generated.
-  if (!entry.api_generation_id) return 'gallery_completion_unverified';
+  // Programs can write history entries with any image, so only the job proves that it was generated.
+  if (!entry.generated) return 'gallery_completion_unverified';
   if (entry.active) return 'gallery_active_submission_exists';
   if (Number(entry.today) >= DAILY_LIMIT) return 'gallery_daily_limit';
   const [result, source] = await Promise.all(

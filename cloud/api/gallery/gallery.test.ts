@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.stop());
 
-async function generate(id: string, changes: object = {}, user = maker) {
+async function generate(id: string, changes: object = {}, user = maker, generatedAssetId?: string) {
   const bytes = await sharp({ create: { width: 900, height: 600, channels: 3, background: '#7a8' } })
     .png()
     .toBuffer();
@@ -31,9 +31,14 @@ async function generate(id: string, changes: object = {}, user = maker) {
     type: 'TEXT_TO_IMAGE',
     status: 'success',
     resultAssetId: assetId,
-    apiGenerationId: 'job',
+    apiGenerationId: `job_${id}`,
     ...changes,
   };
+  await database.sql(
+    `insert into jobs (id, user_id, type, status, request_summary, result_asset_id, created_at, updated_at)
+       values ($1, $2, 'text-to-image', 'completed', '{}', $3, now(), now())`,
+    [`job_${id}`, user.id, generatedAssetId ?? entry.resultAssetId],
+  );
   await insertEntry(database, user.id, entry, []);
 }
 
@@ -133,6 +138,13 @@ test.each([
   const historyId = `hist_${randomUUID().replaceAll('-', '')}`;
   await generate(historyId, changes);
   expect((await maker.get(`/api/gallery/history/${historyId}`)).body).toMatchObject({ eligible: false, reason });
+});
+
+test('refuses an image that replaced the result of the job', async () => {
+  const historyId = `hist_${randomUUID().replaceAll('-', '')}`;
+  await generate(historyId, {}, maker, 'a'.repeat(64));
+  const { body } = await maker.get(`/api/gallery/history/${historyId}`);
+  expect(body).toMatchObject({ eligible: false, reason: 'gallery_completion_unverified' });
 });
 
 test('deletes the pictures of a deleted account, and no others', async () => {
