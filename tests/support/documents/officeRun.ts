@@ -102,6 +102,7 @@ export async function runOfficeFiles({ seed, steps, editors, advance }: Document
         copyPath: '/copy/T.docx',
         stat: async () => person.copy && { size: person.copy.text.length, mtimeMs: person.copy.time },
         readFile: async () => Buffer.from(person.copy?.text ?? ''),
+        isEditable: () => true,
         async writeCopy(bytes) {
           person.copy = { text: Buffer.from(bytes).toString(), time };
           return { hasMissingLinks: false };

@@ -80,6 +80,7 @@ async function openFile({
       copyPath: '/copy/Contract.docx',
       stat: async () => copy.bytes && { size: copy.bytes.length, mtimeMs: copy.time },
       readFile: async () => copy.bytes ?? Buffer.alloc(0),
+      isEditable: (bytes) => !String(bytes).startsWith('truncated'),
       async writeCopy() {
         if (hasLinks) copy.bytes = Buffer.from('first without links');
         return { hasMissingLinks: hasLinks };
@@ -283,6 +284,15 @@ test('reports a version that is too large once, and uploads the next smaller one
   file.save('smaller');
   await file.pass(2 * POLL_MS);
   expect(file.last()).toMatchObject({ saved: true, version: 2 });
+});
+
+test('never uploads a damaged copy, and keeps it when the editor has crashed', async () => {
+  const file = await openFile();
+  file.save('truncated');
+  await file.exit();
+  expect(file.states).toContainEqual(expect.objectContaining({ error: 'office_file_damaged', stopped: null }));
+  expect(file.last()).toMatchObject({ keptCopy: '/copy/Contract.docx' });
+  expect([String(file.copy.bytes), file.server.version]).toEqual(['truncated', 1]);
 });
 
 test('uploads a save on quit even if the copy was still changing, and keeps the copy for the editor', async () => {

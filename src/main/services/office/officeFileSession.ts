@@ -35,6 +35,8 @@ export interface CopyFiles {
   readonly copyPath: string;
   stat(path: string): Promise<{ size: number; mtimeMs: number } | null>;
   readFile(path: string): Promise<Uint8Array>;
+  /** Returns false if no editor could open a copy with this content. */
+  isEditable(bytes: Uint8Array): boolean;
   /**
    * Removes links to other files, which the editor would load. `hasMissingLinks` is true if the user will miss something
    * because of that.
@@ -161,6 +163,8 @@ export function createOfficeFileSession({
       if (bytes.length > MAX_OFFICE_FILE_BYTES) return report({ error: 'office_file_too_large' });
       const sha = await sha256Of(bytes);
       if (sha === savedSha) return;
+      // An editor that is killed while it saves leaves a truncated file, which would replace the good version for everyone.
+      if (!files.isEditable(bytes)) return report({ error: 'office_file_damaged' });
       report({ saving: true });
       const saved = await commit(bytes, sha, lease).catch(async (error) => {
         const retaken = codeOf(error) === 'office_file_edit_lease_lost' && (await retakeLease());

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { writeDocx } from '../../../../server/shared/officeFormats/docxWrite.ts';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import {
@@ -27,6 +28,14 @@ async function openCopy(fileId: string, savedSha: string) {
   await copy.noteSynced(savedSha, 3);
   return { copy, folder: path.join(PATHS.OFFICE_EDIT_DIR(), fileId, 'session') };
 }
+
+test('recognizes a copy that an editor has saved only in part', () => {
+  const copy = workingCopy('office_truncated', 'session', 'mina');
+  copy.name('Contract.docx', 'board');
+  const saved = writeDocx({ title: 'Contract', blocks: [] });
+  const lengths = [saved.length, saved.length - 30, saved.length / 2, 10];
+  expect(lengths.map((length) => copy.isEditable(saved.subarray(0, length)))).toEqual([true, false, false, false]);
+});
 
 test('finds unsynced copies of the same account until they are uploaded', async () => {
   const { copy } = await openCopy('office_unsynced', 'fingerprint-of-an-earlier-version');

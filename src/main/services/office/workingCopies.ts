@@ -15,7 +15,7 @@ import { forEachIndependently } from '../../utils/independentItems.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { fileStem } from '../vr/assets/fileNames.ts';
 import { removeExternalLinks } from './externalLinks.ts';
-import { requireEditableKind } from './intake/officeKind.ts';
+import { inspectOfficeFile, requireEditableKind } from './intake/officeKind.ts';
 import type { CopyFiles } from './officeFileSession.ts';
 
 /** A file name can have 255 bytes on Linux. The names of lock files and backups are longer. */
@@ -60,6 +60,10 @@ export function workingCopy(
     },
     stat: (path) => files.stat(path).catch(() => null),
     readFile: (path) => files.readFile(path),
+    isEditable(bytes) {
+      const inspected = inspectOfficeFile(files.basename(copyPath), bytes);
+      return 'kind' in inspected || inspected.refused === 'encrypted'; // The editor asks for the password.
+    },
     async writeCopy(bytes) {
       requireEditableKind(files.basename(copyPath), bytes); // Another person's program may have uploaded anything.
       await files.writeFile(files.join(folder, ACCOUNT), userId);

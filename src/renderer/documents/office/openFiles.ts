@@ -138,6 +138,12 @@ function tellAlreadyOpen(name: string, { canSave = true } = {}): void {
   addToast({ message, replaceKey: 'office-already-open' });
 }
 
+/** Saves that a connection doesn't help to upload. */
+const NOT_UPLOADED_DETAILS: Readonly<Record<string, 'officeFiles:tooLargeDetail' | 'officeFiles:damagedDetail'>> = {
+  office_file_too_large: 'officeFiles:tooLargeDetail',
+  office_file_damaged: 'officeFiles:damagedDetail',
+};
+
 function onState(state: OfficeFileState): void {
   const { fileId, stopped } = state;
   const file = openFiles.getState().files[fileId];
@@ -161,7 +167,7 @@ function onState(state: OfficeFileState): void {
     const title = t(stopped ? 'officeFiles:stopped' : 'officeFiles:notUploaded', { name });
     const message = stopped
       ? `${describeOfficeError(stopped)} ${t('officeFiles:stoppedDetail')}`
-      : t(state.error === 'office_file_too_large' ? 'officeFiles:tooLargeDetail' : 'officeFiles:notUploadedDetail');
+      : t(NOT_UPLOADED_DETAILS[state.error] ?? 'officeFiles:notUploadedDetail');
     addToast({ type: stopped ? 'error' : 'warning', title, message, duration: 0, replaceKey: toastKeyOf(fileId) });
     return;
   }

@@ -109,6 +109,8 @@ const officeFiles: English<typeof korean> = {
   otherFile: '“{{name}}” is only saved on this computer',
   notUploaded: '“{{name}}” isn’t uploaded yet',
   notUploadedDetail: 'What you saved is on this computer. It’ll be uploaded once you’re online.',
+  damagedDetail:
+    'The file is damaged, maybe because the editor closed while saving. The project keeps the last good version.',
   tooLargeDetail:
     'It’s larger than {{MAX_OFFICE_FILE_BYTES, size}}. Make it smaller and save it again. What you saved is on this computer.',
   stopped: '“{{name}}” is no longer saved to the project',

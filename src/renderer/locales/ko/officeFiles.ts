@@ -105,6 +105,8 @@ const officeFiles = {
   otherFile: '‘{{name}}’ 파일은 이 컴퓨터에만 저장돼 있어요',
   notUploaded: '‘{{name}}’ 파일을 아직 업로드하지 못했어요',
   notUploadedDetail: '저장한 내용은 이 컴퓨터에 있어요. 연결되면 자동으로 업로드해요.',
+  damagedDetail:
+    '저장 중에 편집 프로그램이 닫혔을 수 있어요. 파일이 손상되어, 프로젝트에는 마지막 정상 버전이 남아 있어요.',
   tooLargeDetail:
     '파일이 {{MAX_OFFICE_FILE_BYTES, size}}보다 커요. 크기를 줄여 다시 저장해 주세요. 저장한 내용은 이 컴퓨터에 있어요.',
   stopped: '‘{{name}}’ 파일이 더 이상 프로젝트에 저장되지 않아요',
