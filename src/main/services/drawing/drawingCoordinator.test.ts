@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'no
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
-import { DRAWING_TEAM_ACCOUNTS_DIR, drawingAccountStorageKey } from './drawingAccountScope.ts';
+import { DRAWING_TEAM_ACCOUNTS_DIR, drawingAccountStorageKey, drawingBoardStorageKey } from './drawingAccountScope.ts';
 import { createDrawingDocumentCoordinator, type DrawingCoordinator } from './drawingCoordinator.ts';
 import type { DrawingServerSync, DrawingServerSyncOptions } from './syncContract.ts';
 import { createCrashingFiles } from './testCrashes.ts';
@@ -96,6 +96,22 @@ test('copies unsent documents of a lost team board to a project, and keeps them 
   expect(removed).toEqual({ ok: true, copyId: copies.ok && copies.documents[0]?.id });
   expect(calls).toContain('afterLocalCreate');
   expect(calls).not.toContain('beforeLocalDelete');
+});
+
+test('sends unsent edits and deletions of all spaces', async () => {
+  const team = (boardId: string) => ({ documentSpace: { kind: 'team', boardId } });
+  const { id } = await create(team('edited'));
+  for (const boardId of ['deleted', 'unchanged']) await create(team(boardId));
+  const folderOf = (boardId: string) => drawingBoardStorageKey(boardId);
+  sync.unsentDocuments = async (folder) => (folder.endsWith(folderOf('edited')) ? [{ id, boardId: 'edited' }] : []);
+  sync.boardOfDeletions = async (folder) => (folder.endsWith(folderOf('deleted')) ? 'deleted' : null);
+  const sent: unknown[] = [];
+  sync.sendUnsent = async ({ scope }, ids) => {
+    sent.push([scope?.space.boardId, ...ids]);
+    return scope?.space.boardId !== 'deleted';
+  };
+  expect(await documents.sendUnsent()).toBe(false);
+  expect(sent.sort()).toEqual([[null], ['deleted'], ['edited', id]]);
 });
 
 test('allows one window at a time to edit a document', async () => {

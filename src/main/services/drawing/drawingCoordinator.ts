@@ -18,6 +18,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { type LooseRecord, listOf, textOf } from '../../../shared/records/looseValues.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { forEachIndependently } from '../../utils/independentItems.ts';
 import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
 import {
   type AccountScopeProvider,
@@ -333,6 +334,30 @@ export function createDrawingDocumentCoordinator({
         }
         return { documents };
       }),
+
+    /**
+     * Sends the edits and deletions of all spaces that an earlier run of the program could not send. Returns false if some
+     * could be sent later.
+     */
+    async sendUnsent(): Promise<boolean> {
+      const server = requireServer();
+      const personal = capture({ documentSpace: PERSONAL_SPACE });
+      const { rootDir: personalFolder } = personal.repository;
+      let isComplete = true;
+      const folders = [personalFolder, ...(await teamFoldersOf(personal.scope))];
+      await forEachIndependently(folders, '[drawing] unsent edits of a space wait:', async (folder) => {
+        const unsent = await server.unsentDocuments(folder);
+        let scoped = personal;
+        if (folder !== personalFolder) {
+          const boardId = unsent[0]?.boardId ?? (await server.boardOfDeletions(folder));
+          if (!boardId) return;
+          const expectedAccountUserId = personal.scope?.userId;
+          scoped = capture({ documentSpace: { kind: 'team', boardId }, expectedAccountUserId });
+        }
+        if (!(await server.sendUnsent(scoped, new Set(unsent.map(({ id }) => id))))) isComplete = false;
+      });
+      return isComplete;
+    },
 
     /**
      * Removes a document of a lost board from this computer, but never from the server, where others may still use it.

@@ -4,15 +4,19 @@ import type { Desktop } from '../../../desktop/contract.ts';
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 import { runBeforeSignOut } from '../../supabase/auth/beforeSignOut.ts';
 import { publishedAddresses } from '../../utils/publishedAddresses.ts';
+import { afterEachSignIn } from '../teamAssets/interruptedTeamUploads.ts';
 import type { DrawingCoordinator } from './drawingCoordinator.ts';
 
 const FLUSH_LIMIT_MS = 5_000;
+/** Not during the start of the program, which it would delay. */
+const SEND_AFTER_MS = 15_000;
+const MAX_RETRY_MS = 10 * 60_000;
 
 export type DrawingPlatform = Pick<Desktop, 'windows' | 'schemes'>;
 
@@ -24,6 +28,7 @@ export interface SlidesToSend {
 
 let platform: DrawingPlatform | null = null;
 let opened: Promise<DrawingCoordinator> | null = null;
+let sending: NodeJS.Timeout | undefined;
 
 /** Call this at startup, before the first request. */
 export function bindDrawingPlatform(desktop: DrawingPlatform): void {
@@ -33,6 +38,24 @@ export function bindDrawingPlatform(desktop: DrawingPlatform): void {
     const unsent = await (await opened)?.listUnsent({});
     return !unsent || (unsent.ok && unsent.documents.length === 0);
   });
+  afterEachSignIn(() => sendUnsentIn(SEND_AFTER_MS));
+}
+
+/**
+ * Sends what an earlier run of the program could not send. Otherwise, colleagues would not get edits that were made
+ * offline until the user opens that project here again.
+ */
+function sendUnsentIn(delayMs: number): void {
+  clearTimeout(sending);
+  sending = setTimeout(async () => {
+    try {
+      const isComplete = await (await drawingDocuments()).sendUnsent();
+      if (!isComplete) sendUnsentIn(Math.min(2 * delayMs, MAX_RETRY_MS));
+    } catch (error) {
+      // The next sign-in tries again.
+      console.warn('[drawing] unsent edits stay on this computer:', messageOf(error));
+    }
+  }, delayMs).unref();
 }
 
 /** Loads the modules with the first call. */

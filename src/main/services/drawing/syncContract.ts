@@ -127,6 +127,13 @@ export interface DrawingServerSync {
   serverStatus(scoped: ScopedDrawingRepository, documentId: string): Promise<DrawingServerStatus>;
   /** Returns the documents in a space's folder with edits or images that the server lacks. */
   unsentDocuments(rootDir: string): Promise<{ id: string; boardId: ProjectId }[]>;
+  /** Returns the team board of the deletions in a space's folder that the server has not confirmed. */
+  boardOfDeletions(rootDir: string): Promise<ProjectId | null>;
+  /**
+   * Sends deletions, and schedules the push of these documents, which is retried after errors. Returns false if some
+   * deletions could be sent later.
+   */
+  sendUnsent(scoped: ScopedDrawingRepository, documentIds: ReadonlySet<string>): Promise<boolean>;
 
   /** Called when a window edits the document. */
   holdLease(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;

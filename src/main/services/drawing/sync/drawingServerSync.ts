@@ -211,6 +211,18 @@ export function createDrawingServerSync({
       return unsent;
     },
 
+    boardOfDeletions: outbox.boardIn,
+
+    async sendUnsent(scoped, documentIds) {
+      if (!isEligible(scoped)) return true;
+      await pushUnsynced(scoped, documentIds);
+      if ((await outbox.ids(scoped)).length === 0) return true;
+      // Cached lists may still contain the deleted documents.
+      lists.forget(scoped);
+      await outbox.flush(scoped).catch(() => {});
+      return (await outbox.ids(scoped)).length === 0;
+    },
+
     holdLease: lease.holdLease,
     dropLease: lease.dropLease,
     async flush() {

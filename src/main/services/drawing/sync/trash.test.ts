@@ -44,6 +44,26 @@ test('sends a deletion without a connection later, and hides the document until 
   expect(await restarted.textOf(id)).toBe('first');
 });
 
+test('sends edits and deletions from an offline period after a restart, without a list', async () => {
+  const edited = await computer.create('Offer');
+  await computer.push(edited);
+  const space = { kind: 'team', boardId: BOARD, storageKey: 'board' } as const;
+  const scoped = { ...computer.scoped, scope: { ...computer.scoped.scope!, space } };
+  server.fault('rpc_', 'refuse', Infinity);
+  await computer.edit(edited, 'offline');
+  await remove({ ...computer, scoped });
+  const { sync, rootDir } = openComputer(server, { rootDir: computer.rootDir });
+  expect(await sync.boardOfDeletions(rootDir)).toBe(BOARD);
+  const unsent = new Set((await sync.unsentDocuments(rootDir)).map((document) => document.id));
+  expect(await sync.sendUnsent(scoped, new Set())).toBe(false);
+  server.clearFaults();
+  expect(await sync.sendUnsent(scoped, unsent)).toBe(true);
+  expect(server.documents.get(id)?.deleted).toBe(true);
+  expect(await sync.boardOfDeletions(rootDir)).toBeNull();
+  await sync.flush();
+  expect(server.documents.get(edited)?.revision).toBe(2);
+});
+
 test('lists slides that were restored while the list was being read', async () => {
   await remove(computer);
   server.fault('documents_list', () => computer.sync.restoreFromTrash(computer.scoped, id));

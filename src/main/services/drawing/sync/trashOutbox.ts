@@ -3,13 +3,14 @@
  * server may be unreachable at that moment.
  */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
-import { finiteNumberOf, listOf, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
+import { finiteNumberOf, listOf, parsedJson, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 import type { LeaseCalls } from './leaseCalls.ts';
 import type { CallContext } from './serverCalls.ts';
 import { DOCUMENT_NOT_FOUND, EDIT_FORBIDDEN } from './syncCodes.ts';
-import type { SyncParts } from './syncParts.ts';
+import { boardOf, type SyncParts } from './syncParts.ts';
 
 const TRASH_OUTBOX_FILE = 'server-sync-trash.json';
 
@@ -35,10 +36,13 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
   /** Deletions whose local folder is being removed right now and may still exist. */
   const underWay = new Set<string>();
 
+  /** Throws if the file can't be read at the moment. Otherwise, the next change would overwrite the other deletions. */
+  async function readFile(rootDir: string) {
+    return recordOf(parsedJson(String(await durable.read(pathOf(rootDir), { unsafe: 'drawing_trash_outbox_unsafe' }))));
+  }
+
   async function read({ repository }: ScopedDrawingRepository): Promise<Deletion[]> {
-    // Throws if the file can't be read at the moment. Otherwise, the next change would overwrite the other deletions.
-    const bytes = await durable.read(pathOf(repository.rootDir), { unsafe: 'drawing_trash_outbox_unsafe' });
-    const { documentIds, revisions } = recordOf(parsedJson(String(bytes)));
+    const { documentIds, revisions } = await readFile(repository.rootDir);
     const ids = new Set(listOf(documentIds).filter((id) => typeof id === 'string'));
     return [...ids].map((id) => ({ id, revision: finiteNumberOf(recordOf(revisions)[id]) }));
   }
@@ -52,7 +56,10 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
       const documentIds = after.map(({ id }) => id);
       const revisions = Object.fromEntries(after.map(({ id, revision }) => [id, revision]));
       await files.makeDir(rootDir, { recursive: true });
-      await durable.replace(pathOf(rootDir), JSON.stringify({ documentIds, revisions }));
+      await durable.replace(
+        pathOf(rootDir),
+        JSON.stringify({ documentIds, revisions, boardId: boardOf(scoped, null) }),
+      );
     });
   }
 
@@ -108,6 +115,11 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
 
   return {
     ids: async (scoped: ScopedDrawingRepository) => (await read(scoped)).map(({ id }) => id),
+    /** Returns the team board of the waiting deletions in a folder, whose name is only a hash of the board id. */
+    async boardIn(rootDir: string): Promise<ProjectId | null> {
+      const { documentIds, boardId } = await readFile(rootDir);
+      return listOf(documentIds).length > 0 ? textOf(boardId) || null : null;
+    },
     add,
     withdraw,
     flush,
