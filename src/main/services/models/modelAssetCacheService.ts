@@ -8,7 +8,6 @@ import type { ModelCacheResult, ModelFileBytes, ModelFileStatus } from '../../..
 import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
 import { httpFetch } from '../../utils/http.ts';
-import { forEachIndependently } from '../../utils/independentItems.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { downloadModelFile } from './modelDownload.ts';
 import {
@@ -148,19 +147,7 @@ export function createModelAssetCache(
       });
       statuses.push({ ...(await inspect(model, spec)), downloaded: true });
     }
-    const result = resultOf(model, statuses);
-    if (result.cached) await removeOldVersions(model);
-    return result;
-  }
-
-  async function removeOldVersions({ cacheDir, version }: ResolvedModel): Promise<void> {
-    const featureFolder = files.dirname(cacheDir);
-    const names = await files.readDir(featureFolder).catch(() => []);
-    const old = names.filter((name) => name !== version);
-    // Leftover files only take up space, and the next call tries to delete them again.
-    await forEachIndependently(old, `[models] old version of ${label} not removed:`, (name) =>
-      files.removeDir(files.join(featureFolder, name)),
-    );
+    return resultOf(model, statuses);
   }
 
   return {

@@ -68,16 +68,6 @@ describe('downloads', () => {
     expect(await stored()).toEqual(['isnet-general-use.onnx']);
   });
 
-  it('deletes the old version once the new one is complete', async () => {
-    await open().prepare();
-    manifest = { ...manifest, version: 'v2' };
-    answers = [() => ({ body: Buffer.alloc(0), status: 503 })];
-    await expect(open().prepare()).rejects.toThrow('503');
-    expect(await stored()).toEqual(['isnet-general-use.onnx']);
-    await open().prepare();
-    expect(await readdir(join(folder, 'bg-remover/isnet'))).toEqual(['v2']);
-  });
-
   it('reports a download before the host has answered', async () => {
     const onProgress = vi.fn();
     answers = [() => ({ body: Buffer.alloc(0), status: 503 })];
