@@ -138,6 +138,39 @@ test('deselects cells that undo removes, so that the next change does not reach 
   expect(editor.store.getState()).toMatchObject({ selection: { kind: 'table' }, cells: null });
 });
 
+test.each<[string, { draws: boolean; opens: string }, boolean]>([
+  ['restores a deleted page after another one was opened', { draws: false, opens: 'hall' }, true],
+  ['does not restore a page that was deleted before a drawing on another page', { draws: true, opens: 'hall' }, false],
+  ['does not restore a page that was deleted before the open one was renamed', { draws: false, opens: 'plan' }, false],
+])('undo %s', async (_case, { draws, opens }, isRestored) => {
+  const store = createStore(() => CLOSED_SLIDES);
+  const show = (activePageId: string) =>
+    store.setState(({ canvasVersion }) => ({ document: { activePageId } as never, canvasVersion: canvasVersion + 1 }));
+  const changePages = vi.fn(async () => show('plan'));
+  show('plan');
+  const { surface, pageTrash } = await openPage([], { store, changePages, openPage: async () => {} });
+  await pageTrash.remove('attic', 'plan');
+  await surface.show({ ...BLANK, own: [], key: store.getState().canvasVersion });
+  if (draws) {
+    surface.add(new Rect({ width: 10, height: 10 }));
+    surface.commit();
+  }
+  show(opens);
+  await surface.show({ ...BLANK, own: [], key: store.getState().canvasVersion });
+  await surface.undo();
+  expect(changePages).toHaveBeenCalledTimes(isRestored ? 2 : 1);
+});
+
+const BLANK = {
+  width: 800,
+  height: 600,
+  viewKey: 'plan',
+  master: [],
+  isReadOnly: false,
+  background: { preset: 'none', color: '#FFFFFF', patternScale: 1 },
+  measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
+} as const;
+
 async function openPage(own: LooseRecord[], more: object = {}) {
   let source: PageSource | null = null;
   const session = {
@@ -148,7 +181,7 @@ async function openPage(own: LooseRecord[], more: object = {}) {
     },
     ...more,
   };
-  const { surface, editor, commands, insertPictures, insertText } = createWorkspace(
+  const { surface, editor, commands, pageTrash, insertPictures, insertText } = createWorkspace(
     document.createElement('canvas'),
     session as unknown as SlideSession,
     {
@@ -159,15 +192,6 @@ async function openPage(own: LooseRecord[], more: object = {}) {
       onFailure() {},
     },
   );
-  await surface.show({
-    width: 800,
-    height: 600,
-    viewKey: 'plan',
-    master: [],
-    isReadOnly: false,
-    background: { preset: 'none', color: '#FFFFFF', patternScale: 1 },
-    measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
-    own,
-  });
-  return { surface, editor, commands, insertPictures, insertText, source: source as unknown as PageSource };
+  await surface.show({ ...BLANK, own });
+  return { surface, editor, commands, pageTrash, insertPictures, insertText, source: source as unknown as PageSource };
 }

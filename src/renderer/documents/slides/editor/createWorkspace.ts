@@ -60,6 +60,13 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     onSelection: () => editor.refresh(),
     onView: () => editor.followView(),
   });
+  session.store.subscribe(({ canvasVersion, document }, before) => {
+    if (canvasVersion === before.canvasVersion) return;
+    // The canvas is about to be filled again, which ends its undo history.
+    const losesSteps = surface.page()?.key === before.canvasVersion && surface.canUndo();
+    const isSamePage = document?.activePageId === before.document?.activePageId;
+    if (losesSteps || (isSamePage && !pageTrash.isChanging())) pageTrash.forgetUndo();
+  });
   const numberBase = () => {
     const { document } = session.store.getState();
     return document?.pages.find(({ id }) => id === document.activePageId)?.reviewMaxNumber ?? 0;
@@ -244,7 +251,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     surface.commit();
   }
 
-  /** The undo steps of a page begin when it is shown. Before that, the last change was a deleted page. */
+  /** The undo steps of a page begin when it is shown. Before that, the last change may have been a deleted page. */
   async function undo(): Promise<void> {
     surface.endTextEditing();
     if (cancelable.cancelLatest()) return;

@@ -15,8 +15,21 @@ type TrashSession = Pick<SlideSession, 'changePages' | 'openPage' | 'documentSpa
 
 export function createPageTrash(session: TrashSession) {
   const { documentSpace, id } = session;
-  /** The pages that were deleted in this window, the latest last. Undo restores them in the opposite order. */
+  /**
+   * The pages that undo restores, the latest last. It does not contain pages that were deleted before other changes that
+   * can no longer be undone.
+   */
   const deleted = createStore<readonly string[]>(() => []);
+  let runningChanges = 0;
+
+  async function track(change: () => Promise<unknown>): Promise<void> {
+    runningChanges += 1;
+    try {
+      await change();
+    } finally {
+      runningChanges -= 1;
+    }
+  }
 
   async function restore(pageId: string): Promise<void> {
     const before = deleted.getState();
@@ -26,22 +39,28 @@ export function createPageTrash(session: TrashSession) {
       true,
     );
     try {
-      await session.changePages({ operation: 'restore-page', pageId });
+      await track(() => session.changePages({ operation: 'restore-page', pageId }));
     } catch (error) {
       // Otherwise, for example, the open page could not be saved first. The user can undo the deletion afterwards.
       const isRestorable = !GONE.includes(codeOf(error) ?? '');
       if (before.includes(pageId) && isRestorable) deleted.setState((ids) => [...ids, pageId], true);
       throw error;
     }
-    await session.openPage(pageId, { isNew: true });
+    await track(() => session.openPage(pageId, { isNew: true }));
   }
 
   return {
     deleted,
     restore,
     async remove(pageId: string, nextPageId: string): Promise<void> {
-      await session.changePages({ operation: 'delete-page', pageId }, nextPageId);
+      await track(() => session.changePages({ operation: 'delete-page', pageId }, nextPageId));
       deleted.setState((ids) => [...ids, pageId], true);
+    },
+    /** Returns whether this module is deleting or restoring a page. */
+    isChanging: () => runningChanges > 0,
+    /** Call it when later changes can no longer be undone. Undo would otherwise restore a page from long before them. */
+    forgetUndo(): void {
+      if (deleted.getState().length > 0) deleted.setState([], true);
     },
     async undo(): Promise<void> {
       const last = deleted.getState().at(-1);

@@ -73,8 +73,8 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
       actions: [{ label: t('pages.restore'), onClick: () => void attempt(pageTrash.restore(page.id)) }],
     });
     // The page can also be restored with Ctrl+Z. The notice would then offer it again.
-    const release = pageTrash.deleted.subscribe((ids) => {
-      if (ids.includes(page.id)) return;
+    const release = session.store.subscribe(({ document: now }) => {
+      if (!now?.pages.some(({ id }) => id === page.id)) return;
       release();
       dismissToast(toast);
     });
