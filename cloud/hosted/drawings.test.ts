@@ -222,6 +222,41 @@ test('creates independent documents when a document or its project is copied', a
   });
 });
 
+test('keeps review comments out of copies in other projects', async () => {
+  const id = newId();
+  const [pin, callout, wall] = ['review-pin', 'review-callout', 'shape'].map((sornTool) => ({ sornTool }));
+  const program = programOf(owner, id);
+  await program.create({ master: {}, page_1: { overlayJson: { version: '6', objects: [pin, wall, callout, {}] } } });
+  const reviews = { reviews: [{ id: 'r', author: 'Mina' }], reviewCount: 1, reviewMaxNumber: 1 };
+  const saved = { ...manifestOf(id, [], 'Reviewed'), pages: [{ id: 'page_1', ...reviews }] };
+  expect(await program.save(1, [], saved)).toMatchObject({ success: true });
+  const project = { p_source_board_id: BOARD, p_new_board_id: 'board_client', p_title: 'Client' };
+  expect(await ask(owner, 'rpc_project_duplicate', project)).toMatchObject({ success: true });
+  const { documents } = await ask(owner, 'rpc_markup_documents_list', { p_board_id: 'board_client' });
+  const duplicate = documents.find(({ title }: { title: string }) => title === 'Reviewed');
+  const copyTo = async (target: string): Promise<string> => {
+    const copy = { p_kind: 'slides', p_item_id: id, p_target_board_id: target, p_title: 'Copy' };
+    return (await ask(owner, 'rpc_board_item_copy', copy)).id;
+  };
+  const contentOf = async (documentId: string) => {
+    const reader = programOf(owner, documentId);
+    const { manifest } = (await reader.read()).document;
+    return [manifest.pages[0], (await reader.readPages(['page_1'])).pages[0].body.overlayJson];
+  };
+  const complete = [
+    { id: 'page_1', ...reviews },
+    { version: '6', objects: [pin, wall, callout, {}] },
+  ];
+  const withoutReviews = [
+    { id: 'page_1', reviews: [], reviewCount: 0, reviewMaxNumber: 0 },
+    { version: '6', objects: [wall, {}] },
+  ];
+  expect(await contentOf(await copyTo(BOARD))).toEqual(complete);
+  expect(await contentOf(await copyTo('board_client'))).toEqual(withoutReviews);
+  expect(await contentOf(duplicate.id)).toEqual(withoutReviews);
+  expect(await contentOf(id)).toEqual(complete);
+});
+
 test("gives a waiting draft to one program, and releases it if that program doesn't respond", async () => {
   const draftId = randomUUID();
   await sql(

@@ -139,6 +139,10 @@ begin
   perform internal.note_closed_cards(array(select internal.items_on_canvas(id) from board_canvases
     where board_id = p_copy.id and id = coalesce(p_canvas_id, id)), p_source_board_id, p_copy.id);
   v_new_ids := internal.copy_documents(v_ids, p_copy, coalesce(p_canvas_id, p_copy.id), p_with_trash);
+  -- A project that keeps one version after a conflict also keeps its comments.
+  if not p_with_trash then
+    perform internal.remove_review_comments(array(select value from jsonb_each_text(v_new_ids)));
+  end if;
   update board_canvases set nodes_json = internal.with_new_documents(nodes_json, v_new_ids)
   where board_id = p_copy.id and id = coalesce(p_canvas_id, id) and v_new_ids <> '{}';
   perform internal.copy_image_documents(p_source_board_id, p_copy, p_canvas_id);

@@ -297,6 +297,24 @@ begin
   perform internal.note_drawing_pictures(v_copy);
 end $$;
 
+-- Removes the pins and callouts of reviews from new copies. They are meant for the people of the original project. Comments
+-- on boards aren't copied either. Changes pages as json, because jsonb rejects very large numbers.
+create function internal.remove_review_comments(p_document_ids text[]) returns void language sql as $$
+  update api.drawing_pages set body = (
+    select json_object_agg(field.key, case when field.key <> 'overlayJson' then field.value else (
+      select json_object_agg(part.key, case when part.key <> 'objects' then part.value else (
+        select coalesce(json_agg(object order by place), '[]')
+        from json_array_elements(part.value) with ordinality as o(object, place)
+        where coalesce(object ->> 'sornTool', '') not in ('review-pin', 'review-callout')) end)
+      from json_each(field.value) as part) end)
+    from json_each(body) as field)
+  where document_id = any(p_document_ids) and json_typeof(body #> '{overlayJson,objects}') = 'array';
+  update api.drawing_documents set manifest = jsonb_set(manifest::jsonb, '{pages}', (
+    select coalesce(jsonb_agg(page || '{"reviews": [], "reviewCount": 0, "reviewMaxNumber": 0}' order by place), '[]')
+    from jsonb_array_elements(manifest::jsonb -> 'pages') with ordinality as p(page, place)))::json
+  where id = any(p_document_ids)
+$$;
+
 create function internal.copy_drawing(p_document_id text, p_target_board_id text, p_title text, p_new_id text) returns jsonb
 language plpgsql as $$
 declare
@@ -312,5 +330,8 @@ begin
     return internal.refusal('markup_board_document_limit');
   end if;
   perform internal.insert_drawing_copy(p_new_id, v_source, v_target, coalesce(p_title, v_source.title));
+  if v_target.id <> v_source.board_id then
+    perform internal.remove_review_comments(array[p_new_id]);
+  end if;
   return internal.copied_item(p_new_id, v_target, coalesce(p_title, v_source.title));
 end $$;
