@@ -33,6 +33,26 @@ it.each([
   if (result.kind === 'joined') expect(result.content.planning.ganttTasks).toHaveLength(3);
 });
 
+it('asks about an image that was cropped on one computer and enlarged on the other', () => {
+  const image = (assetId: string, width: number, height: number) =>
+    toBoardContent({
+      nodes: [
+        { id: 'photo', type: 'imageNode', position: { x: 0, y: 0 }, style: { width, height }, data: { assetId } },
+      ],
+    });
+  const [base, cropped, enlarged] = [
+    image('room', 300, 200),
+    image('room without floor', 300, 100),
+    image('room', 600, 400),
+  ];
+  const ancestors = [fingerprintOf(BOARD_ID, base)];
+  for (const [mine, theirs] of [
+    [cropped, enlarged],
+    [enlarged, cropped],
+  ] as const)
+    expect(reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base }).kind).toBe('conflict');
+});
+
 it('merges two versions of a board only if every item keeps the edits of the side that changed it', async () => {
   let merges = 0;
   await fc.assert(

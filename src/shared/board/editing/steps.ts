@@ -203,6 +203,8 @@ function withSizeOfOthers(
 ): PlainRecord {
   const [is, was, left] = [record.style, before.style, after.style];
   if (record.type !== 'imageNode' || !isPlainRecord(is) || !isPlainRecord(was) || !isPlainRecord(left)) return before;
+  // A step that crops the image brings its own size. Two crops are a conflict, which callers must notice.
+  if (assetOf(before) !== assetOf(after)) return before;
   const hasSize = (style: PlainRecord) => is.width === style.width && is.height === style.height;
   if (hasSize(left) || hasSize(was) || (was.width === left.width && was.height === left.height)) return before;
   skip('style');
@@ -213,6 +215,8 @@ function withSizeOfOthers(
     style: { ...style, ...(width !== undefined && { width }), ...(height !== undefined && { height }) },
   };
 }
+
+const assetOf = ({ data }: PlainRecord) => (isPlainRecord(data) ? data.assetId : undefined);
 
 /** A position is relative to its frame, so both have to be compared and restored together. */
 function withFrameInPlace({ position, parentId, ...fields }: PlainRecord): PlainRecord {
