@@ -27,9 +27,11 @@ interface FieldFormat {
   read: (text: string) => string | null;
 }
 
-const QUANTITY = /^(?:(?=\.?\d)(?:\d{0,6}|\d{1,3},\d{3})(?:\.\d*)?\D*|\.?)$/;
+/** Large units such as "2만" are not supported. */
+const QUANTITY = /^(?:(?=\.?\d)(?:\d{0,6}|\d{1,3},\d{3})(?:\.\d*)?[^\d%％만억천백]*|\.?)$/;
+const PERCENTAGE = /^(\d{1,6}(?:\.\d*)?)\s*[%％]$/;
 /** For texts without commas, spaces and currency signs. Large units such as "120만" are not supported. */
-const PRICE = /^[-−－△▲(]*(?:(?=\.?\d)\d{0,12}(?:\.\d*)?[^\d만억천백]*|\.?)$/;
+const PRICE = /^[-−－△▲(]*(?:(?=\.?\d)\d{0,12}(?:\.\d*)?[^\d%％만억천백]*|\.?)$/;
 
 /** "1.200" is 1,200 in many countries. Without its decimals, it would become 1. */
 const THOUSANDS_POINT = /^\D*\d{1,3}\.\d{3}\D*$/;
@@ -52,7 +54,7 @@ export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
   quantity: {
     show: formatEstimateQuantity,
     edit: (value) => value,
-    read: (text) => (QUANTITY.test(text.trim()) ? cleanEstimateQuantityText(text) : null),
+    read: readQuantity,
   },
   price: {
     show: groupEstimateKrwDigits,
@@ -64,6 +66,18 @@ export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
     },
   },
 };
+
+/** Converts "5%" to 0.05, because overheads are often a percentage of the price. */
+function readQuantity(text: string): string | null {
+  const typed = text.trim();
+  const [, percentage] = PERCENTAGE.exec(typed) ?? [];
+  if (percentage) {
+    const thousandths = Number(`${percentage}e1`);
+    // Quantities have three decimals. Rounding 3.25% to 0.033 would change the price.
+    return Number.isInteger(thousandths) ? String(thousandths / 1000) : null;
+  }
+  return QUANTITY.test(typed) ? cleanEstimateQuantityText(typed) : null;
+}
 
 /**
  * "12,5" is a decimal number in many countries. Without the comma, it would become 125. While the user is typing, it can
