@@ -88,12 +88,18 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     const leaveWorkArea = followWorkArea(place);
     const clicks = followWaitingClick(place, made);
     waitingClick.current = clicks;
-    // Nothing to do here: while the window closes, an overlay blocks all input.
+    let isClosing = false;
     const release = windowClose.holdWork({
-      freeze() {},
-      thaw() {},
+      freeze() {
+        isClosing = true;
+      },
+      thaw() {
+        isClosing = false;
+      },
       async drain() {
-        if (!(await session.saveBeforeLeaving())) throw new Error('close_save_pending');
+        // A document window also saves when the user switches to another program, and must then leave the open text alone.
+        const isSaved = await (isClosing ? session.saveBeforeLeaving() : session.saveDrawn({ withPreview: true }));
+        if (!isSaved) throw new Error('close_save_pending');
       },
     });
     setWorkspace(made);

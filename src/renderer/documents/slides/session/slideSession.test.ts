@@ -202,6 +202,18 @@ test('leaves a text open while an image is added to the page', async () => {
   expect(typing.isOpen).toBe(false);
 });
 
+test('saves for a user who switches to another program without ending the text or answering a conflict', async () => {
+  const { session, typing, stored, drawn, created } = await openSession();
+  drawn.objects.push('text');
+  session.changed();
+  expect(await session.saveDrawn({ withPreview: true })).toBe(true);
+  expect(stored.overlayJson).toEqual({ objects: ['first', 'text'] });
+  stored.pageRevision = 9;
+  session.changed();
+  expect(await session.saveDrawn({ withPreview: true })).toBe(false);
+  expect([typing.isOpen, session.store.getState().saveState, created]).toEqual([true, 'conflict', []]);
+});
+
 test('shows the first page if another user has deleted the open one', async () => {
   const { session, loading } = await openSession();
   const { canvasVersion } = session.store.getState();

@@ -312,7 +312,10 @@ export function createSlideSession(
     return saveDrawn(options);
   }
 
-  /** For images that are being inserted: does not wait for them, and leaves the text open in which the user types. */
+  /**
+   * For users who stay on the page. Does not wait for images that are being inserted, leaves the text open in which the
+   * user types, and leaves a conflict for the user to decide.
+   */
   async function saveDrawn(options?: { withPreview: boolean }): Promise<boolean> {
     saveSoon.cancel();
     await runQueued(() => savePage(options));
@@ -421,6 +424,7 @@ export function createSlideSession(
     follow,
     changed,
     flush,
+    saveDrawn,
     saveBeforeLeaving,
     /** Call it if the page looks different without a change by the user, for example because an image has arrived. */
     renewPreview,
