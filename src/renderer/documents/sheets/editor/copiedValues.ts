@@ -2,7 +2,7 @@
  * Keeps the exact values and number formats of cells that are copied to another sheet. The editor only takes over their
  * displayed text there: 12.345 becomes 12.35, and beside a formula, sums leave out "₩12,500" and "10%".
  */
-import { ISheetClipboardService, PREDEFINED_HOOK_NAME } from '@univerjs/preset-sheets-core';
+import { IDefinedNamesService, ISheetClipboardService, PREDEFINED_HOOK_NAME } from '@univerjs/preset-sheets-core';
 import {
   type ICellData,
   type Injector,
@@ -26,7 +26,7 @@ interface CopiedFormulas {
   rowCount: number;
   columnCount: number;
   origin: { row: number; column: number };
-  formulas: object[];
+  formulas: { f: string }[];
   cells?: CopiedCell[];
 }
 
@@ -38,6 +38,7 @@ interface FormulaPaste {
 export function keepCopiedValues(injector: Injector): void {
   const clipboard = injector.get(ISheetClipboardService);
   const units = injector.get(IUniverInstanceService);
+  const definedNames = injector.get(IDefinedNamesService);
 
   const copy = clipboard.generateCopyContent.bind(clipboard);
   clipboard.generateCopyContent = (unitId, sheetId, range, options) => {
@@ -71,6 +72,9 @@ export function keepCopiedValues(injector: Injector): void {
           origin: { row: range.startRow, column: range.startColumn },
           formulas: [],
         };
+    const names = Object.values(definedNames.getDefinedNameMap(unitId) ?? {}).map(({ name }) => name);
+    // In another document, these formulas would read its own tabs and names. Their cells keep only the values.
+    formulas.formulas = formulas.formulas.filter(({ f }) => !usesTabsOrNames(f, names));
     return { ...content, formulaClipboardPayload: JSON.stringify({ ...formulas, cells }) };
   };
 
@@ -85,4 +89,11 @@ export function keepCopiedValues(injector: Injector): void {
     }
     return source;
   };
+}
+
+function usesTabsOrNames(formula: string, names: readonly string[]): boolean {
+  // Removes texts and quoted tab names, but not the "!" after these.
+  const unquoted = formula.replace(/"(?:[^"]|"")*"|'(?:[^']|'')*'/g, ' ').toLowerCase();
+  const words = new Set(unquoted.match(/[\p{L}_\\][\p{L}\p{N}_.\\]*/gu));
+  return unquoted.includes('!') || names.some((name) => words.has(name.toLowerCase()));
 }

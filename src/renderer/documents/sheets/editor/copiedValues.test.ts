@@ -1,0 +1,50 @@
+// @vitest-environment jsdom
+import { IDefinedNamesService, ISheetClipboardService } from '@univerjs/preset-sheets-core';
+import { type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '@univerjs/presets';
+import { expect, test } from 'vitest';
+import { keepCopiedValues } from './copiedValues.ts';
+
+/** Copies a column of cells, and returns what other sheet documents receive. */
+function copy(cells: ICellData[]) {
+  const formulas = cells.flatMap(({ f }, row) => (f ? [{ row, column: 0, f }] : []));
+  const size = { rowCount: cells.length, columnCount: 1, origin: { row: 0, column: 0 } };
+  const clipboard = {
+    generateCopyContent: () => ({
+      html: `<table>${cells.map(({ v }) => `<tr><td>${v}</td></tr>`).join('')}</table>`,
+      matrixFragment: new ObjectMatrix(Object.fromEntries(cells.map((cell, row) => [row, { 0: cell }]))),
+      discreteRange: { rows: cells.map((_, row) => row), cols: [0] },
+      formulaClipboardPayload: JSON.stringify({ ...size, formulas }),
+    }),
+    _applyFormulaClipboardPayload: () => undefined,
+  };
+  const sheet = {
+    getRowVisible: () => true,
+    getRowHeight: () => 20,
+    getColVisible: () => true,
+    getColumnWidth: () => 80,
+    getComposedCellStyle: () => ({}),
+  };
+  const names = { getDefinedNameMap: () => ({ id: { name: 'Rate' } }) };
+  const injector = new Injector([
+    [ISheetClipboardService, { useValue: clipboard as never }],
+    [IUniverInstanceService, { useValue: { getUnit: () => ({ getSheetBySheetId: () => sheet }) } as never }],
+    [IDefinedNamesService, { useValue: names as never }],
+  ]);
+  keepCopiedValues(injector);
+  const range = { startRow: 0, endRow: cells.length - 1, startColumn: 0, endColumn: 0 };
+  const content = injector.get(ISheetClipboardService).generateCopyContent('workbook', 'sheet', range);
+  return JSON.parse(content?.formulaClipboardPayload ?? '{}');
+}
+
+test.each([
+  ['=A1*2', true],
+  ['=A1&"Sold!"', true],
+  ['=IF(A1,"Rate",Rates)', true],
+  ['=시트1!E20', false],
+  ["=SUM('내 시트'!A1:A4)", false],
+  ['=A1*rate', false],
+])('copies the formula %s to other documents: %s', (f, isCopied) => {
+  const { formulas, cells } = copy([{ f, v: 12.345 }]);
+  expect(formulas).toHaveLength(isCopied ? 1 : 0);
+  expect(cells).toEqual([{ row: 0, column: 0, v: 12.345 }]);
+});
