@@ -1,4 +1,5 @@
 /** Changes the rows of an estimate. */
+import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import {
   createEmptyEstimateItem,
   ESTIMATE_ITEM_FIELDS,
@@ -27,7 +28,8 @@ export function pasteEstimateCells(
   let skippedCells = 0;
   let cutPrices = 0;
   const fitting = lines.slice(0, ESTIMATE_ITEM_MAX - start.row);
-  for (const [index, line] of fitting.entries()) {
+  for (const [index, copied] of fitting.entries()) {
+    const line = moveSignToPrice(copied, fields.indexOf('q'), fields.indexOf('p'));
     const row = start.row + index;
     if (row >= next.items.length) next = insertEstimateRow(next, row);
     for (const [place, field] of fields.entries()) {
@@ -37,8 +39,21 @@ export function pasteEstimateCells(
       const value = FIELD_FORMATS[kindOfField(key)].read(text);
       if (value !== null) next = writeEstimateField(next, key, value);
       else if (text.trim()) skippedCells += 1;
-      if (value && field === 'p' && /\.\d*[1-9]/.test(text)) cutPrices += 1;
+      if (value && field === 'p' && /\.\d*[1-9]/.test(copied[place] ?? '')) cutPrices += 1;
     }
   }
   return { data: next, skippedCells, cutPrices, skippedRows: lines.length - fitting.length };
+}
+
+/**
+ * Spreadsheets can contain discounts as -1 × 50,000, but the quantities of an estimate are never negative. Without its
+ * quantity, the discount would be added to the total.
+ */
+function moveSignToPrice(line: readonly string[], quantityPlace: number, pricePlace: number): readonly string[] {
+  const quantity = line[quantityPlace] ?? '';
+  const price = Number(FIELD_FORMATS.price.read(line[pricePlace] ?? ''));
+  const isNegative = /^-\d/.test(cleanEstimatePriceText(quantity));
+  if (!isNegative || !price) return line;
+  const positive = quantity.replace(/^[^\d.]+|\)$/g, '');
+  return line.with(quantityPlace, positive).with(pricePlace, String(-price));
 }
