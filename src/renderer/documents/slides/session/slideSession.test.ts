@@ -130,6 +130,24 @@ test('becomes editable when the user gets the right to edit', async () => {
   expect(store.calls.filter((call) => call === 'claim-edit')).toHaveLength(1);
 });
 
+test('becomes editable with the latest version after another window has closed the slides', async () => {
+  const { ask, stored } = createStore();
+  let isElsewhere = true;
+  const askMain = (async (channel: string, request: never) => {
+    if (channel === 'drawing-document:claim-edit' && isElsewhere) throw codedError('drawing_document_open_elsewhere');
+    return ask?.(channel as never, request);
+  }) as Ask;
+  const place = { documentSpace: { kind: 'personal' }, id: 'drawing_1' } as const;
+  const session = createSlideSession(place, { isReadOnly: false, ...(askMain && { ask: askMain }) });
+  await session.open();
+  await session.follow();
+  expect(session.store.getState().access).toBe('elsewhere');
+  isElsewhere = false;
+  stored.pageRevision = 9;
+  await session.follow();
+  expect(session.store.getState()).toMatchObject({ access: 'editing', document: { pageRevision: 9 } });
+});
+
 test('lets lists wait until the slides that the user has left are saved', async () => {
   const { session, stored, drawn } = await openSession();
   drawn.objects.push('wall');

@@ -181,8 +181,15 @@ export function createSlideSession(
     });
   }
 
-  /** Loads a newer version into a window that can't edit. The canvas is only filled again if its page has changed. */
+  /**
+   * For a window that can't edit: starts editing if the other window has closed the slides, otherwise loads a newer
+   * version. The canvas is only filled again if its page has changed.
+   */
   async function follow(): Promise<void> {
+    if (get().access === 'elsewhere') {
+      await claim().catch((error) => console.warn('[slides] no edit access:', error));
+      if (get().access !== 'elsewhere') return reload();
+    }
     await runQueued(async () => {
       if (claimed !== 'editing' && get().document && !isPageDirty) await loadAgain({ refillsCanvas: false });
     }).catch((error) => console.warn('[slides] no check for a newer version:', error));
@@ -420,7 +427,10 @@ export function createSlideSession(
     store,
     open,
     reload,
-    /** Call it regularly: the main process only watches for newer versions while a window edits the document. */
+    /**
+     * Call it regularly: the main process does not report when another window closes the slides, and only watches for
+     * newer versions while a window edits them.
+     */
     follow,
     changed,
     flush,
