@@ -22,7 +22,9 @@ export interface BoardTilesProps {
 
 export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesProps) {
   const { t } = useTranslation(['common', 'project']);
-  const [menu, setMenu] = useState<{ board: BoardCanvasEntry; anchor: MenuAnchor } | null>(null);
+  const [menu, setMenu] = useState<{ boardId: string; anchor: MenuAnchor } | null>(null);
+  // Reloading the list replaces the board objects while the menu is open.
+  const menuBoard = boards.find(({ id }) => id === menu?.boardId);
   const [renaming, setRenaming] = useState<string | null>(null);
   const { copiesOf, copyDialog } = useBoardCopies(projectId);
 
@@ -74,8 +76,8 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
           <li
             key={board.id}
             className={styles.tile}
-            data-menu={menu?.board.id === board.id || undefined}
-            {...(canEdit && contextMenuHandlers((anchor) => setMenu({ board, anchor })))}
+            data-menu={menu?.boardId === board.id || undefined}
+            {...(canEdit && contextMenuHandlers((anchor) => setMenu({ boardId: board.id, anchor })))}
           >
             <a
               className={styles.open}
@@ -103,8 +105,8 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
               {canEdit && (
                 <MoreButton
                   label={t('project:boards.menu', { name: board.name })}
-                  isOpen={menu?.board.id === board.id}
-                  onOpen={(anchor) => setMenu({ board, anchor })}
+                  isOpen={menu?.boardId === board.id}
+                  onOpen={(anchor) => setMenu({ boardId: board.id, anchor })}
                   onClose={() => setMenu(null)}
                 />
               )}
@@ -113,8 +115,8 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
         ))}
       </ul>
       <PointMenu
-        anchor={menu?.anchor ?? null}
-        groups={() => (menu ? groupsFor(menu.board) : [])}
+        anchor={menuBoard ? (menu?.anchor ?? null) : null}
+        groups={() => (menuBoard ? groupsFor(menuBoard) : [])}
         onClose={() => setMenu(null)}
       />
       {copyDialog}

@@ -47,10 +47,12 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
   const { t } = useTranslation('pages');
   const list = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]);
   const { loading, error } = useStore(pages.store);
-  const [menu, setMenu] = useState<{ page: PageRecord; anchor: MenuAnchor } | null>(null);
+  const [menu, setMenu] = useState<{ pageId: string; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [copying, setCopying] = useState<PageRecord | null>(null);
   const shown = list ?? [];
+  // Saving replaces the page objects while the menu is open.
+  const menuPage = shown.find(({ id }) => id === menu?.pageId);
 
   function groupsFor(page: PageRecord): MenuGroup[] {
     const place = shown.indexOf(page);
@@ -111,8 +113,8 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
               <li
                 key={page.id}
                 className={styles.row}
-                data-menu={menu?.page.id === page.id || undefined}
-                {...(canEdit && contextMenuHandlers((anchor) => setMenu({ page, anchor })))}
+                data-menu={menu?.pageId === page.id || undefined}
+                {...(canEdit && contextMenuHandlers((anchor) => setMenu({ pageId: page.id, anchor })))}
               >
                 {renaming === page.id ? (
                   <PageNameField page={page} onDone={() => setRenaming(null)} />
@@ -133,8 +135,8 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
                 {canEdit && renaming !== page.id && (
                   <MoreButton
                     label={t('menuOf', { name: titleOf(page) })}
-                    isOpen={menu?.page.id === page.id}
-                    onOpen={(anchor) => setMenu({ page, anchor })}
+                    isOpen={menu?.pageId === page.id}
+                    onOpen={(anchor) => setMenu({ pageId: page.id, anchor })}
                     onClose={() => setMenu(null)}
                   />
                 )}
@@ -152,8 +154,8 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
         />
       )}
       <PointMenu
-        anchor={menu?.anchor ?? null}
-        groups={() => (menu ? groupsFor(menu.page) : [])}
+        anchor={menuPage ? (menu?.anchor ?? null) : null}
+        groups={() => (menuPage ? groupsFor(menuPage) : [])}
         onClose={() => setMenu(null)}
       />
     </>

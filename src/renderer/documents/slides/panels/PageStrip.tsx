@@ -39,7 +39,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   const { t } = useTranslation('markup');
   const { session, pageTrash, surface, commands, whenLoaded } = useWorkspace();
   const { document, isMasterOpen, access } = useSlides((state) => state);
-  const [menu, setMenu] = useState<{ page: PublicDrawingPageSummary; anchor: MenuAnchor } | null>(null);
+  const [menu, setMenu] = useState<{ pageId: string; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [dragged, setDragged] = useState<string | null>(null);
   const list = useRef<HTMLOListElement>(null);
@@ -50,6 +50,8 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   }, [openPageId]);
   if (!document) return null;
   const { pages, activePageId, pageSetup } = document;
+  // Saving replaces the page objects while the menu is open.
+  const menuPage = pages.find(({ id }) => id === menu?.pageId);
   const canEdit = access === 'editing';
   const newPage = { operation: 'create-page', canvasBackground: document.page.canvasBackground } as const;
 
@@ -64,7 +66,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   };
 
   async function remove(page: PublicDrawingPageSummary): Promise<void> {
-    const index = pages.indexOf(page);
+    const index = pages.findIndex(({ id }) => id === page.id);
     const next = activePageId === page.id ? (pages[index + 1] ?? pages[index - 1])?.id : activePageId;
     await pageTrash.remove(page.id, next ?? activePageId);
     const toast = addToast({
@@ -166,7 +168,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
                 if (dragged && dragged !== page.id) void order(dragged, index);
                 setDragged(null);
               }}
-              {...(canEdit && contextMenuHandlers((anchor) => setMenu({ page, anchor })))}
+              {...(canEdit && contextMenuHandlers((anchor) => setMenu({ pageId: page.id, anchor })))}
             >
               <PageThumbnailTile
                 page={page}
@@ -191,8 +193,8 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
                 {canEdit && renaming !== page.id && (
                   <MoreButton
                     label={t('pages.menuOf', { number })}
-                    isOpen={menu?.page.id === page.id}
-                    onOpen={(anchor) => setMenu({ page, anchor })}
+                    isOpen={menu?.pageId === page.id}
+                    onOpen={(anchor) => setMenu({ pageId: page.id, anchor })}
                     onClose={() => setMenu(null)}
                   />
                 )}
@@ -233,8 +235,8 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
         </footer>
       )}
       <PointMenu
-        anchor={menu?.anchor ?? null}
-        groups={() => (menu ? groupsFor(menu.page) : [])}
+        anchor={menuPage ? (menu?.anchor ?? null) : null}
+        groups={() => (menuPage ? groupsFor(menuPage) : [])}
         onClose={() => setMenu(null)}
       />
     </nav>
