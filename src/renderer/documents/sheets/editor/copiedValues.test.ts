@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { keepCopiedValues } from './copiedValues.ts';
 
 /** Copies a column of cells, and returns what other sheet documents receive. */
-function copy(cells: ICellData[]) {
+function copy(cells: ICellData[], hiddenRow?: number) {
   const formulas = cells.flatMap(({ f }, row) => (f ? [{ row, column: 0, f }] : []));
   const size = { rowCount: cells.length, columnCount: 1, origin: { row: 0, column: 0 } };
   const clipboard = {
@@ -18,7 +18,7 @@ function copy(cells: ICellData[]) {
     _applyFormulaClipboardPayload: () => undefined,
   };
   const sheet = {
-    getRowVisible: () => true,
+    getRowVisible: (row: number) => row !== hiddenRow,
     getRowHeight: () => 20,
     getColVisible: () => true,
     getColumnWidth: () => 80,
@@ -47,4 +47,13 @@ test.each([
   const { formulas, cells } = copy([{ f, v: 12.345 }]);
   expect(formulas).toHaveLength(isCopied ? 1 : 0);
   expect(cells).toEqual([{ row: 0, column: 0, v: 12.345 }]);
+});
+
+test('copies the exact values beside a hidden row, but no formulas', () => {
+  const copied = copy([{ v: 12.345 }, { v: 700 }, { f: '=A1*2', v: 24.69 }], 1);
+  expect(copied).toMatchObject({ rowCount: 2, columnCount: 1, formulas: [] });
+  expect(copied.cells).toEqual([
+    { row: 0, column: 0, v: 12.345 },
+    { row: 1, column: 0, v: 24.69 },
+  ]);
 });

@@ -48,34 +48,46 @@ export function keepCopiedValues(injector: Injector): void {
     const { rows, cols } = content.discreteRange;
     const isRowVisible = (row: number) => sheet.getRowVisible(row) && sheet.getRowHeight(row) > 0;
     const isColumnVisible = (column: number) => sheet.getColVisible(column) && sheet.getColumnWidth(column) > 0;
-    if (!rows.every(isRowVisible) || !cols.every(isColumnVisible)) {
-      const shown = visibleCells(
-        content.html,
-        { indexes: rows, isVisible: isRowVisible },
-        { indexes: cols, isVisible: isColumnVisible },
-      );
-      // The formulas and values for other sheets would include the hidden cells.
-      return { ...content, ...shown, formulaClipboardPayload: undefined };
-    }
+    const shownRows = rows.filter(isRowVisible);
+    const shownColumns = cols.filter(isColumnVisible);
+    const hasHiddenCells = shownRows.length < rows.length || shownColumns.length < cols.length;
+    const shown = hasHiddenCells
+      ? visibleCells(
+          content.html,
+          { indexes: rows, isVisible: isRowVisible },
+          { indexes: cols, isVisible: isColumnVisible },
+        )
+      : null;
+
+    const copiedRows = new Map(shownRows.map((sheetRow, row) => [sheetRow, row]));
+    const copiedColumns = new Map(shownColumns.map((sheetColumn, column) => [sheetColumn, column]));
     const cells: CopiedCell[] = [];
-    content.matrixFragment.forValue((row, column, { v, t, p }) => {
+    content.matrixFragment.forValue((rowIndex, columnIndex, { v, t, p }) => {
+      const sheetRow = rows[rowIndex] ?? 0;
+      const sheetColumn = cols[columnIndex] ?? 0;
+      const row = copiedRows.get(sheetRow);
+      const column = copiedColumns.get(sheetColumn);
       // Formatted text is copied as HTML.
-      if (v === undefined || v === null || p) return;
-      const { n } = sheet.getComposedCellStyle(rows[row] ?? 0, cols[column] ?? 0);
+      if (v === undefined || v === null || p || row === undefined || column === undefined) return;
+      const { n } = sheet.getComposedCellStyle(sheetRow, sheetColumn);
       cells.push({ row, column, v, t, n });
     });
-    const formulas: CopiedFormulas = content.formulaClipboardPayload
-      ? JSON.parse(content.formulaClipboardPayload)
-      : {
-          rowCount: rows.length,
-          columnCount: cols.length,
-          origin: { row: range.startRow, column: range.startColumn },
-          formulas: [],
-        };
+
     const names = Object.values(definedNames.getDefinedNameMap(unitId) ?? {}).map(({ name }) => name);
-    // In another document, these formulas would read its own tabs and names. Their cells keep only the values.
-    formulas.formulas = formulas.formulas.filter(({ f }) => !usesTabsOrNames(f, names));
-    return { ...content, formulaClipboardPayload: JSON.stringify({ ...formulas, cells }) };
+    // Without the hidden cells, formulas would refer to the wrong cells.
+    const { formulas }: Pick<CopiedFormulas, 'formulas'> =
+      content.formulaClipboardPayload && !hasHiddenCells
+        ? JSON.parse(content.formulaClipboardPayload)
+        : { formulas: [] };
+    const payload: CopiedFormulas = {
+      rowCount: shownRows.length,
+      columnCount: shownColumns.length,
+      origin: { row: range.startRow, column: range.startColumn },
+      // In another document, the other formulas would read its own tabs and names. Their cells keep only the values.
+      formulas: formulas.filter(({ f }) => !usesTabsOrNames(f, names)),
+      cells,
+    };
+    return { ...content, ...shown, formulaClipboardPayload: JSON.stringify(payload) };
   };
 
   const paste = clipboard as unknown as FormulaPaste;
