@@ -1,9 +1,10 @@
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { isVideoFile } from '../../project/photos/phoneVideos.ts';
-import { listProjects } from '../../project/projectItems.ts';
+import { listProjects, type ProjectItem } from '../../project/projectItems.ts';
 import { resolveBoardThumbnailAssetId } from '../../project/records/boardRecord.ts';
 import { Dialog, Message, moveFocusWithArrows } from '../../ui/index.ts';
 import { ProjectPicture } from '../ProjectPicture.tsx';
@@ -14,10 +15,16 @@ import styles from './SendPhotosDialog.module.css';
 export function SendPhotosDialog({ files, onClose }: { files: readonly File[]; onClose: () => void }) {
   const { t, i18n } = useTranslation('phone');
   const folders = useStore(projects.store, (state) => state.projects);
-  const items = listProjects(folders, { place: { kind: 'all' }, order: 'edited', language: i18n.language }).filter(
-    ({ board, folder }) =>
-      canEditProjectItems({ board, project: folder }) && (!files.every(isVideoFile) || takesVideos(board.id)),
-  );
+  const listed = listProjects(folders, { place: { kind: 'all' }, order: 'edited', language: i18n.language });
+  // Somebody may edit a project while the user is choosing. It must not move up under the finger.
+  const [firstOrder] = useState(() => new Map(listed.map(({ board }, position) => [board.id, position])));
+  const positionOf = ({ board }: ProjectItem) => firstOrder.get(board.id) ?? firstOrder.size;
+  const items = listed
+    .filter(
+      ({ board, folder }) =>
+        canEditProjectItems({ board, project: folder }) && (!files.every(isVideoFile) || takesVideos(board.id)),
+    )
+    .sort((a, b) => positionOf(a) - positionOf(b));
   return (
     <Dialog
       open
