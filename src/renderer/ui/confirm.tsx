@@ -1,7 +1,11 @@
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { create } from 'zustand';
 import { Button } from './Button.tsx';
 import { Dialog } from './Dialog.tsx';
+
+/** Nobody can read a question faster. Keys pressed before were meant for what had the focus until then. */
+const READING_MS = 500;
 
 export interface Question {
   title: string;
@@ -39,8 +43,16 @@ export function confirm(question: Question): Promise<boolean> {
 export function ConfirmDialog() {
   const { t } = useTranslation();
   const question = useQuestions((state) => state.asked[0]);
+  const shownAt = useRef(0);
+  useEffect(() => {
+    if (question) shownAt.current = performance.now();
+  }, [question]);
   if (!question) return null;
   const { title, message, confirmLabel, cancelLabel = t('actions.cancel'), danger = false, answer } = question;
+  const ignoreEarlyKeys = (event: KeyboardEvent) => {
+    const isPress = event.key === 'Enter' || event.key === ' ';
+    if (isPress && performance.now() - shownAt.current < READING_MS) event.preventDefault();
+  };
   return (
     <Dialog
       open
@@ -51,12 +63,13 @@ export function ConfirmDialog() {
       actions={
         <>
           {/* Enter confirms, except for actions that cannot be undone: there the focus starts on "Cancel". */}
-          <Button data-autofocus={danger || undefined} onClick={() => answer(false)}>
+          <Button data-autofocus={danger || undefined} onKeyDown={ignoreEarlyKeys} onClick={() => answer(false)}>
             {cancelLabel}
           </Button>
           <Button
             variant={danger ? 'danger' : 'primary'}
             data-autofocus={!danger || undefined}
+            onKeyDown={ignoreEarlyKeys}
             onClick={() => answer(true)}
           >
             {confirmLabel}
