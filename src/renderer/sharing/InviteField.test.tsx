@@ -60,12 +60,38 @@ test('invites a second address after the running invitation of the first', async
   vi.useRealTimers();
 });
 
-/** Types the text and presses Enter at once. */
-function enter(place: HTMLElement, text: string): void {
+test('ignores a click on a row in which another person has just appeared', async () => {
+  vi.useFakeTimers();
+  const invite = vi.fn(async () => true);
+  const search = async (query: string) => [{ email: `${query}@example.com`, availability: 'available' }];
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  act(() => root.render(<InviteField target={{ kind: 'team', search } as never} invite={invite} />));
+  const clickFirst = () => act(async () => place.querySelector<HTMLElement>('[role="option"]')?.click());
+  for (const text of ['jun', 'jung']) {
+    type(place, text);
+    await act(() => vi.advanceTimersByTimeAsync(300));
+  }
+  await clickFirst();
+  expect(invite).not.toHaveBeenCalled();
+  await act(() => vi.advanceTimersByTimeAsync(500));
+  await clickFirst();
+  expect(invite).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ email: 'jung@example.com' }));
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+function type(place: HTMLElement, text: string): HTMLInputElement {
   const field = place.querySelector('input') as HTMLInputElement;
   act(() => {
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, text);
     field.dispatchEvent(new Event('input', { bubbles: true }));
   });
+  return field;
+}
+
+/** Types the text and presses Enter at once. */
+function enter(place: HTMLElement, text: string): void {
+  const field = type(place, text);
   act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
 }

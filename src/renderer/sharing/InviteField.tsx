@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useId, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { codeOf } from '../../shared/errors/codedError.ts';
 import type { ShareCandidate, ShareTarget } from '../project/access/people.ts';
@@ -16,6 +16,8 @@ export interface InviteFieldProps {
 }
 
 const TYPING_PAUSE_MS = 250;
+/** How long clicks are ignored after other people have appeared in the rows. */
+const AIMING_MS = 400;
 /** The queries that the server accepts. Two Korean syllables are as specific as three letters. */
 const ENOUGH = {
   project: /^.{2,120}$/,
@@ -50,6 +52,19 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
     setEntered(null);
     void ask(candidates.find(({ email }) => email.toLowerCase() === query.toLowerCase()));
   });
+
+  const emails = candidates.map(({ email }) => email).join(' ');
+  const previousEmails = useRef('');
+  const replacedAt = useRef(Number.NEGATIVE_INFINITY);
+  useEffect(() => {
+    if (previousEmails.current && emails) replacedAt.current = performance.now();
+    previousEmails.current = emails;
+  }, [emails]);
+
+  /** A click right after new results have replaced others was meant for the person who was in that row before. */
+  function onClick(candidate: ShareCandidate): void {
+    if (performance.now() - replacedAt.current >= AIMING_MS) void ask(candidate);
+  }
 
   async function ask(candidate: ShareCandidate | undefined): Promise<void> {
     if (candidate?.availability !== 'available' || inviting) return;
@@ -127,7 +142,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
                 isChosen={position === chosen}
                 isBusy={inviting === candidate.email}
                 onChoose={() => setChosen(position)}
-                onInvite={() => void ask(candidate)}
+                onInvite={() => onClick(candidate)}
               />
             ))}
           </div>
