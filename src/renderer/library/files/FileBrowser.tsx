@@ -210,29 +210,31 @@ export function FileBrowser(props: FileBrowserProps) {
           />
         </ListState>
       </div>
-      {chosen.length > 0 && (
-        <footer className={styles.selection}>
-          <span role="status" className={styles.selected}>
-            {t('selected', { count: chosen.length })}
-          </span>
-          <IconButton icon={Download} label={t('download')} onClick={() => void downloadFiles(chosen)} />
-          <IconButton icon={Copy} label={t('copyTo')} onClick={() => onCopy(chosen)} />
-          {writable && (
-            <>
-              <IconButton
-                icon={FolderInput}
-                label={t('moveTo')}
-                onClick={({ currentTarget }) => {
-                  const { left, bottom } = currentTarget.getBoundingClientRect();
-                  setMoving({ x: left, y: bottom + 4, returnFocus: currentTarget });
-                }}
-              />
-              <IconButton icon={Trash2} label={t('remove')} onClick={() => commands.remove(chosen)} />
-            </>
-          )}
-          <IconButton icon={X} label={t('clearSelection')} onClick={selection.clear} />
-        </footer>
-      )}
+      <footer className={styles.selection}>
+        {chosen.length > 0 && (
+          <>
+            <span role="status" className={styles.selected}>
+              {t('selected', { count: chosen.length })}
+            </span>
+            <IconButton icon={Download} label={t('download')} onClick={() => void downloadFiles(chosen)} />
+            <IconButton icon={Copy} label={t('copyTo')} onClick={() => onCopy(chosen)} />
+            {writable && (
+              <>
+                <IconButton
+                  icon={FolderInput}
+                  label={t('moveTo')}
+                  onClick={({ currentTarget }) => {
+                    const { left, bottom } = currentTarget.getBoundingClientRect();
+                    setMoving({ x: left, y: bottom + 4, returnFocus: currentTarget });
+                  }}
+                />
+                <IconButton icon={Trash2} label={t('remove')} onClick={() => commands.remove(chosen)} />
+              </>
+            )}
+            <IconButton icon={X} label={t('clearSelection')} onClick={selection.clear} />
+          </>
+        )}
+      </footer>
       {isOver && <p className={styles.drop}>{t('dropHere')}</p>}
       {imported && <SlidesFromFile key={imported.id} file={imported} onClose={() => setImported(null)} />}
       {isTrashOpen && (
