@@ -44,8 +44,8 @@ const estimate: English<typeof korean> = {
     full: 'An estimate can have up to {{max}} rows.',
   },
   refused: '“{{text}}” isn’t valid for “{{label}}”, so the previous value was restored.',
-  pasteCut_one: 'Unit prices are in whole won, so the decimals of {{count}} price were removed.',
-  pasteCut_other: 'Unit prices are in whole won, so the decimals of {{count}} prices were removed.',
+  pasteCut_one: 'Unit prices have no decimals and quantities have up to three, so {{count}} number was shortened.',
+  pasteCut_other: 'Unit prices have no decimals and quantities have up to three, so {{count}} numbers were shortened.',
   pasteSkipped_one: '{{count}} cell wasn’t pasted because it isn’t a number.',
   pasteSkipped_other: '{{count}} cells weren’t pasted because they aren’t numbers.',
   pasteFull_one:

@@ -179,11 +179,12 @@ function LiveEstimate({
       // Spreadsheets write quotes around a single cell with several lines.
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
-      const { data: next, skippedCells, cutPrices, skippedRows } = pasteEstimateCells(data, place, lines);
+      const { data: next, skippedCells, shortenedNumbers, skippedRows } = pasteEstimateCells(data, place, lines);
       change(next);
       if (skippedCells)
         addToast({ type: 'warning', message: i18n.t('estimate:pasteSkipped', { count: skippedCells }) });
-      if (cutPrices) addToast({ type: 'warning', message: i18n.t('estimate:pasteCut', { count: cutPrices }) });
+      if (shortenedNumbers)
+        addToast({ type: 'warning', message: i18n.t('estimate:pasteCut', { count: shortenedNumbers }) });
       if (skippedRows) {
         const message = i18n.t('estimate:pasteFull', { count: skippedRows, max: ESTIMATE_ITEM_MAX });
         addToast({ type: 'warning', message });

@@ -10,7 +10,7 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
     ['Discount', '', '', '△50,000'],
     ['Door', 'two', 'ea', '350000'],
     ['Screw', '100', 'ea', '12,5'],
-    ['Returned', '-2', 'ea', '₩30,000.50'],
+    ['Returned', '-2.00049', 'ea', '₩30,000.50'],
     ['Credit', '(1)', 'ea', '-7000'],
   ];
   const { data, ...skipped } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
@@ -22,7 +22,7 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
     row('Returned', '2', 'ea', '-30000'),
     row('Credit', '1', 'ea', '7000'),
   ]);
-  expect(skipped).toEqual({ skippedCells: 2, cutPrices: 2, skippedRows: 0 });
+  expect(skipped).toEqual({ skippedCells: 2, shortenedNumbers: 3, skippedRows: 0 });
 
   const prices = Array.from({ length: 101 }, (_, index) => [String(index)]);
   const full = pasteEstimateCells(data, { row: 1, field: 'p' }, prices);

@@ -13,20 +13,23 @@ export function insertEstimateRow(data: EstimateDocument, row: number): Estimate
   return { ...data, items: data.items.toSpliced(row, 0, createEmptyEstimateItem()) };
 }
 
+/** Prices are in whole won, and quantities have three decimals. */
+const LOST_DECIMALS: Partial<Record<EstimateItemField, RegExp>> = { p: /\.\d*[1-9]/, q: /\.\d{3}\d*[1-9]/ };
+
 /**
  * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. `skippedCells` counts
- * the texts that are not numbers, and `cutPrices` the prices that lost their decimals. Cells beyond the price are amounts,
- * which are always calculated.
+ * the texts that are not numbers, and `shortenedNumbers` the prices and quantities that lost decimals. Cells beyond the
+ * price are amounts, which are always calculated.
  */
 export function pasteEstimateCells(
   data: EstimateDocument,
   start: { row: number; field: EstimateItemField },
   lines: readonly (readonly string[])[],
-): { data: EstimateDocument; skippedCells: number; cutPrices: number; skippedRows: number } {
+): { data: EstimateDocument; skippedCells: number; shortenedNumbers: number; skippedRows: number } {
   const fields = ESTIMATE_ITEM_FIELDS.slice(ESTIMATE_ITEM_FIELDS.indexOf(start.field));
   let next = data;
   let skippedCells = 0;
-  let cutPrices = 0;
+  let shortenedNumbers = 0;
   const fitting = lines.slice(0, ESTIMATE_ITEM_MAX - start.row);
   for (const [index, copied] of fitting.entries()) {
     const line = moveSignToPrice(copied, fields.indexOf('q'), fields.indexOf('p'));
@@ -39,10 +42,10 @@ export function pasteEstimateCells(
       const value = FIELD_FORMATS[kindOfField(key)].read(text);
       if (value !== null) next = writeEstimateField(next, key, value);
       else if (text.trim()) skippedCells += 1;
-      if (value && field === 'p' && /\.\d*[1-9]/.test(copied[place] ?? '')) cutPrices += 1;
+      if (value && LOST_DECIMALS[field]?.test(copied[place] ?? '')) shortenedNumbers += 1;
     }
   }
-  return { data: next, skippedCells, cutPrices, skippedRows: lines.length - fitting.length };
+  return { data: next, skippedCells, shortenedNumbers, skippedRows: lines.length - fitting.length };
 }
 
 /**

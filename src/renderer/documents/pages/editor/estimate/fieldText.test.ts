@@ -9,11 +9,10 @@ test.each<[FieldKind, string, string | null]>([
   ['quantity', '1,234.5', '1234.5'],
   ['quantity', '1.', '1.'],
   ['quantity', '0.70 %', '0.007'],
-  ...['-1', 'two', '1/2', '1,5', '1234567', '18m2', '3.25%', '2만'].map((text): [FieldKind, string, null] => [
-    'quantity',
-    text,
-    null,
-  ]),
+  ['quantity', '1,999.9995m', '2000'],
+  ...['-1', 'two', '1/2', '1,5', '1234567', '999999.9999', '18m2', '3.25%', '2만'].map(
+    (text): [FieldKind, string, null] => ['quantity', text, null],
+  ),
   ['price', '₩100,000원', '100000'],
   ['price', '△ 500,000', '-500000'],
   ['price', '-', '-'],

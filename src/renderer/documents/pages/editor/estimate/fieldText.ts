@@ -76,7 +76,11 @@ function readQuantity(text: string): string | null {
     // Quantities have three decimals. Rounding 3.25% to 0.033 would change the price.
     return Number.isInteger(thousandths) ? String(thousandths / 1000) : null;
   }
-  return QUANTITY.test(typed) ? cleanEstimateQuantityText(typed) : null;
+  // Copied results of formulas can have more decimals, which would be cut off.
+  const rounded = typed.replace(/^\d*(?:,\d{3})?\.\d{4,}/, (number) =>
+    String(Math.round(Number(`${number.replace(',', '')}e3`)) / 1000),
+  );
+  return QUANTITY.test(rounded) ? cleanEstimateQuantityText(rounded) : null;
 }
 
 /**
