@@ -56,11 +56,19 @@ test('opens each page in one window, and keeps a PDF request until the page is r
   expect(opened[0]?.query).toEqual({ ...PAGE, action: 'open', title: 'Offer', mode: 'page-document' });
   expect(documents.openPageDocument({ ...PAGE, action: 'pdf' })).toEqual({ success: true, reused: true });
   documents.openPageDocument(PAGE);
-  expect(documents.pageDocumentReady(pageOf(0))).toEqual({ action: 'pdf' });
-  expect(documents.pageDocumentReady(pageOf(0))).toEqual({ action: null });
+  expect(documents.pageDocumentReady(pageOf(0), PAGE)).toEqual({ action: 'pdf' });
+  expect(documents.pageDocumentReady(pageOf(0), PAGE)).toEqual({ action: null });
   documents.openPageDocument({ ...PAGE, action: 'pdf' });
   expect(opened[0]?.sent).toEqual([{ channel: 'library:page-document-action', payload: { action: 'pdf' } }]);
   expect(documents.openPageDocument({ ...PAGE, boardId: 'board_2' })).toEqual({ success: true, reused: false });
+});
+
+test('opens the original page again after its window has switched to a copy', () => {
+  const copy = { ...PAGE, pageId: 'page_copy' };
+  documents.openPageDocument(PAGE);
+  documents.pageDocumentReady(pageOf(0), copy);
+  expect(documents.openPageDocument(copy)).toEqual({ success: true, reused: true });
+  expect(documents.openPageDocument(PAGE)).toEqual({ success: true, reused: false });
 });
 
 test('allows editing slides in one window only', async () => {
@@ -92,7 +100,11 @@ test('saves before closing, and closes a page that does not answer when asked ag
   documents.closeDocument(pageOf(0));
   expect(first?.destroyed).toBe(true);
   second?.close();
-  now = 11_000;
+  // The page may still be saving.
+  now = 20_000;
+  second?.close();
+  expect(second?.destroyed).toBe(false);
+  now = 26_000;
   second?.close();
   expect(second?.destroyed).toBe(true);
 });

@@ -48,11 +48,10 @@ const PAGE_WINDOW = { width: 980, height: 1000, minWidth: 640, minHeight: 480 };
 const SLIDE_WINDOW = { width: 1280, height: 860, minWidth: 800, minHeight: 560 };
 /** The time that a new window needs before it counts as editing its slides. */
 const OPENING_MS = 15_000;
-/** If the page has not answered after this time, the next attempt closes the window without it. */
-const CLOSE_PATIENCE_MS = 10_000;
 /**
- * Longer than the 20 seconds after which a page gives up saving, for example because an image is still being uploaded.
- * Otherwise the main window would close before the user is asked.
+ * If the page has not answered after this time, its window is closed without it: at the next attempt, or together with
+ * the main window. Longer than the 20 seconds after which a page gives up saving, for example because an image is still
+ * being uploaded. Otherwise the window would close before the user is asked.
  */
 const SAVE_TIMEOUT_MS = 25_000;
 const LONGEST_TITLE = 120;
@@ -107,7 +106,7 @@ export function createDocumentWindows({
   function saveBeforeClose(window: AppWindow): void {
     window.on('close', (request) => {
       const askedAt = closeRequests.get(window) ?? now();
-      if (now() - askedAt > CLOSE_PATIENCE_MS) return;
+      if (now() - askedAt > SAVE_TIMEOUT_MS) return;
       request.prevent();
       closeRequests.set(window, askedAt);
       sendEvent(window.page, 'library:document-close-request');
@@ -178,11 +177,17 @@ export function createDocumentWindows({
     },
 
     /** Returns the action that was requested while the page was loading. */
-    pageDocumentReady(sender: Page): { action: PageDocumentAction | null } {
-      const opened = [...pages.values()].find(({ window }) => !window.destroyed && window.page === sender);
-      if (!opened) return { action: null };
+    pageDocumentReady(sender: Page, shown: { boardId: ProjectId; pageId: string }): { action: PageDocumentAction | null } {
+      const found = [...pages].find(([, { window }]) => !window.destroyed && window.page === sender);
+      if (!found) return { action: null };
+      const [firstPageId, opened] = found;
       const { pending: action } = opened;
-      Object.assign(opened, { isReady: true, pending: null });
+      Object.assign(opened, { isReady: true, pending: null, boardId: shown.boardId });
+      // After "Keep both", the window shows the copy. Opening the original must not bring the copy to the front.
+      if (shown.pageId !== firstPageId) {
+        pages.delete(firstPageId);
+        remember(pages, shown.pageId, opened);
+      }
       return { action };
     },
 
