@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { UnopenedFile } from '../../documents/office/UnopenedFile.tsx';
@@ -16,6 +17,7 @@ import { readProjectsOnce } from '../../project/readProjects.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { confirm } from '../../ui/index.ts';
 import { FullWindowMessage } from '../FullWindowMessage.tsx';
+import { ClosingOverlay } from '../frame/ClosingOverlay.tsx';
 import styles from './DocumentWindow.module.css';
 
 /**
@@ -36,6 +38,7 @@ export function DocumentWindow({
   const { t } = useTranslation();
   const [hasRights, setRights] = useState(false);
   const [isLost, setLost] = useState(false);
+  const closing = useStore(windowClose.store, (state) => state.closing);
   useSavingBeforeClose();
   useDropsOnDocuments();
   useOtherPages(route, boardId);
@@ -46,10 +49,14 @@ export function DocumentWindow({
   useEffect(() => (hasRights ? retryMissingProject(boardId) : undefined), [hasRights, boardId]);
   if (isLost) return <FullWindowMessage role="alert" title={document.title} detail={t('board.accessEnded')} />;
   return (
-    <div className={styles.window}>
-      {userId && hasRights && children}
-      <UnopenedFile />
-    </div>
+    <>
+      {/* The window closes as soon as everything is saved, so later edits would be lost. */}
+      <div className={styles.window} inert={closing !== false}>
+        {userId && hasRights && children}
+        <UnopenedFile />
+      </div>
+      <ClosingOverlay />
+    </>
   );
 }
 
@@ -78,7 +85,7 @@ function retryMissingProject(boardId: ProjectId): () => void {
 
 function useSavingBeforeClose(): void {
   const { t } = useTranslation();
-  const question = useRef<Promise<boolean> | null>(null);
+  const isAsking = useRef(false);
   useEffect(() => {
     // Save on blur: closing the main window also closes this one, and the user has to leave this window for that.
     const save = () => void windowClose.flush().catch(() => {}); // The document shows that it isn't saved.
@@ -86,22 +93,26 @@ function useSavingBeforeClose(): void {
     return () => removeEventListener('blur', save);
   }, []);
   useMainEvent('library:document-close-request', async () => {
+    // The user may try to close the window again while it is saving, or while the question is open.
+    if (windowClose.store.getState().closing) return;
+    if (isAsking.current) return void invokeMain('library:keep-document-open');
     // This also releases the document. Otherwise nobody could edit it until its lease expires.
     const refusal = await windowClose.freezeAndDrain();
     if (refusal) {
+      // The question blocks the window from now on, and the user may decide to keep it open.
+      windowClose.thaw();
       console.warn('[document-window] not saved:', refusal);
       void invokeMain('library:keep-document-open');
-      // The user may try to close the window again while the question is open.
       const work = RUNNING_WORK[refusal] ?? 'unsaved';
-      question.current ??= confirm({
+      isAsking.current = true;
+      const isConfirmed = await confirm({
         title: t(`documentWindow.${work}`),
         message: t(`documentWindow.${work}Detail`),
         confirmLabel: t(work === 'unsaved' ? 'documentWindow.closeAnyway' : 'documentWindow.closeAndCancel'),
         danger: true,
-      }).finally(() => {
-        question.current = null;
       });
-      if (!(await question.current)) return windowClose.thaw();
+      isAsking.current = false;
+      if (!isConfirmed) return;
     }
     void invokeMain('library:close-document');
   });

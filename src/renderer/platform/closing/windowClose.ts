@@ -41,7 +41,6 @@ export function createWindowClose({
 
   async function onCloseRequest(requestId: string): Promise<void> {
     attempt = requestId;
-    store.setState({ closing: 'window' });
     const refusal = await freezeAndDrain();
     const mainLeaseFence = await closeFence();
     if (attempt !== requestId) return;
@@ -60,7 +59,8 @@ export function createWindowClose({
   }
 
   /** Returns null if everything is saved, otherwise the code that says why the window must stay open. */
-  async function freezeAndDrain(): Promise<string | null> {
+  async function freezeAndDrain(closing: 'window' | 'sign-out' = 'window'): Promise<string | null> {
+    store.setState({ closing });
     const surfaceClaims: FreezeClaim[] = [];
     leaveTextField();
     try {
@@ -133,12 +133,11 @@ export function createWindowClose({
      * lost when it reloads after the sign-out.
      */
     async freezeForSignOut(): Promise<void> {
-      store.setState({ closing: 'sign-out' });
-      const refusal = await freezeAndDrain();
+      const refusal = await freezeAndDrain('sign-out');
       if (refusal) throw codedError(refusal);
     },
     /** For windows with one document, which close themselves. Call `thaw` if the window stays open. */
-    freezeAndDrain,
+    freezeAndDrain: () => freezeAndDrain(),
     thaw,
     /** Saves all open work without freezing it. */
     flush: () => drainAll([...registry.works(), ...surfaces]),
