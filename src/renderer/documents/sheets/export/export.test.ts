@@ -71,7 +71,7 @@ test('an Excel file has everything that the sheet shows', async () => {
         name: '견적/2026: '.padEnd(40, '가'),
         cellData: {
           0: { 0: { v: '품목', t: 1, s: 'head' }, 1: { v: 3, t: 2 } },
-          1: { 0: { f: '=XLOOKUP(B1,B:B,C:C)', si: 'x', v: 1 }, 1: { v: 1, t: 3 } },
+          1: { 0: { f: '=XLOOKUP(B1,B:B,C:C)', si: 'x', v: 1 }, 1: { v: 1, t: 3 }, 2: { v: '벽\n천장', s: { ht: 2 } } },
           2: {
             0: { si: 'x' },
             1: { p: { body: { dataStream: '굵게 보통\r\n', textRuns: [{ st: 0, ed: 2, ts: { bl: 1 } }] } } },
@@ -114,6 +114,7 @@ test('an Excel file has everything that the sheet shows', async () => {
     '_xlfn.XLOOKUP(B2,B:B,C:C)',
   ]);
   expect(sheet?.getCell('B2').value).toBe(true);
+  expect(sheet?.getCell('C2').alignment).toEqual({ horizontal: 'center', wrapText: true });
   expect(sheet?.getCell('B3').text).toBe('굵게 보통');
   expect([sheet?.getCell('C6').isMerged, sheet?.getColumn(2).width, sheet?.getRow(1).height]).toEqual([true, 20, 30]);
   expect(sheet?.getColumn(4).hidden).toBe(true);

@@ -171,6 +171,8 @@ function fillSheet(
       const formula = formulaOf(cell, Number(row), Number(column));
       target.value = formula ? formulaValue(formula, cell, names) : plainValue(cell, style);
       applySnapshotStyle(target, style);
+      // Without this, Excel shows all lines of the cell as one.
+      if (target.text.includes('\n')) target.alignment = { ...target.alignment, wrapText: true };
     }
   }
 
