@@ -16,11 +16,13 @@ import { expect, test, vi } from 'vitest';
 import { readKoreanInput, withCommonForms } from './koreanInput.ts';
 
 const day = (year: number, month: number, date: number) => Date.UTC(year, month - 1, date) / 86_400_000 + 25_569;
+const THIS_YEAR = new Date().getFullYear();
 
 test.each<[string, number | undefined, language?: 'en']>([
   ['26/12/29', day(2026, 12, 29)],
   ['27-01-05', day(2027, 1, 5)],
-  ['27. 1. 5.', day(2027, 1, 5)],
+  [`${THIS_YEAR % 100}. 1. 5.`, day(THIS_YEAR, 1, 5)],
+  ['10.1.2', undefined],
   ['12/25/27', day(2027, 12, 25)],
   ['10/11/26', day(2010, 11, 26)],
   ['10/11/26', day(2026, 10, 11), 'en'],
@@ -36,7 +38,7 @@ test.each<[string, number | undefined, language?: 'en']>([
   ['₩3,000원/개', undefined],
   ['2026년 12월 29일', day(2026, 12, 29)],
   ['26년 1월 5일', day(2026, 1, 5)],
-  ['12월 29일', day(new Date().getFullYear(), 12, 29)],
+  ['12월 29일', day(THIS_YEAR, 12, 29)],
   ['26년 2월 30일', undefined],
   ['\\\\NAS\\2027', undefined],
 ])('reads "%s" as %s', (text, value, language = 'ko' as never) => {

@@ -10,6 +10,8 @@ import type { EditorLanguage } from './workbookEditor.ts';
 
 /** Runs before the editor converts the text, which has priority 0. */
 const BEFORE_EDITOR = 1;
+/** How far the year of a date such as "27. 1. 5." can be from today. */
+const NEAR_YEARS = 5;
 
 export function readKoreanInput(injector: Injector, language: EditorLanguage): void {
   injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
@@ -40,7 +42,9 @@ export function withCommonForms(text: string, language: EditorLanguage): string 
   const [, year = '', separator, month, day] = /^(\d\d)([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(amount) ?? [];
   // "10/11/26" begins with the year in Korean, and with the month in English.
   const isYearFirst = language === 'ko' || Number(year) > 12;
-  if (!separator || !isYearFirst || !isDay(fullYear(year), Number(month), Number(day))) {
+  // "10.1.2" is the number of an item in most estimates.
+  const isItemNumber = separator === '.' && Math.abs(fullYear(year) - new Date().getFullYear()) > NEAR_YEARS;
+  if (!separator || !isYearFirst || isItemNumber || !isDay(fullYear(year), Number(month), Number(day))) {
     return amount === text.trim() ? (withNumbersOnly(amount) ?? text) : amount;
   }
   return [fullYear(year), month, day].join(separator);
