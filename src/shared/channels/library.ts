@@ -196,8 +196,8 @@ export interface LibraryCalls {
 }
 
 export interface LibraryMessages {
-  /** Sent by the library window when it starts to add files, and when all of them are added. */
-  'library:adding-files': { isAdding: boolean };
+  /** Sent by the library window when it starts to add or delete items, and when all of these changes are saved. */
+  'library:pending-changes': { isPending: boolean };
   'library:add-to-canvas-result': BoardCanvasTransferResult | { requestId: string; started: true };
   'library:project-catalog-reply': { requestId: string; userId: string | null; rows: ProjectCatalogRow[] };
 }
@@ -210,6 +210,8 @@ export interface LibraryEvents {
   'library:open-project-request': LibraryProjectLink;
   'library:page-document-action': { action: PageDocumentAction };
   'library:document-close-request': undefined;
+  /** The library window is closing, so deleted items can no longer be restored. */
+  'library:finish-removals': undefined;
   'library:project-catalog-request': { requestId: string };
   'library:select-tab': { tab: LibraryTab };
 }

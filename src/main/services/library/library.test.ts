@@ -373,8 +373,8 @@ test('prepares the hidden window for each account and again after closing, but n
   expect(opened).toHaveLength(3);
 });
 
-test('the closed library window finishes adding its files first', () => {
-  const { window, page } = createFakeWindow();
+test('the library window finishes its changes before it closes', () => {
+  const { window, page, sent } = createFakeWindow();
   Object.assign(page, { load: async () => {} });
   Object.assign(window, { hide: () => Object.assign(window, { visible: false }) });
   const keeper = createLibraryWindowKeeper({
@@ -385,11 +385,12 @@ test('the closed library window finishes adding its files first', () => {
   });
   keeper.openLibraryWindow();
   window.show();
-  keeper.noteAdding(window.page, true);
+  keeper.notePending(window.page, true);
   window.close();
   expect([window.destroyed, window.visible]).toEqual([false, false]);
+  expect(sent.at(-1)?.channel).toBe('library:finish-removals');
   expect(keeper.openLibraryWindow()).toEqual({ ok: true, prewarmed: true });
-  keeper.noteAdding(window.page, false);
+  keeper.notePending(window.page, false);
   window.close();
   expect(window.destroyed).toBe(true);
   expect(keeper.releaseLibraryWindowForShutdown()).toBe(false);

@@ -103,7 +103,7 @@ export function createLibraryService({ desktop, developmentServer, getMainWindow
         relay.handleBoardCanvasTransferResult(payload, sender),
       );
 
-      channels.on('library:adding-files', ({ isAdding }, { sender }) => window.noteAdding(sender, isAdding));
+      channels.on('library:pending-changes', ({ isPending }, { sender }) => window.notePending(sender, isPending));
       channels.handle('open-library-window', (options) => window.openLibraryWindow(options));
       channels.handle('library:open-page-document', (request) => documents.openPageDocument(request));
       channels.handle('library:page-document-ready', (_nothing, { sender }) => documents.pageDocumentReady(sender));

@@ -38,11 +38,17 @@ export interface LibraryWindowParts {
 export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
   const { windows, developmentServer, getMainWindow, currentUser } = parts;
   let current: { window: AppWindow; userId: string } | null = null;
-  let isAddingFiles = false;
+  /** Resolved when all changes are saved. */
+  let pending: PromiseWithResolvers<void> | null = null;
   let timer: ReturnType<typeof setTimeout> | null = null;
   let pendingTab: LibraryTab | null = null;
 
   const openWindow = () => (current && !current.window.destroyed ? current : null);
+
+  function endPending(): void {
+    pending?.resolve();
+    pending = null;
+  }
 
   function create(userId: string, { show }: { show: boolean }): void {
     cancelPrewarmLibraryWindow();
@@ -55,21 +61,24 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
       ...(parent && { parent }),
     });
     current = { window, userId };
-    isAddingFiles = false;
+    endPending();
     installDevToolsShortcut(window);
     closeOnAccountChange(window, { userId });
     reloadAfterCrash(window);
-    window.page.on('gone', () => {
-      isAddingFiles = false;
-    });
+    window.page.on('gone', endPending);
     window.on('close', (request) => {
-      // Files that are not added yet would be missing without any message. The hidden window finishes adding them.
-      if (!isAddingFiles) return;
+      // Files that are not added yet would be missing without any message, and deleted items would be back. The hidden
+      // window finishes these changes.
+      if (!pending) return;
       request.prevent();
       window.hide();
+      sendEvent(window.page, 'library:finish-removals');
     });
     window.once('closed', () => {
-      if (current?.window === window) current = null;
+      if (current?.window === window) {
+        current = null;
+        endPending();
+      }
       schedulePrewarmLibraryWindow();
     });
     window.page.load(developmentServer ?? PAGE_FILES.app, { mode: 'library' }).catch((error: unknown) => {
@@ -127,8 +136,10 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
       return { ok: true, prewarmed: false };
     },
 
-    noteAdding(sender: Page, isAdding: boolean): void {
-      if (openWindow()?.window.page === sender) isAddingFiles = isAdding;
+    notePending(sender: Page, isPending: boolean): void {
+      if (openWindow()?.window.page !== sender) return;
+      if (isPending) pending ??= Promise.withResolvers();
+      else endPending();
     },
 
     /** Returns the tab that was requested before the page was loaded. */

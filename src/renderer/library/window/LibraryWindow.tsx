@@ -15,7 +15,7 @@ import { OnlinePlaces } from '../online/OnlinePlaces.tsx';
 import type { OnlinePlace } from '../online/onlineStore.ts';
 import { ADDED_FILES, addFiles } from './addFiles.ts';
 import { ItemsPage } from './ItemsPage.tsx';
-import { keepRemovedItem } from './itemCommands.ts';
+import { finishRemovals, keepRemovedItem } from './itemCommands.ts';
 import type { ItemQuery } from './itemList.ts';
 import { ALL, LibraryPlaces, PROJECTS } from './LibraryPlaces.tsx';
 import styles from './LibraryWindow.module.css';
@@ -65,6 +65,7 @@ function Library() {
     if (change) keepRemovedItem(change.addedAgain);
     reading.schedule();
   });
+  useMainEvent('library:finish-removals', finishRemovals);
   useMainEvent('library:select-tab', () => setPlace(PROJECTS));
   useOnlineCatalog();
   useEffect(() => {

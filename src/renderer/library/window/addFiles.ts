@@ -5,13 +5,14 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { DOCUMENT_NODE_TYPE, LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
 import { MAX_LOCAL_LIBRARY_FILE_BYTES } from '../../../shared/limits.ts';
-import { currentExpectedUserId, pathForFile, sendToMain } from '../../bridge/index.ts';
+import { currentExpectedUserId, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { withStableAppearance } from '../../project/pictures/prepareImage.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { libraryAddNotice } from '../board/libraryAddNotice.ts';
 import { thumbnailOf } from '../captureMediaThumbnail.ts';
 import { saveItem } from './itemCommands.ts';
+import { deferClose } from './pendingChanges.ts';
 
 export const ADDED_FILES = Object.values(LIBRARY_KINDS)
   .flatMap(({ extensions }) => extensions)
@@ -26,19 +27,9 @@ const NODE_TYPES = { image: 'referenceNode', document: DOCUMENT_NODE_TYPE, video
 const REFUSALS = ['unsupported', 'tooLarge', 'unreadable', 'diskFull', 'failed'] as const;
 type Outcome = 'saved' | 'duplicate' | (typeof REFUSALS)[number];
 
-/** The number of running calls of `addFiles`. Until they have finished, closing the window only hides it. */
-let running = 0;
-
 export async function addFiles(files: readonly File[], folderId: string | null): Promise<void> {
   if (!files.length) return;
-  running += 1;
-  sendToMain('library:adding-files', { isAdding: true });
-  try {
-    await addAll(files, folderId);
-  } finally {
-    running -= 1;
-    sendToMain('library:adding-files', { isAdding: running > 0 });
-  }
+  await addAll(files, folderId).finally(deferClose());
 }
 
 async function addAll(files: readonly File[], folderId: string | null): Promise<void> {

@@ -1,16 +1,19 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest';
-import { keepRemovedItem, removeFolder, removeItems, saveItem } from './itemCommands.ts';
+import { finishRemovals, keepRemovedItem, removeFolder, removeItems, saveItem } from './itemCommands.ts';
 import { removals } from './libraryStore.ts';
 
 const stored = new Map<string, string>();
 const asked: string[] = [];
+const send = vi.fn();
 
 beforeEach(() => {
   stored.clear();
   asked.length = 0;
   for (const name of ['chair', 'lamp']) stored.set(`old ${name}`, name);
+  send.mockClear();
   vi.stubGlobal('tarvexbrdBridge', {
+    send,
     invoke: async (channel: string, request: string & { item: { id: string; assetId: string } }) => {
       asked.push(channel);
       if (channel === 'library:delete-item' || channel === 'library:delete-folder') return stored.delete(request);
@@ -28,7 +31,7 @@ test('keeps an item that is added again before its removal is carried out', asyn
   removeItems([{ id: 'old chair', assetId: 'chair' }]);
   removeItems([{ id: 'old lamp', assetId: 'lamp' }]);
   expect(await add('chair')).toEqual({ success: true });
-  dispatchEvent(new Event('pagehide'));
+  finishRemovals();
   await vi.waitFor(() => expect([...stored.keys()]).toEqual(['new chair']));
   expect(asked.filter((channel) => channel === 'library:delete-item')).toHaveLength(2);
 });
@@ -37,7 +40,7 @@ test('deletes all removed items except one that was added again from a board', a
   removeItems([...stored].map(([id, assetId]) => ({ id, assetId })));
   keepRemovedItem('chair');
   expect([...removals.getState().ids]).toEqual(['old lamp']);
-  dispatchEvent(new Event('pagehide'));
+  finishRemovals();
   await vi.waitFor(() => expect([...stored.keys()]).toEqual(['old chair']));
 });
 
@@ -52,6 +55,8 @@ test('deletes a folder only after the time to undo it', async () => {
   removeFolder({ id: 'floors', name: 'Floors' });
   expect([...removals.getState().ids]).toContain('floors');
   expect(stored.has('floors')).toBe(true);
-  dispatchEvent(new Event('pagehide'));
-  await vi.waitFor(() => expect(stored.has('floors')).toBe(false));
+  expect(send).toHaveBeenLastCalledWith('library:pending-changes', { isPending: true });
+  finishRemovals();
+  await vi.waitFor(() => expect(send).toHaveBeenLastCalledWith('library:pending-changes', { isPending: false }));
+  expect(stored.has('floors')).toBe(false);
 });

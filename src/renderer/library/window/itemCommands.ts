@@ -12,6 +12,7 @@ import { followTransfer } from '../boardTransfer.ts';
 import { fileNameOf } from '../draggedItems.ts';
 import { refusalKeyOf } from '../refusals.ts';
 import { removals } from './libraryStore.ts';
+import { deferClose } from './pendingChanges.ts';
 
 const UNDO_MS = 7_000;
 const PLACING = 'library-placing';
@@ -53,6 +54,9 @@ type RemovedItem = Pick<LibraryItem, 'id'> & Partial<Pick<LibraryItem, 'assetId'
 /** The items that are being removed, by the function that removes them without waiting for the undo time. */
 const pendingRemovals = new Map<() => Promise<void>, Set<RemovedItem>>();
 
+/** Carry out the removals that can still be undone. */
+const undoable = new Set<() => void>();
+
 /** Deletes the items after a few seconds in which the user can undo it. */
 export function removeItems(items: readonly RemovedItem[]): void {
   const removed = new Set(items);
@@ -82,13 +86,14 @@ interface Removal {
   onEnd?: () => void;
 }
 
-/** Also removes them if the window closes. Returns a function that removes them without waiting. */
+/** Returns a function that removes them without waiting. */
 function removeLater({ message, ids, remove, onEnd }: Removal): () => Promise<void> {
   async function carryOut(isWanted: boolean): Promise<void> {
-    removeEventListener('pagehide', goOn);
+    undoable.delete(finish);
     // What was deleted stays hidden until the reloaded list no longer contains it.
     const isGone = !isWanted && (await showFailure(remove()));
     if (!isGone) mark(ids, false);
+    allowClose();
     onEnd?.();
   }
   let decision: Promise<void> | undefined;
@@ -99,18 +104,25 @@ function removeLater({ message, ids, remove, onEnd }: Removal): () => Promise<vo
   };
   const goOn = () => void decide(false);
   mark(ids, true);
-  addEventListener('pagehide', goOn);
+  const allowClose = deferClose();
   const toastId = addToast({
     message,
     duration: UNDO_MS,
     onClose: goOn,
     actions: [{ label: i18n.t('library:undo'), onClick: () => void decide(true) }],
   });
-  return () => {
+  const finish = () => {
     const finished = decide(false);
     dismissToast(toastId);
     return finished;
   };
+  undoable.add(finish);
+  return finish;
+}
+
+/** Call this when the window closes. Otherwise, the deleted items would be back the next time it opens. */
+export function finishRemovals(): void {
+  for (const finish of undoable) void finish();
 }
 
 /** Keeps an item that is about to be deleted, because the user has just added it again from a board. */
