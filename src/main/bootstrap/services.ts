@@ -250,11 +250,15 @@ function sheetFilesOf({ render }: Pick<Desktop, 'render'>): Pick<OfficeFilesPart
 /** Collects all services that could lose data when the main window closes. */
 export function createCloseProtectionPorts(
   updates: DesktopUpdate,
-  { closeDocumentWindows }: Pick<CloseProtectionPorts, 'closeDocumentWindows'>,
+  {
+    closeDocumentWindows,
+    finishLibraryChanges,
+  }: Pick<CloseProtectionPorts, 'closeDocumentWindows' | 'finishLibraryChanges'>,
 ): CloseProtectionPorts {
   return {
     fileLibrary: fileLibraryShutdown,
     closeDocumentWindows,
+    finishLibraryChanges,
     writeLeases: {
       isRendererLifecycleFenceCurrent: (lifecycle) => isRendererLifecycleFenceCurrent(lifecycle, authSessionProvider),
       prepareForShutdown,

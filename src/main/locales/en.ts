@@ -49,6 +49,11 @@ export const english: typeof korean = {
     detail: 'Closing pauses them. They continue the next time you open the app.',
     buttons: ['Keep uploading', 'Close'],
   },
+  libraryFiles: {
+    message: 'Files are still being added to your library.',
+    detail: 'If you close now, the remaining files will not be added.',
+    buttons: ['Keep adding', 'Close anyway'],
+  },
   vrBuilder: {
     unsaved: {
       title: 'VR Builder',

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { NewLibraryItem } from '../../../shared/channels/library.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { FAVORITES, NO_FOLDER } from '../../../shared/library/libraryRecords.ts';
@@ -373,7 +373,9 @@ test('prepares the hidden window for each account and again after closing, but n
   expect(opened).toHaveLength(3);
 });
 
-test('the library window finishes its changes before it closes', () => {
+test('the library window finishes its changes before it closes or the program quits', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const { window, page, sent } = createFakeWindow();
   Object.assign(page, { load: async () => {} });
   Object.assign(window, { hide: () => Object.assign(window, { visible: false }) });
@@ -389,8 +391,13 @@ test('the library window finishes its changes before it closes', () => {
   window.close();
   expect([window.destroyed, window.visible]).toEqual([false, false]);
   expect(sent.at(-1)?.channel).toBe('library:finish-removals');
+  const isFinished = keeper.finishChanges();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(await isFinished).toBe(false);
   expect(keeper.openLibraryWindow()).toEqual({ ok: true, prewarmed: true });
+  const isFinishedNow = keeper.finishChanges();
   keeper.notePending(window.page, false);
+  expect(await isFinishedNow).toBe(true);
   window.close();
   expect(window.destroyed).toBe(true);
   expect(keeper.releaseLibraryWindowForShutdown()).toBe(false);

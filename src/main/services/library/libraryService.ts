@@ -134,6 +134,7 @@ export function createLibraryService({ desktop, developmentServer, getMainWindow
     },
 
     closeDocumentWindows: documents.closeAll,
+    finishLibraryChanges: window.finishChanges,
     schedulePrewarmWindow: window.schedulePrewarmLibraryWindow,
     releaseWindowForShutdown: window.releaseLibraryWindowForShutdown,
   };

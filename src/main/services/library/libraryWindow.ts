@@ -3,6 +3,7 @@
  * belongs to one account, so it is closed when the account changes.
  */
 import type { AppWindow, Desktop, Page } from '../../../desktop/contract.ts';
+import { withDeadline } from '../../../shared/async/deadline.ts';
 import type { LibraryCalls, LibraryEvents, LibraryTab } from '../../../shared/channels/library.ts';
 import { PAGE_FILES } from '../../../shared/constants/pageFiles.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -23,6 +24,8 @@ const LIBRARY_WINDOW = {
   titleBar: TITLE_BAR_THEMES.dark,
 };
 const PREWARM_DELAY_MS = 4_000;
+/** After this time, the user is asked whether to close the window although files are still being added. */
+const FINISH_PATIENCE_MS = 5_000;
 const OPEN_TABS: readonly unknown[] = ['projectMaterials'];
 
 type Scheduled = { ok: true } | { ok: false; reason: string };
@@ -63,7 +66,7 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
     current = { window, userId };
     endPending();
     installDevToolsShortcut(window);
-    closeOnAccountChange(window, { userId });
+    closeOnAccountChange(window, { userId, keepWhenExpired: true });
     reloadAfterCrash(window);
     window.page.on('gone', endPending);
     window.on('close', (request) => {
@@ -140,6 +143,22 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
       if (openWindow()?.window.page !== sender) return;
       if (isPending) pending ??= Promise.withResolvers();
       else endPending();
+    },
+
+    /**
+     * Call this before the main window closes, because that destroys the library window. Returns false if files are still
+     * being added after a few seconds.
+     */
+    async finishChanges(): Promise<boolean> {
+      const opened = openWindow();
+      if (!opened || !pending) return true;
+      sendEvent(opened.window.page, 'library:finish-removals');
+      const { promise } = pending;
+      const deadline = { ms: FINISH_PATIENCE_MS, code: 'library_changes_pending' };
+      return withDeadline(() => promise, deadline).then(
+        () => true,
+        () => false,
+      );
     },
 
     /** Returns the tab that was requested before the page was loaded. */

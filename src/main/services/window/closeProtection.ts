@@ -32,6 +32,8 @@ export interface CloseProtectionPorts {
   };
   /** Saves and closes the windows of single documents. Returns false if one stays open because it can't be saved. */
   closeDocumentWindows(): Promise<boolean>;
+  /** Returns false if the library window is still adding files after a few seconds. */
+  finishLibraryChanges(): Promise<boolean>;
   /** Sends the last edits of drawing documents while the write leases are still held. Never throws. */
   flushDrawings(): Promise<void>;
   hasUnconfirmedTeamChanges(): boolean;

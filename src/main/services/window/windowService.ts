@@ -6,6 +6,7 @@ import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { PAGE_FILES, SPLASH_PAGE } from '../../../shared/constants/pageFiles.ts';
 import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
+import { mainTexts } from '../../locales/index.ts';
 import { rendererWindowWebPreferences } from '../../security/rendererBridgePolicy.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { isAuxiliaryWindowUrl } from '../../utils/auxiliaryWindows.ts';
@@ -78,7 +79,15 @@ export function createWindowService({
     return desktop.windows.all().find(isMainLike) ?? null;
   }
 
+  /** Asks whether to close the library window although it is still adding files. */
+  async function leavesLibraryFiles(): Promise<boolean> {
+    const box = mainTexts(desktop.application.locale).libraryFiles;
+    const window = findMainWindow();
+    return (await desktop.dialogs.message({ window, type: 'question', ...box, defaultId: 0, cancelId: 0 })) === 1;
+  }
+
   async function saveOtherWindows(): Promise<SaveOutcome> {
+    if (!(await closeProtection.finishLibraryChanges()) && !(await leavesLibraryFiles())) return 'canceled';
     const outcome = await vrBuilder.saveForMainWindow();
     if (outcome !== 'saved') return outcome;
     return (await closeProtection.closeDocumentWindows()) ? 'saved' : 'unsaved';

@@ -10,6 +10,7 @@ import { addToast } from '../../ui/index.ts';
 import { libraryAddNotice } from '../board/libraryAddNotice.ts';
 import { thumbnailOf } from '../captureMediaThumbnail.ts';
 import { putOnBoard, saveItem, showNotSaved } from '../window/itemCommands.ts';
+import { deferClose } from '../window/pendingChanges.ts';
 import { readOnlinePicture } from './onlinePictures.ts';
 import { noteUsedItems } from './usedItems.ts';
 
@@ -47,6 +48,7 @@ export async function downloadOnlineItem({ id }: Pick<Item, 'id'>): Promise<void
 export async function keepOnlineItems(items: readonly Item[]): Promise<void> {
   const tally = { total: items.length, success: 0, duplicate: 0 };
   let failure: unknown;
+  const allowClose = deferClose();
   for (const item of items) {
     try {
       tally[await keep(item)] += 1;
@@ -55,6 +57,7 @@ export async function keepOnlineItems(items: readonly Item[]): Promise<void> {
       failure = error;
     }
   }
+  allowClose();
   const { type, message } = libraryAddNotice(tally);
   const hasSaved = tally.success + tally.duplicate > 0;
   addToast({ type, message: hasSaved ? message : commonFailureTextOr(failure, message) });

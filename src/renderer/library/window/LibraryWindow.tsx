@@ -7,7 +7,7 @@ import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts
 import { FAVORITES } from '../../../shared/library/libraryRecords.ts';
 import { MAX_SEARCH_LENGTH } from '../../../shared/library/online/onlineRecords.ts';
 import { chooseFiles, invokeMain, useMainEvent } from '../../bridge/index.ts';
-import { useSession } from '../../platform/session/session.ts';
+import { accountOf, useSession } from '../../platform/session/session.ts';
 import { Button, SearchField, Select } from '../../ui/index.ts';
 import { useDroppedFiles } from '../../ui/useDroppedFiles.ts';
 import { OnlinePage, useOnlineCatalog } from '../online/OnlinePage.tsx';
@@ -35,10 +35,13 @@ const reading = createDebouncedRun(() => {
   void itemList.reload();
 }, CHANGES);
 
-/** The window closes when the user signs out, so soon after its start there is always an account. */
+/**
+ * The window closes when the user signs out, so soon after its start there is always an account. It stays open while the
+ * session is expired, so that the user sees which files could not be added.
+ */
 export function LibraryWindow() {
-  const session = useSession();
-  return session.status === 'signed-in' ? <Library key={session.user.id} /> : null;
+  const userId = accountOf(useSession())?.id;
+  return userId ? <Library key={userId} /> : null;
 }
 
 function Library() {
