@@ -179,8 +179,8 @@ export interface LibraryCalls {
     { boardId: ProjectId; pageId: string; action?: PageDocumentAction; title?: string },
     { success: true; reused: boolean } | DocumentRefusal<'auth_required' | 'invalid_page'>
   >;
-  /** Called by the window of a page document. Returns the action that was requested while it was loading. */
-  'library:page-document-ready': Call<void, { action: PageDocumentAction | null }>;
+  /** Called by a page window for each page that it shows. Returns the action that was requested while it was loading. */
+  'library:page-document-ready': Call<{ boardId: ProjectId; pageId: string }, { action: PageDocumentAction | null }>;
   'library:open-slide-document': Call<
     OpenSlideDocument,
     | { success: true; reused: boolean }

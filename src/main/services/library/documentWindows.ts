@@ -177,7 +177,10 @@ export function createDocumentWindows({
     },
 
     /** Returns the action that was requested while the page was loading. */
-    pageDocumentReady(sender: Page, shown: { boardId: ProjectId; pageId: string }): { action: PageDocumentAction | null } {
+    pageDocumentReady(
+      sender: Page,
+      shown: { boardId: ProjectId; pageId: string },
+    ): { action: PageDocumentAction | null } {
       const found = [...pages].find(([, { window }]) => !window.destroyed && window.page === sender);
       if (!found) return { action: null };
       const [firstPageId, opened] = found;

@@ -106,7 +106,7 @@ export function createLibraryService({ desktop, developmentServer, getMainWindow
       channels.on('library:pending-changes', ({ isPending }, { sender }) => window.notePending(sender, isPending));
       channels.handle('open-library-window', (options) => window.openLibraryWindow(options));
       channels.handle('library:open-page-document', (request) => documents.openPageDocument(request));
-      channels.handle('library:page-document-ready', (_nothing, { sender }) => documents.pageDocumentReady(sender));
+      channels.handle('library:page-document-ready', (shown, { sender }) => documents.pageDocumentReady(sender, shown));
       channels.handle('library:open-slide-document', (request, { sender }) =>
         documents.openSlideDocument(request, sender),
       );

@@ -41,7 +41,9 @@ function LonePage({ pageId, boardId }: { pageId: string; boardId: ProjectId }) {
     pages.store.setState({ activeBoardId: boardId });
     void pages.lists.loadPages(boardId);
     void pages.detail.openPage(pageId);
-    void invokeMain('library:page-document-ready').then(({ action }) => action === 'pdf' && setWanted(true));
+    void invokeMain('library:page-document-ready', { boardId, pageId }).then(
+      ({ action }) => action === 'pdf' && setWanted(true),
+    );
     return () => void leavePage();
   }, [pageId, boardId]);
   return (
