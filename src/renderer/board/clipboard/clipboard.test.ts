@@ -155,6 +155,17 @@ test('copies no page if something else could not be copied, because the next pas
   expect(channels).toEqual([]);
 });
 
+test('copies nothing to a team board if the clip contains a CAD drawing', async () => {
+  const invoke = vi.fn();
+  vi.stubGlobal('tarvexbrdBridge', { flags: {}, on: () => () => {}, invoke });
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const drawing = node('n', { assetId: 'a', kind: 'dwg', fileName: 'plan.dwg' }, { type: 'documentFileNode' });
+  const clip = { userId: 'u', boardId: 'a', nodes: [drawing], scope: null, edges: [], strokes: [] };
+  const target = { targetBoardId: 'teamboard_1', features: { list: [] } as never };
+  await expect(bringClip(clip, target)).rejects.toMatchObject({ code: 'team_document_import_type_invalid' });
+  expect(invoke).not.toHaveBeenCalled();
+});
+
 test.each([
   ['copies the card after its draft was sent', true],
   ['refuses to copy the card if its draft could not be sent', false],

@@ -1,5 +1,6 @@
 /** Inserts a copied clip into a board as new, independent nodes. */
 
+import { isDocumentForBoard } from '../../../shared/board/assets/boardDocuments.ts';
 import { bindToBoard } from '../../../shared/board/content/boardBinding.ts';
 import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
 import { overlaps, unionOf } from '../../../shared/board/geometry/rects.ts';
@@ -11,12 +12,13 @@ import type {
   FlowStroke,
   Point,
 } from '../../../shared/board/model.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
+import { documentOf } from '../files/documentNode.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
@@ -125,6 +127,11 @@ export async function bringClip(
   { features, ...target }: Omit<ArrivingNodes, 'nodes'> & Pick<BoardCanvasCore, 'features'>,
 ): Promise<NewRecords> {
   const { targetBoardId } = target;
+  const documents = clip.nodes.map(documentOf).filter((document) => document !== null);
+  // The server would store a drawing that nobody on a team board can open.
+  if (!documents.every(({ fileName }) => isDocumentForBoard(targetBoardId, fileName))) {
+    throw codedError('team_document_import_type_invalid');
+  }
   const records = clipWithNewIds(clip, targetBoardId);
   // Offline, the account's own files can still be pasted.
   await keepSharedFiles(clip).catch((error) => console.warn('[board] shared files were not copied:', messageOf(error)));
