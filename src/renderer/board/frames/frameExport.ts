@@ -54,7 +54,8 @@ const LONGEST_SIDE = 6_000;
 const LONGEST_PAGE_SIDE = 19_200;
 /** The export fails if no image finishes loading within this time. */
 const IMAGES_TIMEOUT_MS = 30_000;
-const CARDS_TIMEOUT_MS = 4_000;
+/** Slides that were just closed are sent before they can be drawn. */
+const CARDS_TIMEOUT_MS = 15_000;
 const POLL_INTERVAL_MS = 100;
 const MAX_PARALLEL_IMAGES = 8;
 /**

@@ -14,6 +14,8 @@ const WIDTH = 480;
 const drawn = createPromiseCache<string>({ maxEntries: 200 });
 /** Slides from another computer have to be downloaded first, so previews are drawn one at a time. */
 const permits = createPermits(1);
+/** An export doesn't wait for the previews of other cards. */
+const exportPermits = createPermits(1);
 
 onAccountCleanup(drawn.clear);
 
@@ -39,7 +41,7 @@ export function useSlidePreview(
     let isShown = true;
     const show = () =>
       (isExport
-        ? permits.run(() => drawForExport(id, boardId))
+        ? exportPermits.run(() => drawForExport(id, boardId))
         : drawn.resolve(`${id} ${updatedAt}`, () => permits.run(() => draw(id, boardId)))
       )
         .catch((error: unknown) => {
