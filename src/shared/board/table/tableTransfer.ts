@@ -21,6 +21,11 @@ const BREAK_IN_CELL = '<br style="mso-data-placement:same-cell">';
 const MISREAD_TEXT = /^\s*(?:0\d+|\d{1,3}(?:[-/]\d{1,3}){1,2}|\d{16,})\s*$/;
 const TEXT_FORMAT = "mso-number-format:'\\@'";
 
+/** Returns the style that a copied cell needs so that spreadsheets keep its text, or null if they read it correctly. */
+export function textFormatFor(text: string): string | null {
+  return MISREAD_TEXT.test(text) ? TEXT_FORMAT : null;
+}
+
 export function tablePart(table: TableModel, rect: TableRect): TableModel {
   const { row, column, endRow, endColumn } = rect;
   const rows = endRow - row + 1;
@@ -46,7 +51,8 @@ export function tableToHtml(table: TableModel): string {
     const cells = (lines.get(row) ?? []).map(({ cell, rowSpan, columnSpan }) => {
       const spans = `${rowSpan > 1 ? ` rowspan="${rowSpan}"` : ''}${columnSpan > 1 ? ` colspan="${columnSpan}"` : ''}`;
       const html = tableCellHtml(cell).replace('<td', `<td${spans}`).replaceAll('\n', BREAK_IN_CELL);
-      return MISREAD_TEXT.test(cell.text) ? html.replace('style="', `style="${TEXT_FORMAT};`) : html;
+      const format = textFormatFor(cell.text);
+      return format ? html.replace('style="', `style="${format};`) : html;
     });
     return `<tr>${cells.join('')}</tr>`;
   });

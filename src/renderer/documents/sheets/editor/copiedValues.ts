@@ -11,7 +11,9 @@ import {
   type ObjectMatrix,
   UniverInstanceType,
   type Workbook,
+  type Worksheet,
 } from '@univerjs/presets';
+import { textFormatFor } from '../../../../shared/board/table/tableTransfer.ts';
 import { visibleCells } from './visibleCells.ts';
 
 interface CopiedCell extends Pick<ICellData, 'v' | 't'> {
@@ -101,6 +103,23 @@ export function keepCopiedValues(injector: Injector): void {
     }
     return source;
   };
+}
+
+/** Keeps texts such as "00123" and long account numbers in other spreadsheet programs, which would read them as numbers. */
+export function keepCopiedTexts(injector: Injector): void {
+  const units = injector.get(IUniverInstanceService);
+  let sheet: Worksheet | null = null;
+  injector.get(ISheetClipboardService).addClipboardHook({
+    id: 'keep-copied-texts',
+    onBeforeCopy(unitId, sheetId) {
+      sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(sheetId) || null;
+    },
+    onCopyCellStyle(row, column) {
+      const value = sheet?.getCell(row, column)?.v;
+      const style = typeof value === 'string' ? textFormatFor(value) : null;
+      return style ? { style } : null;
+    },
+  });
 }
 
 function usesTabsOrNames(formula: string, names: readonly string[]): boolean {

@@ -20,7 +20,7 @@ import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
 import { widenForNumbers } from './columnWidths.ts';
-import { keepCopiedValues } from './copiedValues.ts';
+import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 import { enterEarlyText } from './earlyText.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
@@ -218,6 +218,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepResultsOfUnknownFunctions(univer.__getInjector());
         keepSelectionAfterPaste(univer.__getInjector());
         keepCopiedValues(univer.__getInjector());
+        keepCopiedTexts(univer.__getInjector());
         copyLateResults(univer.__getInjector());
       }
       hasWorkbook = true;

@@ -9,6 +9,12 @@ const LIST =
 test.each([
   ['cells', CELLS, CELLS, 'Oak\t12,500'],
   ['cells and the empty last paragraph', `${CELLS}<p>\ufffc</p>`, CELLS, 'Oak\t12,500'],
+  [
+    'an article number',
+    '<table><tr><td style="color:red"><p>00123</p></td><td>12</td></tr></table>',
+    `<table><tbody><tr><td style="color:red;mso-number-format:'\\@'"><p>00123</p></td><td>12</td></tr></tbody></table>`,
+    '00123\t12',
+  ],
   ['cells and text', `${CELLS}<p>Total</p>`, `${CELLS}<p>Total</p>`, 'Oak\t12,500\nTotal'],
   ['text with an empty line', '<p>Oak</p><p>\ufffc</p><p>Pine</p>', '<p>Oak</p><p><br></p><p>Pine</p>', 'Oak\n\nPine'],
   ['formatted text', '<h1>Oak</h1><p><strong>600</strong>*1200<br>mm</p>', null, 'Oak\n600*1200\nmm'],

@@ -1,5 +1,5 @@
 /** Corrects what the editor copies for other programs, and for sheets, estimates, slides and boards. */
-import { tableToText } from '../../../../../shared/board/table/tableTransfer.ts';
+import { tableToText, textFormatFor } from '../../../../../shared/board/table/tableTransfer.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../../board/nodes/table/readCells.ts';
 
 /** The editor writes this character into empty paragraphs. Other programs show it as a box. */
@@ -7,8 +7,22 @@ const EMPTY = '\ufffc';
 const EMPTY_AT_END = new RegExp(`(<p[^>]*>${EMPTY}</p>)+$`);
 
 export function correctCopied(html: string): { html: string; text: string } {
-  const corrected = html.replace(EMPTY_AT_END, '').replaceAll(EMPTY, '<br>');
+  const corrected = withTextFormats(html.replace(EMPTY_AT_END, '').replaceAll(EMPTY, '<br>'));
   return { html: corrected, text: textOfCells(corrected) ?? textOf(corrected) };
+}
+
+/** Without a text format, spreadsheets would turn the article number "00123" into 123. */
+function withTextFormats(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  let isChanged = false;
+  for (const cell of body.querySelectorAll('td, th')) {
+    const format = textFormatFor(cell.textContent ?? '');
+    if (!format) continue;
+    // `cell.style` would drop this property, because browsers don't know it.
+    cell.setAttribute('style', [cell.getAttribute('style'), format].filter(Boolean).join(';'));
+    isChanged = true;
+  }
+  return isChanged ? body.innerHTML : html;
 }
 
 /** Returns cells as tab-separated text, as spreadsheets do, or null if other content was copied, too. */
