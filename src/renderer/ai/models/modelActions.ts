@@ -5,7 +5,7 @@ import type { ActionContext, BoardAction } from '../../board/actions/boardAction
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { canReopen, reopenResult } from '../kit/page/openTool.ts';
 import { saveModel } from './modelExport.ts';
-import { isStoredModel, openModel } from './openModel.ts';
+import { isStoredModel, modelJobIdOf, openModel } from './openModel.ts';
 
 const isModel = ({ items: [item, ...others] }: ActionContext) =>
   item !== undefined && !others.length && isStoredModel(item.node);
@@ -39,7 +39,7 @@ export const MODEL_ACTIONS: readonly BoardAction[] = [
         assetId: textOf(item.node.data.assetId),
         boardId: canvas.board.boardId,
         name: nodeDisplayTitle(item.node),
-        jobId: textOf(item.node.data.jobId) || null,
+        jobId: modelJobIdOf(item.node),
       }),
   },
 ];

@@ -10,8 +10,13 @@ export function isStoredModel({ data }: BoardNode): boolean {
   return isModel3dAsset(data) && data.isGhost !== true && textOf(data.assetId) !== '';
 }
 
+/** Returns the job that made the model. Copies of a model keep it in a field of their own. */
+export function modelJobIdOf({ data }: BoardNode): string | null {
+  return textOf(data.jobId) || textOf(data.modelJobId) || null;
+}
+
 export function openModel(canvas: BoardCanvasCore, node: BoardNode): void {
-  const { assetId, jobId } = node.data;
+  const assetId = textOf(node.data.assetId);
   const name = nodeDisplayTitle(node);
-  openStage(canvas, { kind: 'model', nodeId: node.id, assetId: textOf(assetId), jobId: textOf(jobId) || null, name });
+  openStage(canvas, { kind: 'model', nodeId: node.id, assetId, jobId: modelJobIdOf(node), name });
 }

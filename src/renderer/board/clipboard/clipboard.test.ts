@@ -262,6 +262,20 @@ test('copies the content of a node unchanged', () => {
   expect(clipWithNewIds(clip, 'board').nodes).toEqual([{ ...original, id: expect.not.stringMatching(/^n$/) }]);
 });
 
+test.each([
+  ['keeps the job of a copied 3D model, which can be converted', 'other', { assetType: 'model3d' }, 'job_1'],
+  ['removes the job of a model that is still being made', 'other', { assetType: 'model3d', isGhost: true }, undefined],
+  ['removes the job of an image', 'other', {}, undefined],
+  ['removes the job of a 3D model that is copied to a team', 'teamboard_1', { assetType: 'model3d' }, undefined],
+])('%s', (_case, target, data, modelJobId) => {
+  const copyOf = (copied: BoardNode, boardId: string) =>
+    clipWithNewIds({ boardId, scope: null, nodes: [copied], edges: [], strokes: [] }, target).nodes[0]!;
+  const copy = copyOf(node('n', { ...data, jobId: 'job_1' }), 'board');
+  for (const { data } of [copy, copyOf(copy, target)]) {
+    expect([data.jobId, data.modelJobId]).toEqual([undefined, modelJobId]);
+  }
+});
+
 test('keeps the ids of a node that was cut from the same project, so that its comments and unsaved changes stay with it', () => {
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
   const nodes = ['cut', 'copied'].map((id) => node(id, { imageDocRef: { docId: `${id}-image`, saveId: 's' } }));

@@ -14,6 +14,7 @@ import type {
 } from '../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -151,6 +152,8 @@ export function clipWithNewIds(
   cutIds: ReadonlySet<string> = new Set(),
 ): NewRecords {
   const sameBoard = boardId === targetBoardId;
+  // The server does not convert models of an account for a team, or the other way around.
+  const sameOwnership = namesTeamBoard(boardId) === namesTeamBoard(targetBoardId);
   const ids = new Map(nodes.map(({ id }) => [id, sameBoard && cutIds.has(id) ? id : newIdLike(id)]));
   const stackIds = new Map<string, string>();
   const operation = crypto.randomUUID();
@@ -158,7 +161,11 @@ export function clipWithNewIds(
   const makeId = () => `stack_${crypto.randomUUID()}`;
   let documents = 0;
   const renewed = nodes.map((node): BoardNode => {
-    const { parentId, ...detached } = detachNodeLayerStack(detachNodeJob(node), { sameBoard, stackIds, makeId });
+    const { parentId, ...detached } = detachNodeLayerStack(detachNodeJob(node, { sameOwnership }), {
+      sameBoard,
+      stackIds,
+      makeId,
+    });
     // `_needsResize` is used only during the paste and must not be stored.
     const isMoved = ids.get(node.id) === node.id;
     const own = isMoved ? detached : detachImageDocument(detached as BoardNode, userId, boardId);

@@ -3,6 +3,7 @@
 import { cloneBoardValue } from '../../../shared/board/content/plainValues.ts';
 import { stripNodeCanvasState } from '../../../shared/board/content/storedForm.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
+import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
@@ -18,10 +19,15 @@ export function prepareNodeForClipboard(node: BoardNode): BoardNode {
   return table ? { ...copy, data: { ...copy.data, table } } : copy;
 }
 
-/** Removes the job from a copied node. Otherwise a search for the job's result would find two nodes. */
-export function detachNodeJob(node: BoardNode): BoardNode {
-  const { jobId, materializationCompletion, ...data } = node.data;
-  return jobId === undefined && materializationCompletion === undefined ? node : { ...node, data };
+/**
+ * Removes the job from a copied node. Otherwise a search for the job's result would find two nodes. A finished 3D model
+ * keeps the id as `modelJobId`, because the server needs it to convert the model to other formats.
+ */
+export function detachNodeJob(node: BoardNode, { sameOwnership }: { sameOwnership: boolean }): BoardNode {
+  const { jobId, modelJobId, materializationCompletion, ...data } = node.data;
+  const isFinishedModel = isModel3dAsset(data) && data.isGhost !== true;
+  const keptId = sameOwnership && isFinishedModel && (textOf(jobId) || textOf(modelJobId));
+  return { ...node, data: { ...data, ...(keptId && { modelJobId: keptId }) } };
 }
 
 export interface DetachOptions {
