@@ -181,6 +181,20 @@ describe('the second protocol', () => {
       },
     ],
     [
+      'expired',
+      'an external editor who has joined the team',
+      async () => {
+        const upload = newUpload(guest, 'lamp');
+        const { uploadId } = await beginV2(upload);
+        await sql(`insert into organization_members (organization_id, user_id, role) values ('org_1', $1, 'editor')`, [
+          guest.id,
+        ]);
+        const answer = await askV2('status', upload, uploadId);
+        await sql('delete from organization_members where user_id = $1', [guest.id]);
+        return answer;
+      },
+    ],
+    [
       'operation_tombstoned',
       'an upload that is unknown',
       async () => askV2('status', newUpload(member, 'chair'), randomUUID()),

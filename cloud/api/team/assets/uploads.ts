@@ -107,7 +107,9 @@ async function currentState(cloud: Cloud, user: CloudUser, upload: TeamUpload): 
   // A team member who is now an external editor could otherwise continue an upload that needs no proof.
   const mayContinue = rights?.may_edit && rights.authority_kind === upload.authority_kind;
   if (mayContinue && !isExpired) return upload;
-  return change(cloud, upload, 'abandoned', { reason_code: isExpired ? 'expired' : 'access_revoked' });
+  // An external editor who has joined the team may still edit, so the program must upload the file again.
+  const reason = isExpired || rights?.may_edit ? 'expired' : 'access_revoked';
+  return change(cloud, upload, 'abandoned', { reason_code: reason });
 }
 
 export async function transferOf(cloud: Cloud, upload: TeamUpload): Promise<Transfer> {
