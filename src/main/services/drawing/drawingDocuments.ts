@@ -47,15 +47,17 @@ export function bindDrawingPlatform(desktop: DrawingPlatform): void {
  */
 function sendUnsentIn(delayMs: number): void {
   clearTimeout(sending);
-  sending = setTimeout(async () => {
+  const current = setTimeout(async () => {
     try {
       const isComplete = await (await drawingDocuments()).sendUnsent();
-      if (!isComplete) sendUnsentIn(Math.min(2 * delayMs, MAX_RETRY_MS));
+      // Another account may have signed in meanwhile, whose timer must not be replaced.
+      if (!isComplete && sending === current) sendUnsentIn(Math.min(2 * delayMs, MAX_RETRY_MS));
     } catch (error) {
       // The next sign-in tries again.
       console.warn('[drawing] unsent edits stay on this computer:', messageOf(error));
     }
   }, delayMs).unref();
+  sending = current;
 }
 
 /** Loads the modules with the first call. */
