@@ -83,7 +83,7 @@ export const copyRoutes: RouteFamily['routes'] = {
   async 'POST /api/assets/upload-session/copy-set'({ user, body }, cloud) {
     const request = requireBody(copySetBody, body, 'asset_copy_set_request_invalid');
     await requireWriteLease(cloud, user, request.releaseCapability, 'asset_upload');
-    await flushBoardEdits(cloud, request.sourceBoardId);
+    await flushBoardEdits(cloud, user.id, request.sourceBoardId);
     const wanted = await cloud.database.sql<{ id: string }>(
       `select id from internal.pictures_of_copy($1, $2, $4) as id where $3 in (select internal.board_people($1))`,
       [request.sourceBoardId, request.canvasId ?? null, user.id, request.boardRefs ?? false],

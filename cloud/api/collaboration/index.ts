@@ -44,9 +44,14 @@ function roomsOf(cloud: Cloud): Rooms {
 
 /**
  * Writes all pending edits of a project to its row. During collaboration, the row is only updated from time to time.
+ * Does nothing if the account has no access, so that strangers can't put load on the server.
  */
-export async function flushBoardEdits(cloud: Cloud, boardId: string): Promise<void> {
-  await roomsOf(cloud).flush(boardId);
+export async function flushBoardEdits(cloud: Cloud, userId: string, boardId: string): Promise<void> {
+  const [board] = await cloud.database.sql<{ role: string | null }>('select internal.board_role($1, $2) as role', [
+    boardId,
+    userId,
+  ]);
+  if (board?.role) await roomsOf(cloud).flush(boardId);
 }
 
 /** Writes all pending edits of the projects that the account can see to their rows. */
@@ -85,8 +90,8 @@ export function guestAccess(cloud: Cloud) {
   };
 }
 
-const flushFirst: ProcedureMiddleware = async ({ input }, run, cloud) => {
-  await flushBoardEdits(cloud, String(input.p_source_board_id ?? input.p_board_id));
+const flushFirst: ProcedureMiddleware = async ({ user, input }, run, cloud) => {
+  await flushBoardEdits(cloud, user.id, String(input.p_source_board_id ?? input.p_board_id));
   return run();
 };
 

@@ -22,7 +22,7 @@ interface BoardCopy {
 export async function copyProject(cloud: Cloud, { id: userId }: CloudUser, command: ProjectCopy) {
   const { requestId, sourceBoardId, name } = command;
   // Copies are made from the database row, which may lack the latest edits while people work on the board.
-  await flushBoardEdits(cloud, sourceBoardId);
+  await flushBoardEdits(cloud, userId, sourceBoardId);
   return runOnce(cloud, {
     userId,
     action: 'copy-project',
@@ -50,7 +50,7 @@ export async function copyProject(cloud: Cloud, { id: userId }: CloudUser, comma
 /** Copies a board. The id of the new board identifies repeated requests. */
 export async function copyBoard(cloud: Cloud, { id: userId }: CloudUser, command: BoardCopy) {
   const { sourceBoardId, canvasId, targetBoardId, newCanvasId, name, copySuffix = null } = command;
-  await flushBoardEdits(cloud, sourceBoardId);
+  await flushBoardEdits(cloud, userId, sourceBoardId);
   return cloud.database.transaction(async (database) => {
     const source = await requireMember(database, sourceBoardId, userId);
     const target = await requireMember(database, targetBoardId, userId);
