@@ -6,8 +6,8 @@ import { findAsset, personalKey, upsertAsset } from '../assets/objects.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { registerTeamAsset, teamKey } from '../team/assets/objects.ts';
 import type { ConvertedFormat } from './drawing/convertModel.ts';
+import { createDrawingThread } from './drawing/drawingThread.ts';
 import { type JobRow, readJob } from './jobs.ts';
-import { jobRunnerOf } from './runner.ts';
 import { readTeamJob } from './teamJobs.ts';
 
 const personalBody = z.strictObject({ format: z.enum(['fbx', 'obj']) });
@@ -27,6 +27,9 @@ const MIMES: Readonly<Record<ConvertedFormat, string>> = {
 };
 const ADDRESS_SECONDS = 24 * 60 * 60;
 
+/** Separate from the thread of the jobs, so that conversions don't have to wait for videos. */
+const drawingThread = createDrawingThread();
+
 export const conversionRoutes: Readonly<Record<string, RouteHandler>> = {
   async 'POST /api/ai/3d/jobs/:id/convert'({ user, params, body }, cloud) {
     const id = params.id ?? '';
@@ -36,7 +39,7 @@ export const conversionRoutes: Readonly<Record<string, RouteHandler>> = {
       return { body: await convertOwn(cloud, await readJob(cloud.database, user, id), format) };
     }
     const { conversionId, ...options } = requireBody(teamBody, body, 'threed_convert_request_invalid');
-    return { body: await convertForTeam(cloud, await readTeamJob(cloud, user, id), { conversionId, ...options }) };
+    return { body: await convertForTeam(cloud, await readTeamJob(cloud, user, id, options.boardId), { conversionId, ...options }) };
   },
 };
 
@@ -66,8 +69,13 @@ async function convertOwn(cloud: Cloud, job: JobRow, format: ConvertedFormat) {
 
 async function convertForTeam(cloud: Cloud, job: JobRow, options: z.output<typeof teamBody>) {
   const { organizationId, projectId, boardId, conversionId, format, ownerScope } = options;
-  const isOfJob = job.organization_id === organizationId && job.project_id === projectId && job.board_id === boardId;
-  if (!isOfJob) throw new Refusal(403, 'team_ai_scope_invalid');
+  // The model may have been copied to other boards of the team.
+  const [shown] = await cloud.database.sql(
+    `select from api.team_board_assets a join public.boards b on b.id = a.board_id
+     where b.id = $1 and b.real_project_id = $2 and internal.owning_organization(b.id) = $3 and a.asset_id = $4`,
+    [boardId, projectId, organizationId, job.result_asset_id],
+  );
+  if (!shown || job.organization_id !== organizationId) throw new Refusal(403, 'team_ai_scope_invalid');
   const [model] = await cloud.database.sql<{ object_key: string }>(
     'select object_key from api.asset_objects where owner_organization_id = $1 and asset_id = $2',
     [organizationId, job.result_asset_id],
@@ -101,6 +109,6 @@ async function convertedFile(cloud: Cloud, job: JobRow, modelKey: string | undef
   if (!['threed', 'team_threed'].includes(job.type)) throw new Refusal(404, 'threed_job_not_found');
   const glb = modelKey && (await cloud.objects.read(cloud.buckets.assets, modelKey));
   if (!glb) throw new Refusal(410, 'threed_convert_source_expired');
-  const bytes = await jobRunnerOf(cloud).drawingThread.ask('convertModel', glb, format);
+  const bytes = await drawingThread.ask('convertModel', glb, format);
   return { bytes, id: createHash('sha256').update(bytes).digest('hex') };
 }

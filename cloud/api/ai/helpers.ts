@@ -5,8 +5,8 @@ import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../.
 import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { findAsset } from '../assets/objects.ts';
 import { Refusal, requireBody } from '../refusal.ts';
+import { createDrawingThread } from './drawing/drawingThread.ts';
 import type { SceneElement } from './drawing/scene.ts';
-import { jobRunnerOf } from './runner.ts';
 
 const request = z.looseObject({});
 const UNREADABLE = { message: 'The picture cannot be read.', details: { providerAttempted: false } };
@@ -30,11 +30,14 @@ const LABELS: Readonly<Record<string, string>> = {
 const MAX_SEGMENTS = 40;
 const MASK_ADDRESS_SECONDS = 60 * 60;
 
+/** Separate from the thread of the jobs, so that these quick tools don't have to wait for videos. */
+const drawingThread = createDrawingThread();
+
 export const helperRoutes: RouteFamily['routes'] = {
   async 'POST /api/ai/helpers/gemini/analyze'({ user, body }, cloud) {
     const input = requireBody(request, body);
     const picture = await pictureOf(cloud, user, input.base64, input.sourceAssetId);
-    const { isExterior, elements } = await jobRunnerOf(cloud).drawingThread.ask('look', picture);
+    const { isExterior, elements } = await drawingThread.ask('look', picture);
     const target = textOf(input.auditTarget);
     const shown = (isExterior ? elements : certainOnes(elements)).filter(
       ({ surface }) => !target || target.includes(surface),
@@ -52,7 +55,7 @@ export const helperRoutes: RouteFamily['routes'] = {
     const input = requireBody(request, body);
     const picture = await pictureOf(cloud, user, input.imageDataUrl, null);
     const elements = listOf(input.elements).slice(0, MAX_SEGMENTS).map(recordOf);
-    const masks = await jobRunnerOf(cloud).drawingThread.ask('segment', picture, elements.map(boxOf));
+    const masks = await drawingThread.ask('segment', picture, elements.map(boxOf));
     const result = await Promise.all(
       elements.map(async (element, index) => {
         const mask = masks[index];
@@ -78,7 +81,7 @@ export const helperRoutes: RouteFamily['routes'] = {
   async 'POST /api/ai/helpers/texture/material-analysis'({ user, body }, cloud) {
     const input = requireBody(request, body);
     const picture = await pictureOf(cloud, user, input.imageBase64, input.inputAssetId ?? input.sourceAssetId);
-    const [largest] = (await jobRunnerOf(cloud).drawingThread.ask('look', picture)).elements;
+    const [largest] = (await drawingThread.ask('look', picture)).elements;
     const materialAnalysis = {
       material: largest?.material ?? 'painted',
       colour: largest?.color ?? null,
@@ -93,7 +96,7 @@ export const helperRoutes: RouteFamily['routes'] = {
   async 'POST /api/ai/helpers/texture/region-prep'({ user, body }, cloud) {
     const input = requireBody(request, body);
     const picture = await pictureOf(cloud, user, input.imageBase64, input.inputAssetId ?? input.sourceAssetId);
-    const [largest] = (await jobRunnerOf(cloud).drawingThread.ask('look', picture)).elements;
+    const [largest] = (await drawingThread.ask('look', picture)).elements;
     if (!largest) return { body: { success: true, detected: false, reason: 'material_region_not_found' } };
     const region = { box: largest.box, confidence: Math.min(0.95, 0.5 + largest.share) };
     return { body: { success: true, detected: true, region } };

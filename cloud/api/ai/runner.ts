@@ -112,8 +112,6 @@ function createJobRunner(cloud: Cloud) {
   }
 
   return {
-    drawingThread,
-
     run(id: string): void {
       if (running.has(id)) return;
       const work = processJob(id)
