@@ -212,6 +212,18 @@ test('resumes the job after a restart of the server', async () => {
   await stopAgain?.();
 });
 
+test('fails a job during which the server has crashed twice', async () => {
+  const stop = family.start?.(server.cloud);
+  server.settings.TARVEXBRD_AI_JOB_SECONDS = '100';
+  const { body } = await submit('text-to-image', { prompt: 'kitchen' });
+  server.settings.TARVEXBRD_AI_JOB_SECONDS = '0';
+  await stop?.();
+  await server.cloud.database.sql('update api.job_requests set resumes = 1 where job_id = $1', [body.jobId]);
+  const stopAgain = family.start?.(server.cloud);
+  expect((await finished(body.jobId)).status).toBe('failed');
+  await stopAgain?.();
+});
+
 test('completes a job that was interrupted by an outage of the database', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const stop = family.start?.(server.cloud);

@@ -129,3 +129,17 @@ export async function listActiveJobs(database: Sql): Promise<string[]> {
   const rows = await database.sql<{ id: string }>(`select id from public.jobs where ${JOB_ACTIVE} order by created_at`);
   return rows.map(({ id }) => id);
 }
+
+/** Returns how often the job was resumed after a crash or an outage, including this time. */
+export async function countResume(database: Sql, id: string): Promise<number> {
+  const [request] = await database.sql<{ resumes: number }>(
+    'update api.job_requests set resumes = resumes + 1 where job_id = $1 returning resumes',
+    [id],
+  );
+  return request?.resumes ?? 0;
+}
+
+/** Call this when the server stops normally, because the jobs that it interrupts have not caused a crash. */
+export async function resetResumes(database: Sql, ids: readonly string[]): Promise<void> {
+  await database.sql('update api.job_requests set resumes = 0 where job_id = any ($1)', [ids]);
+}

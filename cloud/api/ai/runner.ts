@@ -8,11 +8,13 @@ import { createDrawingThread } from './drawing/drawingThread.ts';
 import type { DrawnFile } from './drawing/pictures.ts';
 import { FEATURES } from './features.ts';
 import { type StoredResult, writeGeneration } from './generations.ts';
-import { advanceJob, type JobRequest, listActiveJobs, readJobRequest } from './jobs.ts';
+import { advanceJob, countResume, type JobRequest, listActiveJobs, readJobRequest, resetResumes } from './jobs.ts';
 import { writeTeamHistory } from './teamJobs.ts';
 
 /** Minimum duration of a job, so that programs show its progress. Drawing alone is often faster. */
 const USUAL_SECONDS = 3.4;
+/** A job that crashes the server would otherwise crash it again after every restart. */
+const MAX_RESUMES = 1;
 const FAILURE_MESSAGE = '결과를 만들지 못했습니다. 다시 시도해 주세요.';
 
 /** One runner per cloud, because tests start several clouds in one process. */
@@ -123,14 +125,20 @@ function createJobRunner(cloud: Cloud) {
     },
 
     async resume(): Promise<void> {
-      for (const id of await listActiveJobs(database)) this.run(id);
+      for (const id of await listActiveJobs(database)) {
+        if (running.has(id)) continue;
+        if ((await countResume(database, id)) <= MAX_RESUMES) this.run(id);
+        else await fail(id, new Error('The server has crashed repeatedly during this job.'));
+      }
     },
 
     async stop(): Promise<void> {
       runners.delete(cloud);
+      const interrupted = [...running.keys()];
       stopping.abort();
       await drawingThread.close();
       await Promise.all(running.values());
+      await resetResumes(database, interrupted).catch((error) => console.error('[cloud] AI jobs not updated:', error));
     },
   };
 }
