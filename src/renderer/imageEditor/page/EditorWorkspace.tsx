@@ -5,6 +5,7 @@ import type { Point } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
+import { isEditingText } from '../../board/keyboard/isEditableTarget.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
 import type { AiToolId } from '../ai/aiPanelState.ts';
@@ -106,6 +107,11 @@ export function EditorWorkspace({
   // The user already sees the transform, so don't lose it when the page is closed.
   useEffect(() => () => editor.endTransform({ isApplied: true }), [editor]);
 
+  function showLayers(): void {
+    // The user may already be typing the next request. Without its field, the keys would act as shortcuts.
+    if (!isEditingText(window.document.activeElement)) setTab('layers');
+  }
+
   function openMenu(anchor: Point, point: Point): void {
     if (isReadOnly) return;
     const { tool, transform } = editor.ui.getState();
@@ -155,7 +161,7 @@ export function EditorWorkspace({
               <LayersPanel boardId={boardId} onReopened={() => setTab('ai')} />
             ) : (
               <Suspense fallback={null}>
-                <AiPanel boardId={boardId} onSending={setSending} onStarted={() => setTab('layers')} />
+                <AiPanel boardId={boardId} onSending={setSending} onStarted={showLayers} />
               </Suspense>
             )}
           </aside>

@@ -62,3 +62,22 @@ test('chooses only one tool of a group while its letter is held', () => {
   expect(chooseTool.mock.calls).toEqual([['lasso']]);
   act(() => root.unmount());
 });
+
+test('does not delete a layer while the user still types into a field that has disappeared', () => {
+  const remove = vi.fn();
+  const ui = createStore(() => ({ tool: 'move', textId: null, transform: null, crop: null, corners: [] }));
+  const root = createRoot(document.body);
+  const parts = {
+    editor: { ui, document: { state: createStore(() => ({ selection: null })) } },
+    layers: { remove },
+  } as unknown as EditorParts;
+  act(() => root.render(<Page parts={parts} />));
+  const press = (target: Element, key: string) =>
+    target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  const field = document.body.appendChild(document.createElement('textarea'));
+  press(field, 'a');
+  field.remove();
+  press(document.body, 'Backspace');
+  expect(remove).not.toHaveBeenCalled();
+  act(() => root.unmount());
+});

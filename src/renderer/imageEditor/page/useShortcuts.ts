@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { isLetter } from '../../board/keyboard/isEditableTarget.ts';
+import { followTypedFields, isStrayLetter } from '../../board/keyboard/strayLetters.ts';
 import type { DialogName } from '../editor/menus.ts';
 import { runToolbarCommand } from '../editor/toolbarCommands.ts';
 import { closePolygon } from '../tools/selectTools.ts';
@@ -42,16 +43,19 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
         document.querySelector<HTMLElement>('[data-image-canvas] textarea')?.focus();
         return;
       }
+      if (isStrayLetter(event)) return;
       if (press(parts, actions, event)) event.preventDefault();
     };
     const onKeyUp = ({ key, code }: KeyboardEvent) => {
       if (code === 'Space' || key === 'Alt') editor.ui.setState({ heldTool: null });
     };
     const release = () => editor.ui.setState({ heldTool: null });
+    const releaseFields = followTypedFields();
     addEventListener('keydown', onKeyDown);
     addEventListener('keyup', onKeyUp);
     addEventListener('blur', release);
     return () => {
+      releaseFields();
       removeEventListener('keydown', onKeyDown);
       removeEventListener('keyup', onKeyUp);
       removeEventListener('blur', release);
