@@ -77,8 +77,6 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
   return (
     <section className={styles.panel} aria-label={t('layers.title')}>
       <LayerFields layer={active} />
-      {recipe && active && <AiLayerActions layer={active} recipe={recipe} boardId={boardId} onReopened={onReopened} />}
-      {active?.type === 'adjustment' && <AdjustmentLayerPanel layer={active} />}
       <ul className={styles.list} aria-label={t('layers.title')} onDragLeave={() => setDrop(null)} onDrop={dropOn}>
         <AiRunWaitingRows boardId={boardId} shownIds={shownIds} sourceId={null} depth={0} />
         {rows.map(({ layer, depth }) => (
@@ -100,6 +98,9 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
         ))}
       </ul>
       {doc.layers.length === 0 && <p className={styles.empty}>{t('layers.empty')}</p>}
+      {/* Not above the list: the rows would move after the first click, and a double click would rename another layer. */}
+      {recipe && active && <AiLayerActions layer={active} recipe={recipe} boardId={boardId} onReopened={onReopened} />}
+      {active?.type === 'adjustment' && <AdjustmentLayerPanel layer={active} />}
       {!editor.isReadOnly && (
         <footer className={styles.actions}>
           <IconButton
