@@ -23,7 +23,8 @@ function OpenStage({ stage }: { stage: Stage }) {
     case 'viewer':
       return <ViewerStage {...stage} />;
     case 'erase':
-      return <EraseStage {...stage} />;
+      // Another picture starts with a new view. Otherwise, its button would stay busy with the previous request.
+      return <EraseStage key={`${stage.nodeId} ${stage.assetId}`} {...stage} />;
     case 'model':
       return <ModelStage {...stage} />;
   }
