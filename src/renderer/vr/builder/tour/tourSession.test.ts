@@ -99,7 +99,9 @@ it('lets the window close after the user has discarded edits that cannot be save
   answers.push({ success: false, error: 'vr_team_source_lease_lost' });
   session.edit(titled('one'));
   await vi.advanceTimersByTimeAsync(600);
+  session.edit(titled('two'));
   session.discard();
+  session.undo();
   expect([await session.flush(), session.store.getState().project?.title]).toEqual([true, 'Loft']);
 });
 

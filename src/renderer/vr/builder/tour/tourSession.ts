@@ -307,6 +307,9 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
 
     /** Discards the unsaved edits and returns to the last saved version. */
     discard(): void {
+      // Otherwise, undo would bring the discarded edits back.
+      past = [];
+      clearRedo();
       if (saved) show(saved);
       store.setState({ saveError: null, hasUnsaved: false });
     },
