@@ -132,9 +132,13 @@ function useOtherPages(route: PageRoute, boardId: ProjectId): void {
   }, [isElsewhere, boardId]);
 }
 
+export function showInTitleBar(title: string): void {
+  document.title = title;
+}
+
 /** Opens the document for which the window was created, unless the address already contains another one. */
 export function startAt(link: string, title: string | null): void {
   if (!location.hash) history.replaceState(null, '', link);
-  if (title) document.title = title;
+  if (title) showInTitleBar(title);
   followOpenedDocuments();
 }

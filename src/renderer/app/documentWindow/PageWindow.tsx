@@ -9,7 +9,7 @@ import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { pageLink, usePlace } from '../../platform/pages/navigation.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import styles from './DocumentWindow.module.css';
-import { DocumentWindow, startAt } from './DocumentWindow.tsx';
+import { DocumentWindow, showInTitleBar, startAt } from './DocumentWindow.tsx';
 
 const PagePaper = loadOnDemand(() => import('../../documents/pages/export/PagePaper.tsx'));
 
@@ -36,6 +36,13 @@ export function PageWindow() {
 function LonePage({ pageId, boardId }: { pageId: string; boardId: ProjectId }) {
   const canEdit = useCanEditProjectItems(boardId);
   const [isWanted, setWanted] = useState(query.get('action') === 'pdf');
+  const title = useStore(pages.store, ({ pagesByBoard }) => {
+    const page = pagesByBoard[boardId]?.find(({ id }) => id === pageId);
+    return page && titleOf(page);
+  });
+  useEffect(() => {
+    if (title) showInTitleBar(title);
+  }, [title]);
   useMainEvent('library:page-document-action', ({ action }) => action === 'pdf' && setWanted(true));
   useEffect(() => {
     pages.store.setState({ activeBoardId: boardId });

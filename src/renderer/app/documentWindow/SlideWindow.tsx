@@ -10,7 +10,7 @@ import { mimeTypeOf } from '../../library/draggedItems.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { pageLink, placeOf, usePlace } from '../../platform/pages/navigation.ts';
 import { Message, RetryButton } from '../../ui/index.ts';
-import { DocumentWindow, startAt } from './DocumentWindow.tsx';
+import { DocumentWindow, showInTitleBar, startAt } from './DocumentWindow.tsx';
 
 const SlidesPage = loadOnDemand(() => import('../../documents/slides/SlidesPage.tsx'));
 
@@ -24,7 +24,8 @@ export function SlideWindow() {
   const { route, params } = usePlace();
   return (
     <DocumentWindow route="slides" boardId={boardId}>
-      {route === 'slides' && (libraryItemId && !params.document ? <LibraryFile /> : <SlidesPage params={params} />)}
+      {route === 'slides' &&
+        (libraryItemId && !params.document ? <LibraryFile /> : <SlidesPage params={params} onTitle={showInTitleBar} />)}
     </DocumentWindow>
   );
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { ownTitle } from '../../../shared/records/untitled.ts';
 import { useMainEvent } from '../../bridge/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
@@ -21,7 +22,10 @@ import { createSlideSession, type SlideSession } from './session/slideSession.ts
 const GONE = ['drawing_document_not_found', 'markup_document_not_found'];
 
 /** The page at `#/slides?id=<project>&document=<slides>`. The optional parameter `page` selects one of the pages. */
-export default function SlidesPage({ params: { id = '', document: documentId = '', page, canvas } }: PageProps) {
+export default function SlidesPage({
+  params: { id = '', document: documentId = '', page, canvas },
+  onTitle,
+}: PageProps & { onTitle?: (title: string) => void }) {
   const { t } = useTranslation(['markup', 'common']);
   const { status } = useStore(projects.store);
   const [session, setSession] = useState<SlideSession | null>(null);
@@ -59,7 +63,11 @@ export default function SlidesPage({ params: { id = '', document: documentId = '
   }
   return (
     <OpenItemChrome chrome={{ before: <DocumentBackLink boardId={id} canvas={canvas ?? null} /> }} name={t('title')}>
-      {session ? <OpenedSlides key={session.id} session={session} boardId={id} canvas={canvas ?? null} /> : <Opening />}
+      {session ? (
+        <OpenedSlides key={session.id} session={session} boardId={id} canvas={canvas ?? null} onTitle={onTitle} />
+      ) : (
+        <Opening />
+      )}
     </OpenItemChrome>
   );
 }
@@ -68,13 +76,19 @@ function OpenedSlides({
   session,
   boardId,
   canvas,
+  onTitle,
 }: {
   session: SlideSession;
   boardId: ProjectId;
   canvas: string | null;
+  onTitle: ((title: string) => void) | undefined;
 }) {
   const { t } = useTranslation(['markup', 'common']);
   const { status, error, document } = useStore(session.store);
+  const title = document && (ownTitle(document.title) || t('untitled'));
+  useEffect(() => {
+    if (title) onTitle?.(title);
+  }, [title, onTitle]);
   // Also while the slides are loading. Otherwise, a request to load a newer version could get lost.
   useMainEvent('drawing-document:server-status-changed', session.followServer);
   if (status === 'failed') {
