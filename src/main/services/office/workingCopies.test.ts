@@ -78,6 +78,13 @@ test('keeps a dismissed copy, and finds it again after another save', async () =
   expect(await find()).toBe(1);
 });
 
+test('finds no damaged copies, which can never be uploaded, but the older one that is complete', async () => {
+  const { copy, folder } = await openCopy('office_damaged', 'fingerprint-of-an-earlier-version');
+  fs.cpSync(folder, path.join(path.dirname(folder), 'later'), { recursive: true });
+  fs.writeFileSync(path.join(path.dirname(folder), 'later', 'Contract.hwp'), 'half of it');
+  expect(await findUnsyncedCopies('mina', 'office_damaged')).toMatchObject([{ path: copy.copyPath }]);
+});
+
 test('shows a copy without a known account only to people who open its file', async () => {
   const { folder } = await openCopy('office_older', 'fingerprint-of-an-earlier-version');
   fs.rmSync(path.join(folder, '.account'));

@@ -60,10 +60,7 @@ export function workingCopy(
     },
     stat: (path) => files.stat(path).catch(() => null),
     readFile: (path) => files.readFile(path),
-    isEditable(bytes) {
-      const inspected = inspectOfficeFile(files.basename(copyPath), bytes);
-      return 'kind' in inspected || inspected.refused === 'encrypted'; // The editor asks for the password.
-    },
+    isEditable: (bytes) => isEditable(copyPath, bytes),
     async writeCopy(bytes) {
       requireEditableKind(files.basename(copyPath), bytes); // Another person's program may have uploaded anything.
       await files.writeFile(files.join(folder, ACCOUNT), userId);
@@ -74,6 +71,11 @@ export function workingCopy(
     noteSynced: (sha256, version) => noteSynced(folder, sha256, version),
     removeCopy: () => removeCopy(copyPath),
   };
+}
+
+function isEditable(copyPath: string, bytes: Uint8Array): boolean {
+  const inspected = inspectOfficeFile(files.basename(copyPath), bytes);
+  return 'kind' in inspected || inspected.refused === 'encrypted'; // The editor asks for the password.
 }
 
 async function noteSynced(folder: string, sha256: string, version: number): Promise<void> {
@@ -148,6 +150,9 @@ async function findUnsyncedIn(
     // A copy that another program has locked must not hide the other ones. The next search finds it.
     const sha256 = await sha256OfFile(path).catch(() => null);
     if (!sha256 || sha256 === savedSha) continue;
+    // The server refuses damaged copies, so the user would be asked about them again and again.
+    const bytes = await files.readFile(path).catch(() => null);
+    if (!bytes || !isEditable(path, bytes)) continue;
     found.push({ path, boardId, baseVersion: Number(version) || null, savedAt: status.mtimeMs });
   }
   return found;
