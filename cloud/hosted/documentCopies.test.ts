@@ -224,6 +224,19 @@ test.each([
   expect(await server.cloud.objects.head(server.cloud.buckets.assets, picture?.object_key ?? '')).not.toBeNull();
 });
 
+test('lists the documents of a duplicated project in the order of the original', async () => {
+  const { user, boardId, ids } = await makeSource();
+  for (const table of ['sheets', 'office_files', 'drawing_documents']) {
+    await sql(`update api.${table} set updated_at = '2026-01-02' where id = any($1)`, [ids]);
+  }
+  await call(user, 'rpc_project_duplicate', boardId, `board_own_${people}`, 'Copy');
+  const copies = await sql<{ kind: string }>(
+    "select kind from internal.documents() where board_id = $1 and updated_at = '2026-01-02' order by kind",
+    [`board_own_${people}`],
+  );
+  expect(copies.map(({ kind }) => kind)).toEqual(['office', 'sheet', 'slides']);
+});
+
 test('keeps the category of a copied file only where the category exists', async () => {
   const { user, folder, boardId, ids } = await makeSource();
   const own = `board_own_${people}`;

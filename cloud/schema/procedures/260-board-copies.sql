@@ -122,6 +122,16 @@ create function internal.has_had_guests(p_board_id text) returns boolean languag
     or exists (select from api.board_links where board_id = p_board_id and kind = 'edit')
 $$;
 
+-- Lists show the newest documents first. Without this, those of a duplicated project would be listed in random order.
+create function internal.keep_order_of_copies(p_new_ids jsonb) returns void language sql as $$
+  update api.sheets copy set updated_at = source.updated_at
+  from jsonb_each_text(p_new_ids) as ids join api.sheets source on source.id = ids.key where copy.id = ids.value;
+  update api.office_files copy set updated_at = source.updated_at
+  from jsonb_each_text(p_new_ids) as ids join api.office_files source on source.id = ids.key where copy.id = ids.value;
+  update api.drawing_documents copy set updated_at = source.updated_at
+  from jsonb_each_text(p_new_ids) as ids join api.drawing_documents source on source.id = ids.key where copy.id = ids.value
+$$;
+
 -- Gives a copied project, or one of its copied boards (canvases), its own documents. Otherwise, its cards would show those
 -- of the source, and lose them when the source is deleted.
 create function internal.own_documents(p_copy boards, p_source_board_id text, p_canvas_id text default null,
@@ -139,6 +149,9 @@ begin
   perform internal.note_closed_cards(array(select internal.items_on_canvas(id) from board_canvases
     where board_id = p_copy.id and id = coalesce(p_canvas_id, id)), p_source_board_id, p_copy.id);
   v_new_ids := internal.copy_documents(v_ids, p_copy, coalesce(p_canvas_id, p_copy.id), p_with_trash);
+  if p_canvas_id is null then
+    perform internal.keep_order_of_copies(v_new_ids);
+  end if;
   -- A project that keeps one version after a conflict also keeps its comments.
   if not p_with_trash then
     perform internal.remove_review_comments(array(select value from jsonb_each_text(v_new_ids)));
