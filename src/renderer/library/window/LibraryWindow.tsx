@@ -74,6 +74,10 @@ function Library() {
   useEffect(() => {
     void readPlaces();
     void invokeMain('library:take-pending-tab').then((tab) => tab && setOwnPlace(PROJECTS));
+    // Also sent when the user signs in again. The library can't be read while the session is expired.
+    const reload = () => reading.schedule();
+    addEventListener('online', reload);
+    return () => removeEventListener('online', reload);
   }, []);
 
   const query = useMemo((): ItemQuery => {
