@@ -1,6 +1,7 @@
 import {
   ISheetClipboardService,
   type ISheetDiscreteRangeLocation,
+  PREDEFINED_HOOK_NAME,
   SetRangeValuesMutation,
 } from '@univerjs/preset-sheets-core';
 import {
@@ -22,8 +23,15 @@ const AFTER_EDITOR = 1_000;
 /** These keep the values of the cells, but the editor runs the hooks for them too. */
 const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'];
 
-/** Replaces cells from other programs that the editor misreads. `convert` returns null for all others. */
-export function convertPastedCells(injector: Injector, id: string, convert: (text: string) => ICellData | null): void {
+/**
+ * Replaces cells from other programs that the editor misreads. `convert` returns null for all others. `keepsFormat` is
+ * true if the paste only replaces values, so that the cells keep their number formats.
+ */
+export function convertPastedCells(
+  injector: Injector,
+  id: string,
+  convert: (text: string, keepsFormat: boolean) => ICellData | null,
+): void {
   /** Returns the text unchanged for a cell with text format, otherwise null. */
   function asTextFor(target: ISheetDiscreteRangeLocation, row: number, column: number, text: string): ICellData | null {
     const { unitId, subUnitId, range } = target;
@@ -39,10 +47,11 @@ export function convertPastedCells(injector: Injector, id: string, convert: (tex
     priority: AFTER_EDITOR,
     onPasteCells(from, target, cells, { pasteType }) {
       const converted = new ObjectMatrix<ICellData>();
+      const keepsFormat = pasteType === PREDEFINED_HOOK_NAME.SPECIAL_PASTE_VALUE;
       // Cells that were copied in the editor have their types already.
       if (!from && !PASTES_WITHOUT_VALUES.includes(pasteType))
         cells.forValue((row, column, { v }) => {
-          const cell = typeof v === 'string' ? convert(v) : null;
+          const cell = typeof v === 'string' ? convert(v, keepsFormat) : null;
           if (cell) converted.setValue(row, column, asTextFor(target, row, column, String(v)) ?? cell);
         });
       return setCells(target, converted);
@@ -50,7 +59,7 @@ export function convertPastedCells(injector: Injector, id: string, convert: (tex
     onPastePlainText(target, text) {
       const converted = new ObjectMatrix<ICellData>();
       // For a text without cells, the editor ignores the text format, so dates have to be restored, too.
-      const cell = (isOneValue(text) && asTextFor(target, 0, 0, text)) || convert(text);
+      const cell = (isOneValue(text) && asTextFor(target, 0, 0, text)) || convert(text, true);
       if (cell) converted.setValue(0, 0, cell);
       return setCells(target, converted);
     },

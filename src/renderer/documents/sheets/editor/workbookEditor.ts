@@ -21,6 +21,7 @@ import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapsho
 import { keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
+import { keepDecimalZeros } from './decimalZeros.ts';
 import { enterEarlyText } from './earlyText.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
@@ -210,6 +211,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       if (!hasWorkbook) {
         readKoreanInput(univer.__getInjector(), options.language);
         keepLeadingZeros(univer.__getInjector());
+        keepDecimalZeros(univer.__getInjector());
         refuseOutdatedSuggestions(univer.__getInjector());
         addJumpKeys(api, univer.__getInjector());
         forgetOldTabStarts(univer.__getInjector());
