@@ -22,6 +22,7 @@ export { useEscape } from './escape.ts';
 export { Form, FormFailure, SettingsForm } from './Form.tsx';
 export { NumberField, PasswordField, SearchField, TextArea, TextField } from './fields.tsx';
 export { useFocusInside } from './focusInside.ts';
+export { ignoreDoubleClick } from './ignoreDoubleClick.ts';
 export { ListState, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';
 export { Avatar, type AvatarProps, Badge, ColorSwatch, CountBadge } from './marks.tsx';
 export { ActionMenu, ContextMenu, type MenuAction, type MenuAnchor, type MenuGroup, PointMenu } from './menus.tsx';

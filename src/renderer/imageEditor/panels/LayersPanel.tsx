@@ -5,7 +5,15 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { ADJUSTMENT_RANGES, type AdjustmentKind } from '../../../shared/imageEditor/adjustments.ts';
 import { BLEND_MODES, type BlendMode } from '../../../shared/imageEditor/blendModes.ts';
 import { findLayer, type ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
-import { ActionMenu, IconButton, type MenuAnchor, PointMenu, Select, Slider } from '../../ui/index.ts';
+import {
+  ActionMenu,
+  IconButton,
+  ignoreDoubleClick,
+  type MenuAnchor,
+  PointMenu,
+  Select,
+  Slider,
+} from '../../ui/index.ts';
 import { AiLayerActions } from '../ai/panel/AiLayerActions.tsx';
 import { AiRunWaitingRows } from '../ai/panel/AiRunWaitingRow.tsx';
 import { layerRecipeReference } from '../ai/reopenRecipe.ts';
@@ -161,7 +169,7 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
             tipSide="top"
             label={t('layers.remove')}
             disabled={selectedIds.size === 0}
-            onClick={layers.remove}
+            onClick={ignoreDoubleClick(layers.remove)}
           />
         </footer>
       )}

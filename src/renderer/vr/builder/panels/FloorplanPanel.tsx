@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import type { VrFloorplan } from '../../../../shared/vr/model.ts';
 import { createId } from '../../../../shared/vr/values.ts';
-import { Button, IconButton, TextField } from '../../../ui/index.ts';
+import { Button, IconButton, ignoreDoubleClick, TextField } from '../../../ui/index.ts';
 import { useVrAssetUrl } from '../../viewer/assets.tsx';
 import { scenesOfType } from '../../viewer/viewerTour.ts';
 import { ScaleField, Section } from '../fields.tsx';
@@ -59,7 +59,7 @@ export function FloorplanPanel() {
               icon={Trash2}
               size="sm"
               label={t('floorplans.delete', { name: floorplan.name })}
-              onClick={() => edit(removeFloorplan(floorplan.id))}
+              onClick={ignoreDoubleClick(() => edit(removeFloorplan(floorplan.id)))}
             />
           </div>
           <Plan floorplan={floorplan} />

@@ -1,7 +1,7 @@
 import { Plus, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { VrProjectMenu } from '../../../../shared/vr/model.ts';
-import { Button, IconButton, TextField } from '../../../ui/index.ts';
+import { Button, IconButton, ignoreDoubleClick, TextField } from '../../../ui/index.ts';
 import { webLinkOf } from '../../viewer/viewerTour.ts';
 import { Section, SwitchField } from '../fields.tsx';
 import { useWorkspace } from '../workspaceContext.ts';
@@ -56,7 +56,7 @@ export function MenuPanel() {
                 icon={Trash2}
                 size="sm"
                 label={t('menu.removeLink')}
-                onClick={() => patch({ links: menu.links.toSpliced(place, 1) })}
+                onClick={ignoreDoubleClick(() => patch({ links: menu.links.toSpliced(place, 1) }))}
               />
             </div>
           );

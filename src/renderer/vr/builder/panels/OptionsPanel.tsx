@@ -10,7 +10,7 @@ import {
   type VrGlobalOptionSetRole,
 } from '../../../../shared/vr/vrProjectSchema.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
-import { Button, confirm, IconButton, TextField } from '../../../ui/index.ts';
+import { Button, confirm, IconButton, ignoreDoubleClick, TextField } from '../../../ui/index.ts';
 import { ChoiceField, Section } from '../fields.tsx';
 import { PICTURES } from '../tour/importFiles.ts';
 import { moveOptionSet, removeOptionSet } from '../tour/tourEdits.ts';
@@ -95,7 +95,7 @@ export function OptionsPanel() {
                   icon={Trash2}
                   size="sm"
                   label={t('options.delete', { name: set.name })}
-                  onClick={() => void remove(set)}
+                  onClick={ignoreDoubleClick(() => void remove(set))}
                 />
               </>
             )}

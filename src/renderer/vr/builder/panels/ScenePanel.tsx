@@ -11,7 +11,7 @@ import {
   type VrIndividualOption,
   type VrSceneYawLimits,
 } from '../../../../shared/vr/vrProjectSchema.ts';
-import { Button, IconButton, TextField } from '../../../ui/index.ts';
+import { Button, IconButton, ignoreDoubleClick, TextField } from '../../../ui/index.ts';
 import { ScaleField, Section, SwitchField } from '../fields.tsx';
 import { patchScene, setSceneImage, updateScene } from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
@@ -156,7 +156,7 @@ export function ScenePanel() {
                 icon={Trash2}
                 size="sm"
                 label={t('scene.removeOption', { name: option.name })}
-                onClick={() => setOptions((options) => options.filter(({ id }) => id !== option.id))}
+                onClick={ignoreDoubleClick(() => setOptions((options) => options.filter(({ id }) => id !== option.id)))}
               />
             </div>
           </div>
