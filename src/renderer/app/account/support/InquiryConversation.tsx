@@ -10,7 +10,7 @@ import { BackButton } from './BackButton.tsx';
 import { createRequestKeys } from './requestKey.ts';
 import styles from './support.module.css';
 import { timeText } from './timeText.ts';
-import { useUnsentText } from './useUnsentText.ts';
+import { removeSentText, useUnsentText } from './useUnsentText.ts';
 
 /** The interval for loading new answers from support. */
 const LOOK_AGAIN_MS = 30_000;
@@ -71,7 +71,7 @@ function Reply({ inquiryId, onSent }: { inquiryId: string; onSent: () => Promise
     if (!sent) return;
     // With the same key, the server would ignore a later message with the same text.
     keyOf = createRequestKeys();
-    setText('');
+    removeSentText({ [inquiryId]: text });
     await onSent();
   };
   return (

@@ -32,18 +32,30 @@ vi.mock('../../../ui/index.ts', () => {
 });
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-/** Opens the form, fills in the fields and sends it. */
-async function send(...values: string[]): Promise<void> {
+function open() {
   const place = document.body.appendChild(document.createElement('div'));
   const root = createRoot(place);
   act(() => root.render(<NewInquiry onSent={() => {}} onBack={() => {}} />));
-  for (const [index, value] of values.entries()) {
-    const field = place.querySelectorAll('input')[index];
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, value);
-    act(() => void field?.dispatchEvent(new Event('input', { bubbles: true })));
-  }
-  await act(async () => place.querySelector('form')?.requestSubmit());
-  act(() => root.unmount());
+  return {
+    fill(...values: string[]): void {
+      for (const [index, value] of values.entries()) {
+        const field = place.querySelectorAll('input')[index];
+        Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, value);
+        act(() => void field?.dispatchEvent(new Event('input', { bubbles: true })));
+      }
+    },
+    values: () => [...place.querySelectorAll('input')].map(({ value }) => value),
+    submit: () => act(async () => place.querySelector('form')?.requestSubmit()),
+    close: () => act(() => root.unmount()),
+  };
+}
+
+/** Opens the form, fills in the fields and sends it. */
+async function send(...values: string[]): Promise<void> {
+  const form = open();
+  form.fill(...values);
+  await form.submit();
+  form.close();
 }
 
 test('repeats a failed inquiry with the same category and key after another page was open', async () => {
@@ -57,4 +69,18 @@ test('repeats a failed inquiry with the same category and key after another page
   expect(failed).toMatchObject({ category: 'billing', subject: 'Invoice' });
   expect(repeated).toEqual(failed);
   expect(later).not.toEqual(failed);
+});
+
+test.each([
+  { changes: [], left: ['product_issue', '', ''] },
+  { changes: ['billing', 'Refund'], left: ['billing', 'Refund', 'The address is wrong.'] },
+])('empties a form that was opened again during sending, unless it was changed: %j', async ({ changes, left }) => {
+  const receipt = Promise.withResolvers<unknown>();
+  vi.mocked(invokeMain).mockReturnValueOnce(receipt.promise as never);
+  await send('billing', 'Invoice', 'The address is wrong.');
+  const form = open();
+  form.fill(...changes);
+  await act(async () => receipt.resolve({ inquiry: { id: 'inquiry' } }));
+  expect(form.values()).toEqual(left);
+  form.close();
 });

@@ -12,7 +12,7 @@ import { accountErrorText } from '../describeAccountError.ts';
 import { useSending } from '../useSending.ts';
 import { BackButton } from './BackButton.tsx';
 import { createRequestKeys } from './requestKey.ts';
-import { hasUnsentText, useUnsentText } from './useUnsentText.ts';
+import { hasUnsentText, removeSentText, useUnsentText } from './useUnsentText.ts';
 
 export const hasUnsentInquiry = () => hasUnsentText('subject', 'body');
 
@@ -42,9 +42,7 @@ export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
     if (!sent) return;
     // With the same key, the server would ignore a later inquiry with the same text.
     keyOf = createRequestKeys();
-    setCategory('product_issue');
-    setSubject('');
-    setBody('');
+    if (removeSentText({ subject, body })) setCategory('product_issue');
     onSent(inquiryId);
   };
 

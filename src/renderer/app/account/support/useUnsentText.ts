@@ -1,22 +1,27 @@
-import { useState } from 'react';
+import { createStore, useStore } from 'zustand';
 
 /** The texts are only in memory, so that another user doesn't see them: signing in as someone else reloads the window. */
-const kept = new Map<string, string>();
+const kept = createStore<Readonly<Record<string, string>>>(() => ({}));
 
 /** Keeps what the user has typed while they look something up on another page, for example the version of the program. */
 export function useUnsentText<Text extends string = string>(
   field: string,
   initial = '' as Text,
 ): [text: Text, setText: (text: Text) => void] {
-  const [text, setText] = useState((kept.get(field) as Text | undefined) ?? initial);
-  const keep = (next: Text) => {
-    if (next) kept.set(field, next);
-    else kept.delete(field);
-    setText(next);
-  };
-  return [text, keep];
+  const text = useStore(kept, (texts) => texts[field] as Text | undefined);
+  return [text ?? initial, (next) => kept.setState({ [field]: next })];
+}
+
+/**
+ * Call it with the texts as they were typed. If the user has left the form and opened it again while they were sent, it
+ * becomes empty too, unless the user has changed it. Returns false in that case.
+ */
+export function removeSentText(sent: Readonly<Record<string, string>>): boolean {
+  const isUnchanged = Object.entries(sent).every(([field, text]) => kept.getState()[field] === text);
+  if (isUnchanged) kept.setState(Object.fromEntries(Object.keys(sent).map((field) => [field, ''])));
+  return isUnchanged;
 }
 
 export function hasUnsentText(...fields: string[]): boolean {
-  return fields.some((field) => kept.has(field));
+  return fields.some((field) => kept.getState()[field]);
 }
