@@ -12,11 +12,18 @@ import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
 import {
   countCustomPresetUse,
   removeCustomPreset,
+  restoreCustomPreset,
   saveCustomPreset,
   setPresetAutoSort,
   useCustomPresets,
 } from './customPresets.ts';
-import { FILM_PRESETS, type FilmPreset, type PresetLook, presetSettingsAtIntensity } from './presets.ts';
+import {
+  type CustomPreset,
+  FILM_PRESETS,
+  type FilmPreset,
+  type PresetLook,
+  presetSettingsAtIntensity,
+} from './presets.ts';
 import styles from './Retouch.module.css';
 import { drawThumbnail } from './retouchWork.ts';
 import type { RetouchSource } from './retouchWorker.ts';
@@ -127,10 +134,10 @@ export function PresetChoice({ source, settings, onChange }: PresetChoiceProps) 
                 },
                 {
                   heading: t('adjust.deletePreset'),
-                  entries: custom.items.map(({ id, name }) => ({
-                    label: name,
+                  entries: custom.items.map((item, index) => ({
+                    label: item.name,
                     icon: Trash2,
-                    run: () => removeCustomPreset(id),
+                    run: () => removeWithUndo(item, index),
                   })),
                 },
               ]}
@@ -152,6 +159,15 @@ export function PresetChoice({ source, settings, onChange }: PresetChoiceProps) 
       )}
     </>
   );
+}
+
+function removeWithUndo(preset: CustomPreset, index: number): void {
+  removeCustomPreset(preset.id);
+  addToast({
+    type: 'success',
+    message: textOf('tools:adjust.presetDeleted', { name: preset.name }),
+    actions: [{ label: textOf('common:actions.undo'), onClick: () => restoreCustomPreset(preset, index) }],
+  });
 }
 
 interface PresetCardProps {

@@ -36,6 +36,12 @@ export function removeCustomPreset(id: string): void {
   store({ ...state, items: items.filter((item) => item.id !== id) });
 }
 
+/** Undoes `removeCustomPreset`. */
+export function restoreCustomPreset(preset: CustomPreset, index: number): void {
+  const { items, ...state } = readStored();
+  store({ ...state, items: items.toSpliced(index, 0, preset) });
+}
+
 export function countCustomPresetUse(id: string): void {
   const { items, autoSort } = readStored();
   const counted = items.map((item) => (item.id === id ? { ...item, uses: item.uses + 1 } : item));

@@ -157,6 +157,7 @@ const tools: English<typeof korean> = {
     keepPreset: 'Save',
     presetMenu: 'Options for my presets',
     deletePreset: 'Delete preset',
+    presetDeleted: 'Deleted “{{name}}”',
     sortByUse: 'Sort by most used',
     presetsFull: 'There’s no room for more presets. Delete one that you no longer use.',
     whiteBalance: 'White balance',

@@ -150,6 +150,7 @@ const tools = {
     keepPreset: '저장',
     presetMenu: '내 프리셋 메뉴',
     deletePreset: '프리셋 삭제',
+    presetDeleted: '‘{{name}}’ 삭제함',
     sortByUse: '자주 쓰는 순서로 정렬',
     presetsFull: '프리셋을 더 저장할 수 없어요. 쓰지 않는 프리셋을 삭제해 주세요.',
     whiteBalance: '화이트 밸런스',
