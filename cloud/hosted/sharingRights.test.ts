@@ -98,9 +98,13 @@ test('lists only people who have an address, which an account loses while it is 
     (await owner.client.rpc('list_board_collaboration_members', ofBoard)).data.map(
       ({ email_label }: { email_label: string | null }) => email_label,
     );
-  expect(await addresses()).toContain('leaving@example.com');
+  await sql("insert into projects (id, user_id, name) values ('proj_leaving', $1, 'Leaving')", [owner.userId]);
+  await joinFolder(owner, 'proj_leaving', leaving);
+  const cards = async () =>
+    (await owner.client.rpc('list_project_collaboration_profile_cards', { p_project_id: 'proj_leaving' })).data.length;
+  expect([await addresses(), await cards()]).toEqual([expect.arrayContaining(['leaving@example.com']), 2]);
   await sql('update auth.users set email = null where id = $1', [leaving.userId]);
-  expect(await addresses()).not.toContain(null);
+  expect([await addresses(), await cards()]).toEqual([expect.not.arrayContaining([null]), 1]);
 });
 
 test('hides deleted boards from members', async () => {

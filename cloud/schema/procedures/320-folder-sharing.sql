@@ -113,7 +113,7 @@ language sql stable security definer set search_path = public as $$
     select member_user_id from project_memberships where project_id = p_project_id and status = 'active'
   )
   select account, internal.public_name(internal.name_of(account)), p.avatar_source_url, own.source_invite_id, own.state_version
-  from people left join profiles p on p.id = account
+  from people join auth.users u on u.id = account and u.email is not null left join profiles p on p.id = account
   left join project_memberships own on own.project_id = p_project_id and own.member_user_id = account and account = auth.uid()
   where auth.uid() in (select account from people) order by account = auth.uid() desc, 2 limit 500
 $$;
