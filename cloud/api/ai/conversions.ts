@@ -39,7 +39,8 @@ export const conversionRoutes: Readonly<Record<string, RouteHandler>> = {
       return { body: await convertOwn(cloud, await readJob(cloud.database, user, id), format) };
     }
     const { conversionId, ...options } = requireBody(teamBody, body, 'threed_convert_request_invalid');
-    return { body: await convertForTeam(cloud, await readTeamJob(cloud, user, id), { conversionId, ...options }) };
+    const job = await readTeamJob(cloud, user, id, options.boardId);
+    return { body: await convertForTeam(cloud, job, { conversionId, ...options }) };
   },
 };
 
@@ -69,8 +70,13 @@ async function convertOwn(cloud: Cloud, job: JobRow, format: ConvertedFormat) {
 
 async function convertForTeam(cloud: Cloud, job: JobRow, options: z.output<typeof teamBody>) {
   const { organizationId, projectId, boardId, conversionId, format, ownerScope } = options;
-  const isOfJob = job.organization_id === organizationId && job.project_id === projectId && job.board_id === boardId;
-  if (!isOfJob) throw new Refusal(403, 'team_ai_scope_invalid');
+  // The model may have been copied to other boards of the team.
+  const [shown] = await cloud.database.sql(
+    `select from api.team_board_assets a join public.boards b on b.id = a.board_id
+     where b.id = $1 and b.real_project_id = $2 and internal.owning_organization(b.id) = $3 and a.asset_id = $4`,
+    [boardId, projectId, organizationId, job.result_asset_id],
+  );
+  if (!shown || job.organization_id !== organizationId) throw new Refusal(403, 'team_ai_scope_invalid');
   const [model] = await cloud.database.sql<{ object_key: string }>(
     'select object_key from api.asset_objects where owner_organization_id = $1 and asset_id = $2',
     [organizationId, job.result_asset_id],

@@ -149,6 +149,30 @@ test("stores the results of every tool in the team's history, in the form that c
   expect(await sql('select from organization_usage where user_id = $1', [member.id])).toHaveLength(requests.length);
 });
 
+test('converts a model on each board of the team that shows it', async () => {
+  const { jobId } = (await submit('3d', { sourceAssetId: photo, options: { texture: true } })).body;
+  const { resultAssetId } = await finished(jobId);
+  await sql(
+    `insert into boards (id, project_id, board_folder_id, real_project_id, name)
+     select copy, project_id, board_folder_id, real_project_id, 'Lobby' from boards, unnest($2::text[]) as copy where id = $1`,
+    [BOARD, ['teamboard_copy', 'teamboard_other']],
+  );
+  await sql('insert into api.team_board_assets (board_id, asset_id) values ($1, $2)', [
+    'teamboard_copy',
+    resultAssetId,
+  ]);
+  const convert = async (boardId: string, change = {}) => {
+    const request = { ...TEAM, boardId, conversionId: randomUUID(), format: 'obj', ...change };
+    const { body } = await member.post(`/api/ai/3d/jobs/${jobId}/convert`, request);
+    return body.error ?? body.boardId;
+  };
+  expect(await convert(BOARD)).toBe(BOARD);
+  expect(await convert('teamboard_copy')).toBe('teamboard_copy');
+  expect(await convert('teamboard_other')).toBe('team_ai_scope_invalid');
+  expect(await convert(BOARD, { organizationId: 'org_2' })).toBe('team_ai_scope_invalid');
+  expect(await convert('teamboard_unknown')).toBe('team_ai_job_unavailable');
+});
+
 test('returns the existing job for a repeated request, and hides jobs from people outside the team', async () => {
   const jobId = randomUUID();
   const request = { prompt: 'A stair', model: 'flux-schnell' };

@@ -46,9 +46,10 @@ export async function requireTeam(
 
 /**
  * Throws a refusal if the account has left the team. A job can still be read while its board is in the trash: clients end
- * a refused job as failed, and the paid result would be missing after the board was restored.
+ * a refused job as failed, and the paid result would be missing after the board was restored. `boardId` is needed if the
+ * result was copied to another board.
  */
-export async function readTeamJob(cloud: Cloud, user: CloudUser, id: string): Promise<JobRow> {
+export async function readTeamJob(cloud: Cloud, user: CloudUser, id: string, boardId?: string): Promise<JobRow> {
   const [row] = await cloud.database.sql<JobRow>(
     'select * from public.jobs where id = $1 and user_id = $2 and organization_id is not null',
     [id, user.id],
@@ -56,7 +57,7 @@ export async function readTeamJob(cloud: Cloud, user: CloudUser, id: string): Pr
   if (!row) throw new Refusal(404, 'job_not_found');
   const [access] = await cloud.database.sql<{ allowed: boolean }>(
     "select internal.board_role($1, $2) in ('owner', 'admin', 'editor') as allowed",
-    [row.board_id, user.id],
+    [boardId ?? row.board_id, user.id],
   );
   if (!access?.allowed) throw new Refusal(403, 'team_ai_job_unavailable');
   return row;
