@@ -109,26 +109,36 @@ test('starts a text where the user clicked while the page was loading, with all 
   load();
   await expect.poll(texts).toEqual(['Hall', 'Oak', 'Sofa', 'Lamp', 'Wool rug']);
 
-  // A double click on a text opens it. As shortcuts, the keys would delete all objects.
-  await pause(0);
-  editor.cancel();
+  // These clicks open a text. As shortcuts, the keys would delete all objects.
   editor.chooseTool('select');
-  surface.select([]);
   // At the first zoom, the handles would cover the text.
   surface.view.zoomTo(1);
-  const center = surface.ownObjects().at(-1)?.getCenterPoint().transform(surface.canvas.viewportTransform);
-  const at = { bubbles: true, clientX: center?.x ?? 0, clientY: center?.y ?? 0 };
   const runShortcut = vi.fn();
   addEventListener('keydown', ({ target }) => target === stage && runShortcut());
-  stage.focus();
-  for (const detail of [1, 2])
-    for (const type of ['mousedown', 'click']) stage.dispatchEvent(new MouseEvent(type, { ...at, detail }));
-  const early = document.activeElement as HTMLTextAreaElement;
-  for (const keys of [{ key: 'a', code: 'KeyA', keyCode: 65, ctrlKey: true }, { key: 'Backspace' }])
-    early.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true }));
-  early.value = 'Mat';
-  load();
-  await expect.poll(texts).toEqual(['Hall', 'Oak', 'Sofa', 'Lamp', 'Mat']);
-  expect(runShortcut).not.toHaveBeenCalled();
+  for (const { details, isSelected = false, typed } of [
+    { details: [1, 2], typed: 'Mat' },
+    { details: [1, 1], typed: 'Tile' },
+    { details: [1], isSelected: true, typed: 'Cork' },
+  ]) {
+    await pause(0);
+    const text = surface.ownObjects().slice(-1);
+    // An open text must be left before it can be selected.
+    surface.endTextEditing();
+    surface.select(isSelected ? text : []);
+    const center = text[0]?.getCenterPoint().transform(surface.canvas.viewportTransform);
+    const at = { bubbles: true, clientX: center?.x ?? 0, clientY: center?.y ?? 0 };
+    stage.focus();
+    for (const detail of details)
+      for (const type of ['mousedown', 'click']) stage.dispatchEvent(new MouseEvent(type, { ...at, detail }));
+    const early = document.activeElement as HTMLTextAreaElement;
+    for (const keys of [{ key: 'a', code: 'KeyA', keyCode: 65, ctrlKey: true }, { key: 'Backspace' }])
+      early.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true }));
+    early.value = typed;
+    // A loaded page has no selection.
+    surface.select([]);
+    load();
+    await expect.poll(texts).toEqual(['Hall', 'Oak', 'Sofa', 'Lamp', typed]);
+    expect(runShortcut).not.toHaveBeenCalled();
+  }
   clicks.stop();
 });

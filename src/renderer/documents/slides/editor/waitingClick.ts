@@ -2,6 +2,7 @@
  * Repeats clicks on a page that is still loading, and enters what was typed after them. Without this, the letters of a
  * text that is started right after a page turn would choose tools.
  */
+import { IText } from 'fabric';
 import { pause } from '../../../../shared/async/pause.ts';
 import { isEditingText } from '../../../board/keyboard/isEditableTarget.ts';
 import { matchesShortcut } from '../../../board/keyboard/shortcuts.ts';
@@ -25,12 +26,14 @@ interface WaitingClick {
 type ClickTarget = Pick<Workspace, 'whenLoaded'> & {
   session: Pick<Workspace['session'], 'pageTurns' | 'holdPage'>;
   editor: { store: { getState(): Pick<ReturnType<Workspace['editor']['store']['getState']>, 'tool'> } };
-  surface: { canvas: Pick<Workspace['surface']['canvas'], 'upperCanvasEl'> };
+  surface: { canvas: Pick<Workspace['surface']['canvas'], 'upperCanvasEl' | 'findTarget' | 'getActiveObject'> };
 };
 
 /** A click, and what the user did after it. */
 interface EarlyClick {
   at: MouseEventInit;
+  /** True for a click on the selected object, and for the second of two slow clicks. It opens a text. */
+  isSecond: boolean;
   /** The part of the early text that was typed after this click. */
   start: number;
   end?: number;
@@ -75,10 +78,13 @@ export function followWaitingClick(
     const last = clicks.at(-1);
     const start = last ? earlyLength() : 0;
     // Some users click again if nothing happens at once.
-    if (last?.start === start && !last.text && last.events.length === 0) last.at = at;
-    else {
+    if (last?.start === start && !last.text && last.events.length === 0) {
+      last.isSecond = distance(last.at, at) <= LONGEST_CLICK_PX;
+      last.at = at;
+    } else {
       if (last) last.end ??= start;
-      clicks.push({ at, start, text: '', events: [] });
+      const selected = surface.canvas.getActiveObject();
+      clicks.push({ at, isSecond: selected !== undefined && selected === targetAt(at), start, text: '', events: [] });
       completeEarlyText();
     }
     if (last) return;
@@ -102,12 +108,12 @@ export function followWaitingClick(
     if (signal.aborted) return;
     const { tool } = editor.store.getState();
     const isDrawing = tool !== 'select' && tool !== 'hand';
-    // As shortcuts, Ctrl+A and Backspace after a double click on a text would delete all objects of the page.
-    if ((isDrawing || clicks.some(({ at }) => isDoubleClick(at))) && !isOtherPage()) await readTexts();
+    // As shortcuts, Ctrl+A and Backspace after a click that opens a text would delete all objects of the page.
+    if ((isDrawing || clicks.some(opensObject)) && !isOtherPage()) await readTexts();
     if (isOtherPage()) drop();
     for (let [click] = clicks; click && !signal.aborted; [click] = clicks) {
       opening = click.text ? click : null;
-      clickAt(click.at);
+      repeatClick(click);
       await repeatEarlyInput(stage);
       // Some fields open a moment later.
       await pause(0);
@@ -151,11 +157,12 @@ export function followWaitingClick(
     else holdPage();
   }
 
-  function clickAt(position: MouseEventInit): void {
-    const at = { ...position, bubbles: true, cancelable: true };
+  function repeatClick(click: EarlyClick): void {
+    const at = { ...click.at, bubbles: true, cancelable: true };
     const { upperCanvasEl } = surface.canvas;
-    const isDouble = isDoubleClick(position);
-    for (let count = isDouble ? 2 : 1; count > 0; count -= 1) {
+    const isDouble = isDoubleClick(click.at);
+    // The page was loaded without its selection, so the first click selects the object again.
+    for (let count = opensObject(click) ? 2 : 1; count > 0; count -= 1) {
       upperCanvasEl.dispatchEvent(new MouseEvent('mousedown', at));
       document.dispatchEvent(new MouseEvent('mouseup', at));
     }
@@ -166,6 +173,13 @@ export function followWaitingClick(
   function isDoubleClick({ detail = 1 }: MouseEventInit): boolean {
     return detail > 1 && editor.store.getState().tool === 'select';
   }
+
+  function opensObject({ at, isSecond }: EarlyClick): boolean {
+    const isSelecting = editor.store.getState().tool === 'select';
+    return isDoubleClick(at) || (isSecond && isSelecting && !at.shiftKey && targetAt(at) instanceof IText);
+  }
+
+  const targetAt = (at: MouseEventInit) => surface.canvas.findTarget(new MouseEvent('mousedown', at)).target;
 
   function repeat(event: Event): void {
     isRepeating = true;
@@ -199,7 +213,7 @@ export function followWaitingClick(
     ({ target, clientX, clientY, shiftKey, detail }) => {
       if (target !== stage || !pressed) return;
       // Half a drag would leave a dot or a tiny shape.
-      if (Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) > LONGEST_CLICK_PX) return;
+      if (distance(pressed, { clientX, clientY }) > LONGEST_CLICK_PX) return;
       add({ clientX, clientY, shiftKey, detail });
     },
     { signal },
@@ -253,5 +267,8 @@ export function followWaitingClick(
   );
   return { isWaiting: () => clicks.length > 0, stop: () => ending.abort() };
 }
+
+const distance = (from: MouseEventInit, to: MouseEventInit) =>
+  Math.hypot((to.clientX ?? 0) - (from.clientX ?? 0), (to.clientY ?? 0) - (from.clientY ?? 0));
 
 const isPageTurn = (event: Event) => event instanceof KeyboardEvent && event.type === 'keydown' && isPageKey(event);
