@@ -185,7 +185,7 @@ describe('the second protocol', () => {
       'an external editor who has joined the team',
       async () => {
         const upload = newUpload(guest, 'lamp');
-        const { uploadId } = await beginV2(upload);
+        const uploadId = await put(upload, await beginV2(upload));
         await sql(`insert into organization_members (organization_id, user_id, role) values ('org_1', $1, 'editor')`, [
           guest.id,
         ]);
