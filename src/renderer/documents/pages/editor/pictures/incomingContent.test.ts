@@ -117,6 +117,34 @@ test.each([
   expect(shown(editor)).toEqual(expected);
 });
 
+test('copies the linked Hangul documents of blocks from another project', async () => {
+  const [plan, gone, copy] = ['1', '2', '3'].map((digit) => `office_${digit.repeat(24)}`);
+  const invoke = vi.fn(async (_channel: string, { fileId }: { fileId: string }) =>
+    fileId === plan ? { success: true, file: { id: copy } } : { success: false, error: 'office_file_not_found' },
+  );
+  globalThis.tarvexbrdBridge = { invoke, flags: {} } as never;
+  vi.stubGlobal('ClipboardEvent', Event);
+  pages.store.setState({ activeBoardId: 'own' as never });
+  const editor = openEditor();
+  const links = [plan, gone, plan].map((fileId) => ({
+    type: 'officeFileLink' as const,
+    props: { fileId, name: 'Plan', kind: 'hwp' },
+  }));
+  const copied = BlockNoteEditor.create({ schema: pageSchema }).blocksToFullHTML(links);
+  const data = { 'blocknote/html': copied, 'tarvexbrd/page-project': 'team' };
+  expect(pasteWithPictures(clipboard(data), editor)).toBe(true);
+  await waitForInserts();
+  const pasted: unknown[] = [];
+  editor.forEachBlock(({ type, props, content }) => {
+    pasted.push(type === 'officeFileLink' ? props : (content as { text: string }[])[0]?.text);
+    return true;
+  });
+  const link = { fileId: copy, name: 'Plan', kind: 'hwp' };
+  expect(pasted).toEqual(expect.arrayContaining([link, 'Plan', link]));
+  expect(pasted).not.toContainEqual(expect.objectContaining({ fileId: gone }));
+  expect(invoke).toHaveBeenCalledTimes(2);
+});
+
 test('copies the images of blocks that are dragged from another project', async () => {
   pages.store.setState({ activeBoardId: 'own' as never });
   const initialContent = [{ id: 'first', type: 'paragraph' as const, content: 'first' }];

@@ -48,7 +48,7 @@ function takeFromOtherProject(
   if (!copyBlocks) return false;
   const paste = rememberPlace();
   const pasted = insertsOf(editor).run(async ({ signal, apply }) => {
-    const notice = noticeUntil(signal);
+    const notice = noticeUntil(signal, 'blocks');
     notice('copying', {});
     const { html, failedCount } = await copyBlocks();
     apply(() => paste(html));
@@ -221,19 +221,16 @@ function blockIdAt(place: ResolvedPos): string | null {
 }
 
 /** Hides the progress of a paste that the user cancels. */
-function noticeUntil(signal: AbortSignal): PasteNotice {
+function noticeUntil(signal: AbortSignal, content: 'pictures' | 'blocks' = 'pictures'): PasteNotice {
   signal.addEventListener('abort', () => dismissToast(PASTE_NOTICE));
-  return (kind, counts) => {
-    if (!signal.aborted) showProgress(kind, counts);
+  return (kind, { failedCount = 0 }) => {
+    if (signal.aborted) return;
+    const words = {
+      copying: i18n.t(`pages:editor.${content}Copying`),
+      copied: i18n.t(`pages:editor.${content}Copied`),
+      failed: i18n.t(`pages:editor.${content}Failed`, { count: failedCount }),
+    };
+    const type = { copying: 'info', copied: 'success', failed: 'warning' } as const;
+    addToast({ type: type[kind], message: words[kind], replaceKey: PASTE_NOTICE });
   };
 }
-
-const showProgress: PasteNotice = (kind, { failedCount = 0 }) => {
-  const words = {
-    copying: i18n.t('pages:editor.picturesCopying'),
-    copied: i18n.t('pages:editor.picturesCopied'),
-    failed: i18n.t('pages:editor.picturesFailed', { count: failedCount }),
-  };
-  const type = { copying: 'info', copied: 'success', failed: 'warning' } as const;
-  addToast({ type: type[kind], message: words[kind], replaceKey: PASTE_NOTICE });
-};

@@ -1,9 +1,12 @@
 /**
- * Copies the images of blocks that were copied on a page of another project. Members of this project may not be able to
- * read the originals, and the page would show nothing in their place.
+ * Copies the images and the linked Hangul documents of blocks that were copied on a page of another project. Members of
+ * this project may not be able to read the originals, and edits to a linked document would change the other project.
  */
+import type { ProjectId } from '../../../../../shared/ids.ts';
 import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
+import { PAGE_OFFICE_LINK_TYPE } from '../../../../../shared/pages/pageOfficeLinkContract.ts';
 import { createBoardAssets } from '../../../../project/pictures/accountAssets.ts';
+import { callOffice } from '../../../office/officeCalls.ts';
 import { pages } from '../../state/index.ts';
 import { uploadPageImage } from './pagePictures.ts';
 
@@ -14,18 +17,20 @@ export function noteSourceProject(data: DataTransfer): void {
   data.setData(SOURCE_PROJECT, pages.store.getState().activeBoardId ?? '');
 }
 
-/** Returns null if the editor can paste its blocks unchanged. Otherwise, the function copies their images. */
+/** Returns null if the editor can paste its blocks unchanged. Otherwise, the function copies their files. */
 export function readBlocksOfOtherProject(
   data: DataTransfer,
   blocks: string,
 ): (() => Promise<{ html: string; failedCount: number }>) | null {
   const projectId = data.getData(SOURCE_PROJECT);
-  if (!projectId || projectId === pages.store.getState().activeBoardId) return null;
+  const { activeBoardId } = pages.store.getState();
+  if (!projectId || !activeBoardId || projectId === activeBoardId) return null;
   const { body } = parse(blocks);
   const pictures = [...body.querySelectorAll<HTMLElement>('[data-url]')].filter(({ dataset }) =>
     parsePageAssetUrl(dataset.url),
   );
-  if (pictures.length === 0) return null;
+  const links = [...body.querySelectorAll<HTMLElement>(`[data-content-type="${PAGE_OFFICE_LINK_TYPE}"]`)];
+  if (pictures.length + links.length === 0) return null;
   const embedded = embeddedImages(data.getData('text/html'));
   return async () => {
     const copies = new Map<string, string | null>();
@@ -36,10 +41,28 @@ export function readBlocksOfOtherProject(
     for (const picture of pictures) {
       const copy = copies.get(parsePageAssetUrl(picture.dataset.url) ?? '');
       if (copy) picture.dataset.url = copy;
-      else removePicture(picture);
+      else removeContent(picture);
     }
-    return { html: body.innerHTML, failedCount: [...copies.values()].filter((copy) => !copy).length };
+    const files = new Map<string, string | null>();
+    for (const link of links) {
+      const { fileId = '', name } = link.dataset;
+      if (!files.has(fileId)) files.set(fileId, await copyOfficeFile(fileId, activeBoardId));
+      const copy = files.get(fileId);
+      if (copy) link.dataset.fileId = copy;
+      else removeContent(link, name);
+    }
+    const failed = [...copies.values(), ...files.values()].filter((copy) => !copy);
+    return { html: body.innerHTML, failedCount: failed.length };
   };
+}
+
+async function copyOfficeFile(fileId: string, targetBoardId: ProjectId): Promise<string | null> {
+  try {
+    return (await callOffice('office-files:copy', { fileId, targetBoardId })).file.id;
+  } catch (error) {
+    console.warn('[pages] a linked document of another project could not be copied:', error);
+    return null;
+  }
 }
 
 async function copyImage(projectId: string, assetId: string, embedded: string | undefined): Promise<string | null> {
@@ -64,18 +87,19 @@ function embeddedImages(html: string): Map<string, string> {
   return new Map([...images].map(({ dataset, src }) => [dataset.assetId ?? '', src]));
 }
 
-/** A block becomes an empty line, because other blocks may be indented below it. */
-function removePicture(picture: HTMLElement): void {
-  if (!picture.dataset.contentType) {
-    picture.remove();
+/** A block becomes a line of text, because other blocks may be indented below it. */
+function removeContent(element: HTMLElement, text = ''): void {
+  if (!element.dataset.contentType) {
+    element.remove();
     return;
   }
-  delete picture.dataset.url;
-  picture.dataset.contentType = 'paragraph';
-  const line = picture.ownerDocument.createElement('div');
+  delete element.dataset.url;
+  element.dataset.contentType = 'paragraph';
+  const line = element.ownerDocument.createElement('div');
+  line.textContent = text;
   // The editor looks for the text of a paragraph in an element of this class.
   line.className = 'bn-inline-content';
-  picture.replaceChildren(line);
+  element.replaceChildren(line);
 }
 
 function blobOf(dataUrl: string): Blob {
