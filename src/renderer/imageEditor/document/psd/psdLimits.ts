@@ -2,6 +2,7 @@
 import type { Psd, Layer as PsdLayer } from 'ag-psd';
 import { IMAGE_DOC_MAX_SIDE } from '../../../../shared/imageEditor/imageDocument.ts';
 import { MAX_DOCUMENT_LAYERS } from '../../../../shared/imageEditor/imageDocumentShape.ts';
+import { fillColorOf } from './psdRules.ts';
 
 /** The limit for all layers and masks together, which corresponds to 1.6 GB. */
 export const MAX_IMPORT_PIXELS = 400_000_000;
@@ -10,14 +11,15 @@ const MAX_DEPTH = 50;
 export function estimatePsdPixelArea(psd: Psd): number {
   const { width = 1, height = 1, children = [] } = psd;
   const scale = Math.min(1, IMAGE_DOC_MAX_SIDE / Math.max(width, height));
-  const area = children.length > 0 ? sumOf(children, areaOf) : width * height;
+  const area = children.length > 0 ? sumOf(children, (layer) => areaOf(layer, width * height)) : width * height;
   return area * scale ** 2;
 }
 
-function areaOf(layer: PsdLayer): number {
+function areaOf(layer: PsdLayer, pageArea: number): number {
   const mask = layer.mask ? boxArea(layer.mask) : 0;
-  if (layer.children) return mask + sumOf(layer.children, areaOf);
-  return mask + (layer.adjustment ? 0 : boxArea(layer));
+  if (layer.children) return mask + sumOf(layer.children, (child) => areaOf(child, pageArea));
+  if (layer.adjustment) return mask;
+  return mask + (boxArea(layer) || (fillColorOf(layer) ? pageArea : 0));
 }
 
 function boxArea({ left = 0, top = 0, right = 0, bottom = 0 }: Pick<PsdLayer, 'left' | 'top' | 'right' | 'bottom'>) {

@@ -1,5 +1,5 @@
 /** Maps the layers of Photoshop files to our layers. */
-import type { BlendMode as PsdBlendMode, Layer as PsdLayer } from 'ag-psd';
+import type { BlendMode as PsdBlendMode, Layer as PsdLayer, RGB } from 'ag-psd';
 import {
   type AdjustmentKind,
   type AdjustmentParams,
@@ -52,6 +52,16 @@ export function blendFromPsd(mode: PsdBlendMode = 'normal'): { blend: BlendMode;
 export function blendToPsd(blend: BlendMode): PsdBlendMode {
   const found = Object.entries(BLEND_MODES).find(([, own]) => own === blend);
   return (found?.[0] as PsdBlendMode | undefined) ?? 'normal';
+}
+
+/** Returns the color of a layer that is filled with a single one, or null for gradients, patterns and other layers. */
+export function fillColorOf({ vectorFill, vectorMask, mask }: PsdLayer): RGB | null {
+  if (vectorFill?.type !== 'color') return null;
+  // Without the pixels of its outline, a shape would cover the whole picture.
+  if (vectorMask && !mask?.fromVectorData) return null;
+  const { color } = vectorFill;
+  if ('r' in color) return { r: color.r, g: color.g, b: color.b };
+  return 'fr' in color ? { r: color.fr * 255, g: color.fg * 255, b: color.fb * 255 } : null;
 }
 
 /** Maps our parameter names to the names in the file. */

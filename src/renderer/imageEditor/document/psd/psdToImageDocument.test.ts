@@ -60,6 +60,11 @@ it.each<[string, Layer, object]>([
   ['without a name gets one', { ...pixels, name: '' }, { name: '이름 없음' }],
   ['without pixels stays in the list', { name: 'Empty' }, { type: 'raster', width: 0, height: 0 }],
   [
+    'that is filled with a color covers the picture',
+    { name: 'Paper', vectorFill: { type: 'color', color: { r: 250, g: 240, b: 230 } } },
+    { type: 'raster', x: 0, y: 0, width: 4000, height: 3000 },
+  ],
+  [
     'keeps a disabled mask',
     { ...pixels, mask: { disabled: true, defaultColor: 255 } },
     { mask: { fill: 255, enabled: false } },
@@ -78,12 +83,13 @@ it('counts features that could not be imported', () => {
     children: [
       { name: 'Group', children: [{ ...pixels, effects: { dropShadow: [{}] } }] },
       { name: 'Curves', adjustment: { type: 'curves' } },
+      { name: 'Pattern', vectorFill: { type: 'pattern', name: 'Wood', id: 'wood' } },
       { name: 'Levels', adjustment: { type: 'levels', channels: [] } },
       { ...pixels, blendMode: 'vivid light', text: { text: 'Hello' } },
     ],
   });
-  expect(left).toEqual({ adjustments: 1, effects: 1, blendModes: 1, texts: 1 });
-  expect(doc.layers.map(({ name }) => name)).toEqual(['Group', 'Levels', 'Sofa']);
+  expect(left).toEqual({ adjustments: 1, effects: 2, blendModes: 1, texts: 1 });
+  expect(doc.layers.map(({ name }) => name)).toEqual(['Group', 'Pattern', 'Levels', 'Sofa']);
 });
 
 it('opens a file without layers as one layer', () => {

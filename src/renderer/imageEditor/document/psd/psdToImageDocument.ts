@@ -1,4 +1,4 @@
-import type { PixelData, Psd, Layer as PsdLayer } from 'ag-psd';
+import type { PixelData, Psd, Layer as PsdLayer, RGB } from 'ag-psd';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../../shared/board/model.ts';
 import {
@@ -11,7 +11,7 @@ import {
 import { cutText } from '../../../../shared/records/texts.ts';
 import type { SurfaceTriple } from '../editorDocument.ts';
 import { type Canvas, type CanvasFactory, penOf, type SurfaceField } from '../surfaces.ts';
-import { blendFromPsd, hasOtherChannels, psdAdjustmentToLayer } from './psdRules.ts';
+import { blendFromPsd, fillColorOf, hasOtherChannels, psdAdjustmentToLayer } from './psdRules.ts';
 
 /** The number of features in the file that could not be imported. */
 export interface PsdLosses {
@@ -137,8 +137,12 @@ export function convertPsd(
       return adjustment ? [{ ...shared, type: 'adjustment', ...adjustment, ...maskOf(id, source) } as ImageLayer] : [];
     }
     if (source.text) left.texts += 1;
-    const box = boxOf(source);
-    const hasPixels = takePixels(id, 'canvas', box, pixels.ofLayer(source));
+    const ownPixels = pixels.ofLayer(source);
+    const color = ownPixels ? null : fillColorOf(source);
+    // A gradient or pattern can't be drawn, and the layer stays empty.
+    if (!ownPixels && !color && source.vectorFill) left.effects += 1;
+    const box = color ? { x: 0, y: 0, width, height } : boxOf(source);
+    const hasPixels = takePixels(id, 'canvas', box, color ? () => filledPixels(box, color) : ownPixels);
     const place = hasPixels ? box : { x: 0, y: 0, width: 0, height: 0 };
     return [{ ...shared, type: 'raster', ...place, pixels: null, ...maskOf(id, source) }];
   }
@@ -158,6 +162,15 @@ export function convertPsd(
     background: '#ffffff',
   };
   return { doc, surfaces, left, scale };
+}
+
+/** Photoshop stores no pixels for a layer with a single color, which covers the whole picture. */
+function filledPixels({ width, height }: Size, { r, g, b }: RGB): PixelData {
+  const data = new Uint8ClampedArray(width * height * 4);
+  // The byte order of the platform doesn't matter, because the first pixel is written byte by byte.
+  data.set([r, g, b, 255]);
+  new Uint32Array(data.buffer).fill(new Uint32Array(data.buffer, 0, 1)[0] ?? 0);
+  return { width, height, data };
 }
 
 function hasEffects({ effects }: PsdLayer): boolean {
