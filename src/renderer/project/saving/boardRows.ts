@@ -55,7 +55,7 @@ export function createBoardRows() {
       if (heard !== null) row.revision = Math.max(heard, row.revision ?? 0);
     },
 
-    /** Call it after a successful write of this window, so that open boards are based on the new revision. */
+    /** Call it after this window has changed the row, but not its content, so that open boards are based on the new revision. */
     advanceRevision(boardId: ProjectId, from: number, to: number): void {
       const row = rowOf(boardId);
       row.revision = Math.max(to, row.revision ?? 0);

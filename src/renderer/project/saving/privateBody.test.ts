@@ -171,6 +171,18 @@ describe('saving', () => {
     expect([row.saves, body.state.getState().status]).toEqual([1, 'saved']);
   });
 
+  it('keeps the schedule that an unsynced board of the same project has just saved', async () => {
+    const row = createTestRow();
+    const { body, rows } = await openTestBody(row, createTestLocalBodies());
+    const unsynced = await openTestBody(row, createTestLocalBodies(), { rows });
+    const planning = { ganttTasks: [{ id: 'painting' }] };
+    unsynced.body.change({ ...textBoard('start'), planning });
+    await soon();
+    body.change(textBoard('start', 'a'));
+    await soon();
+    expect([labelsOf(row.held.content), row.held.content.planning]).toEqual([['start', 'a'], planning]);
+  });
+
   it('detects a deleted row, also if it is no longer in the list', async () => {
     const row = createTestRow();
     const localBodies = createTestLocalBodies();

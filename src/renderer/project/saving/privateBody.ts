@@ -204,7 +204,10 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       return closed ? false : recover(outcome);
     }
     const { revision, updatedAt } = outcome;
-    rows.advanceRevision(boardId, base.revision, revision);
+    // Don't use `advanceRevision` here: another open board of the project would then overwrite the schedule that was just
+    // saved with its older one.
+    base.revision = revision;
+    rows.noteRevision(boardId, revision);
     waiting.resolve({ revision, acceptedSequence: null });
     if (closed) return false;
     ancestors = [fingerprint];

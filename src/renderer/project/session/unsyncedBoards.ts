@@ -1,7 +1,6 @@
 /** Sends the unsynced edits of boards that are not open, for example after a crash or after closing a board offline. */
 
 import { pause } from '../../../shared/async/pause.ts';
-import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { countUnfinished } from '../../board/files/boardDocuments.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
@@ -14,6 +13,7 @@ import type { BoardMirrorResult } from '../saving/projectMirror.ts';
 import { canvasLists, isListedByServer } from '../state/canvasLists.ts';
 import type { createBoardReading } from './boardReading.ts';
 import type { BoardSession } from './boardSession.ts';
+import { unsyncedBodyOf } from './opening.ts';
 import type { createRowSaving } from './rowSaving.ts';
 
 interface UnsyncedBoardsOptions {
@@ -52,13 +52,17 @@ export function createUnsyncedBoards(options: UnsyncedBoardsOptions) {
       return { status: 'unchanged-confirmed', retryable: false, reason: null };
     const body = createPrivateBody({
       ...savingOf(captureAccountScope(), canvasId, boardId, unsynced.copy),
-      opened: { ...unsynced.copy, content: toBoardContent(unsynced.content) },
+      opened: unsyncedBodyOf(unsynced),
       onForeignContent: () => {},
     });
     try {
       await body.save();
       const state = body.state.getState();
-      if (state.status === 'saved') return { status: 'saved', retryable: false, reason: null };
+      if (state.status === 'saved') {
+        // The open board of the project shows the same schedule.
+        void sessionOf(boardId)?.followRow();
+        return { status: 'saved', retryable: false, reason: null };
+      }
       const isTrashed = unsynced.copy.isTrashed && state.status === 'deleted-elsewhere';
       if (isTrashed) return { status: 'unchanged-confirmed', retryable: false, reason: null };
       const reason = state.status === 'waiting' ? state.reason : state.status;
