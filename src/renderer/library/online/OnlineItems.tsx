@@ -38,7 +38,7 @@ export function OnlineItems(props: OnlineItemsProps) {
   const { t } = useTranslation('library');
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   useTopOfNewResults(scroller, props.query);
-  const selection = useItemSelection(items);
+  const selection = useItemSelection(items, props.query);
   const [menu, setMenu] = useState<{ item: OnlineLibraryListItem; anchor: MenuAnchor } | null>(null);
   const [looked, setLooked] = useState<OnlineLibraryListItem | null>(null);
 

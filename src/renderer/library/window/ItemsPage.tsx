@@ -39,7 +39,7 @@ export function ItemsPage(props: ItemsPageProps) {
   const folders = useFolders();
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   useTopOfNewResults(scroller, query);
-  const selection = useItemSelection(items, itemList.loadRange);
+  const selection = useItemSelection(items, query, itemList.loadRange);
   const [menu, setMenu] = useState<{ item: LibraryItem; anchor: MenuAnchor } | null>(null);
   const [moving, setMoving] = useState<MenuAnchor | null>(null);
   const [naming, setNaming] = useState<string | null>(null);
@@ -117,7 +117,8 @@ export function ItemsPage(props: ItemsPageProps) {
         <ItemList
           label={title}
           scroller={scroller}
-          selection={selection}
+          // Otherwise, Ctrl+A and Enter would also add items that were just removed.
+          selection={{ ...selection, items: chosen }}
           naming={naming}
           menuOf={menu?.item.id ?? null}
           onNaming={setNaming}

@@ -1,16 +1,26 @@
-import { type MouseEvent, useMemo, useRef, useState } from 'react';
+import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
 
 export type ItemSelection<Item extends { id: string }> = ReturnType<typeof useItemSelection<Item>>;
 
-/** The selected items. They stay selected while the list loads more items. */
+/**
+ * The selected items. They stay selected while the list loads more items. A new search clears the selection. Otherwise,
+ * the next deletion would include items that the user no longer sees.
+ */
 export function useItemSelection<Item extends { id: string }>(
   list: ReadonlyMap<number, Item>,
+  query: object,
   loadRange?: (from: number, to: number) => Promise<readonly Item[]>,
 ) {
   const [selected, setSelected] = useState<ReadonlyMap<string, Item>>(new Map());
   /** The id instead of the position, which changes when items are added, deleted or filtered. */
   const lastId = useRef<string | null>(null);
   const items = useMemo(() => [...selected.values()], [selected]);
+  const queryKey = JSON.stringify(query);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each new search
+  useEffect(() => {
+    lastId.current = null;
+    setSelected((held) => (held.size ? new Map() : held));
+  }, [queryKey]);
   return {
     items,
     has: (id: string) => selected.has(id),
