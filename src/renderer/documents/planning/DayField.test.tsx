@@ -7,9 +7,11 @@ import { DayField } from './DayField.tsx';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 test.each([
-  ['2027-03-05', ['2027-03-05']],
-  ['0027-03-05', []],
-])('commits %s with Enter only if the year is complete', (typed, expected) => {
+  ['2027-03-05', 'Enter', ['2027-03-05']],
+  ['0027-03-05', 'Enter', []],
+  ['2027-03-05', 'Escape', []],
+  ['2027-03-05', null, ['2027-03-05']],
+])('commits a complete date with Enter, or if the field is removed: %s, %s', (typed, key, expected) => {
   const committed: string[] = [];
   const root = createRoot(document.body);
   act(() => root.render(<DayField value="2026-03-05" onCommit={(day) => committed.push(day)} />));
@@ -18,9 +20,9 @@ test.each([
     act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
   press('2');
   field.value = typed;
-  press('Enter');
-  expect(committed).toEqual(expected);
+  if (key) press(key);
   act(() => root.unmount());
+  expect(committed).toEqual(expected);
 });
 
 test('leaves undo to the page until a date is typed, and then cancels the typing', () => {

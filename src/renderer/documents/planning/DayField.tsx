@@ -1,6 +1,7 @@
-import { type ComponentProps, useState } from 'react';
+import { type ComponentProps, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
+import { useSaveOnUnmount } from '../../ui/useSaveOnUnmount.ts';
 import styles from './DayField.module.css';
 
 interface DayFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
@@ -22,16 +23,22 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
     setDraft(null);
     if (day && day !== value) onCommit(day);
   };
+  const field = useRef<HTMLInputElement>(null);
+  const finishTyping = () => draft !== null && field.current && finish(validDayOf(field.current));
+  useSaveOnUnmount(finishTyping);
   const format = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'medium', timeZone: 'UTC' });
   return (
     <span className={styles.field}>
       <input
         {...rest}
+        ref={field}
         className={className}
         type="date"
         min="1970-01-01"
         max="2199-12-31"
         data-typing={draft !== null || undefined}
+        // Escape only cancels the typed date. Otherwise, it would also close the dialog around the field.
+        data-own-escape={draft !== null || undefined}
         data-unchanged={draft === null || undefined}
         value={draft ?? value}
         onChange={({ currentTarget }) => {
@@ -53,7 +60,7 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
             finish(day);
           } else if (draft === null && !KEYS_WITHOUT_TYPING.has(event.key)) setDraft(value);
         }}
-        onBlur={({ currentTarget }) => draft !== null && finish(validDayOf(currentTarget))}
+        onBlur={finishTyping}
       />
       {/* The browser formats dates in its own language, so show the text in that of the program instead. */}
       {draft === null && <span aria-hidden>{value && format.format(new Date(value))}</span>}

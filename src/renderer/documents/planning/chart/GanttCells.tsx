@@ -3,6 +3,7 @@ import { type ComponentProps, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { DayField } from '../DayField.tsx';
 import { useGanttPage } from './ganttPageContext.ts';
 
@@ -66,6 +67,8 @@ interface CellFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChan
 /** Shows changes of other users, except while the user is typing. */
 function CellField({ value, onCommit, ...rest }: CellFieldProps) {
   const [draft, setDraft] = useState<string | null>(null);
+  const save = () => draft !== null && draft !== value && onCommit(draft);
+  useSaveOnUnmount(save);
   return (
     <input
       {...rest}
@@ -75,7 +78,7 @@ function CellField({ value, onCommit, ...rest }: CellFieldProps) {
       onChange={({ currentTarget }) => setDraft(currentTarget.value)}
       onBlur={() => {
         setDraft(null);
-        if (draft !== null && draft !== value) onCommit(draft);
+        save();
       }}
       onKeyDown={(event) => {
         event.stopPropagation();
