@@ -1,10 +1,11 @@
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import { isLetter, isWholeTextSelected, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import { readSeveralCells } from '../../../board/nodes/table/readCells.ts';
+import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
 import type { CellDirection, OpenText } from '../editor/textEditing.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
@@ -57,12 +58,9 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
     if (direction) field.cell?.move(direction, isNewText.current);
   }
 
-  // The field gets no blur event if the user leaves the slides with the back button.
-  const keepText = useRef(() => {});
-  keepText.current = () => {
+  useSaveOnUnmount(() => {
     if (!isDone.current && text !== field.text) field.done(text);
-  };
-  useLayoutEffect(() => () => keepText.current(), []);
+  });
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): void {
     // Space moves the canvas. No text begins with it.

@@ -12,11 +12,12 @@ import {
   Trash2,
   Ungroup,
 } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import { FigureLookFields } from '../../../board/figures/FigureLookFields.tsx';
 import { IconButton, SegmentedControl, TextArea, TextField } from '../../../ui/index.ts';
+import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { changeLook, type SelectionRecord, updateReview } from '../editor/selectionRecord.ts';
 import { changeStamp } from '../objects/figureStamps.ts';
 import { redrawnMeasure } from '../objects/measures.ts';
@@ -49,7 +50,9 @@ export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
         <>
           {figure && <FigureFields look={figure} />}
           {review && <ReviewFields key={review.id} review={review} />}
-          {measureName !== undefined && <MeasureName key={`${selection.id} ${measureName}`} name={measureName} />}
+          {measureName !== undefined && (
+            <MeasureName key={`${selection.id} ${measureName}`} id={selection.id} name={measureName} />
+          )}
           {kind === 'table' && <TableFields />}
           <LookFields
             look={look}
@@ -148,7 +151,7 @@ function ReviewFields({ review }: { review: NonNullable<SelectionRecord['review'
   const { surface } = useWorkspace();
   const change = (patch: Parameters<typeof updateReview>[2]) => {
     const [object] = surface.selected();
-    if (object) updateReview(surface, object, patch);
+    if (object?.sornReview?.id === review.id) updateReview(surface, object, patch);
   };
   return (
     <>
@@ -162,25 +165,39 @@ function ReviewFields({ review }: { review: NonNullable<SelectionRecord['review'
           onChange={(status) => change({ status: status as (typeof STATUSES)[number] })}
         />
       </Field>
-      <TextArea
-        // The text can also be changed on the canvas. The field would otherwise overwrite it with the old one.
-        key={review.memo}
-        label={t('review.memo')}
-        defaultValue={review.memo}
-        onChange={() => {}}
-        onBlur={({ currentTarget: { value } }) => value !== review.memo && change({ memo: value })}
-      />
+      {/* The text can also be changed on the canvas. Without the key, the field would overwrite it with the old one. */}
+      <Memo key={review.memo} memo={review.memo} onSave={(memo) => change({ memo })} />
     </>
   );
 }
 
-function MeasureName({ name }: { name: string }) {
+function Memo({ memo, onSave }: { memo: string; onSave: (memo: string) => void }) {
+  const { t } = useTranslation('markup');
+  return <TextArea label={t('review.memo')} {...useSavedText(memo, onSave)} />;
+}
+
+/** Returns the props of a text field that saves its text when the user leaves it. */
+function useSavedText(stored: string, onSave: (text: string) => void) {
+  const typed = useRef(stored);
+  const save = () => {
+    const text = typed.current;
+    typed.current = stored;
+    if (text !== stored) onSave(text);
+  };
+  useSaveOnUnmount(save);
+  const onChange = (text: string) => {
+    typed.current = text;
+  };
+  return { defaultValue: stored, onChange, onBlur: save };
+}
+
+function MeasureName({ id, name }: { id: string; name: string }) {
   const { t } = useTranslation('markup');
   const { surface, words } = useWorkspace();
   const rename = (next: string) => {
     const [object] = surface.selected();
     const page = surface.page();
-    if (next === name || !object || !page) return;
+    if (object?.id !== id || !page) return;
     const scale = object.sornMarkScale ?? surface.markScale();
     const renamed = redrawnMeasure(object, { measure: page.measure, scale, name: next }, words());
     if (!renamed) return;
@@ -190,10 +207,8 @@ function MeasureName({ name }: { name: string }) {
   return (
     <TextField
       label={t('measures.name')}
-      defaultValue={name}
       maxLength={40}
-      onChange={() => {}}
-      onBlur={({ currentTarget }) => rename(currentTarget.value)}
+      {...useSavedText(name, rename)}
       onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
     />
   );
