@@ -1,4 +1,5 @@
 import ExcelJS from 'exceljs';
+import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, it, test } from 'vitest';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { colorScaleRule, conditionalFormatRule, conditionalStyle } from './conditionalFormats.ts';
@@ -120,6 +121,22 @@ test('an Excel file has everything that the sheet shows', async () => {
   expect(sheet?.getColumn(4).hidden).toBe(true);
   expect(sheet?.views[0]).toMatchObject({ state: 'frozen', ySplit: 1 });
   expect(sheet?.pageSetup).toMatchObject({ orientation: 'portrait', fitToPage: true, fitToWidth: 1, fitToHeight: 0 });
+});
+
+test.each([
+  ['SUM(A1:A3*B1:B3)', true],
+  ['SUM(IF(품목!$A$1:$A$3="문",B:B,0))', true],
+  ['SUM(2*자재!A1:A3)', true],
+  ['unique(A1:A9)', true],
+  ['SUMIFS(C:C,A:A,">="&B1)/SUM(A1:A3)-B2', false],
+  ['VLOOKUP(A1,자재!B1:C9,2,0)*1.1', false],
+])('Excel calculates %s with whole ranges: %s', async (formula, isArray) => {
+  const cellData = { 0: { 3: { f: `=${formula}`, v: 140, t: 2 } } };
+  const file = await sheetSnapshotToXlsx({ sheetOrder: ['a'], sheets: { a: { name: 'Plan', cellData } } });
+  const parts = unzipSync(file);
+  const xml = strFromU8(parts['xl/worksheets/sheet1.xml'] ?? new Uint8Array());
+  expect(/<c r="D1"[^>]* cm="1"><f t="array" ref="D1">/.test(xml)).toBe(isArray);
+  expect('xl/metadata.xml' in parts).toBe(isArray);
 });
 
 test('an Excel file has turned texts and diagonal lines', async () => {

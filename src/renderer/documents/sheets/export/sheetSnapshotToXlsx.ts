@@ -17,6 +17,7 @@ import {
 } from '../../../../shared/office/workbookSnapshot.ts';
 import { removeInvalidXmlCharacters } from '../../../../shared/office/xmlElements.ts';
 import { isRecord, listOf, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
+import { isArrayFormula, withSpillingFormulas } from './arrayFormulas.ts';
 import { conditionalFormatRule } from './conditionalFormats.ts';
 import { type FormattedPart, formattedParts } from './formattedParts.ts';
 import { clampRangeToSheet, dateFromSheetValue, type SnapshotRange } from './snapshotRanges.ts';
@@ -71,7 +72,13 @@ export async function sheetSnapshotToXlsx(stored: WorkbookSnapshot): Promise<Uin
   const definedNames = definedNamesOf(snapshot, names);
   // The setter only accepts ranges, but names can also stand for formulas.
   Object.defineProperty(workbook.definedNames, 'model', { get: () => definedNames });
-  return new Uint8Array(await workbook.xlsx.writeBuffer());
+  const file = new Uint8Array(await workbook.xlsx.writeBuffer());
+  return hasArrayFormulas(snapshot) ? withSpillingFormulas(file) : file;
+}
+
+function hasArrayFormulas({ sheets }: WorkbookSnapshot): boolean {
+  const rows = Object.values(sheets).flatMap(({ cellData = {} }) => Object.values(cellData));
+  return rows.some((cells) => Object.values(cells ?? {}).some((cell) => cell?.f && isArrayFormula(cell.f.slice(1))));
 }
 
 /** The names that the user has given to cells and formulas. Without them, Excel shows "#NAME?" for their formulas. */
@@ -169,7 +176,9 @@ function fillSheet(
         ...styleOf(cell.s),
       };
       const formula = formulaOf(cell, Number(row), Number(column));
-      target.value = formula ? formulaValue(formula, cell, names) : plainValue(cell, style);
+      target.value = formula
+        ? formulaValue(formula, cell, { names, address: target.address })
+        : plainValue(cell, style);
       applySnapshotStyle(target, style);
       // Without this, Excel shows all lines of the cell as one.
       if (target.text.includes('\n')) target.alignment = { ...target.alignment, wrapText: true };
@@ -216,10 +225,15 @@ function widthOf(pixels: number): number {
   return Math.max(1, Math.round(((pixels - 5) / 7) * 100) / 100);
 }
 
-function formulaValue(formula: string, { v, t }: CellSnapshot, names: ReadonlyMap<string, string>): CellValue {
+function formulaValue(
+  given: string,
+  { v, t }: CellSnapshot,
+  { names, address }: { names: ReadonlyMap<string, string>; address: string },
+): CellValue {
   const result = t === BOOLEAN ? v === 1 || v === true : (v ?? undefined);
-  const text = excelFormulaText(renamedSheets(formula.slice(1), names));
-  return result === undefined ? { formula: text } : { formula: text, result };
+  const formula = excelFormulaText(renamedSheets(given.slice(1), names));
+  const value = result === undefined ? { formula } : { formula, result };
+  return isArrayFormula(given.slice(1)) ? { ...value, shareType: 'array', ref: address } : value;
 }
 
 function renamedSheets(formula: string, names: ReadonlyMap<string, string>): string {
