@@ -7,8 +7,33 @@ import { Dialog } from './Dialog.tsx';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
+vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
+
+test.each([
+  ['text', 'Client wants oak', 0],
+  ['text', '', 1],
+  ['search', 'oak', 1],
+])('closes after a click outside, but keeps typed text: %s field with "%s"', (type, text, closed) => {
+  const onClose = vi.fn();
+  const root = createRoot(document.body);
+  act(() =>
+    root.render(
+      <MantineProvider env="test">
+        <Dialog open onClose={onClose} title="Task">
+          <input type={type} />
+        </Dialog>
+      </MantineProvider>,
+    ),
+  );
+  const field = document.querySelector('input') as HTMLInputElement;
+  field.value = text;
+  act(() => void field.dispatchEvent(new InputEvent('input', { bubbles: true })));
+  act(() => document.querySelector<HTMLElement>('.mantine-Modal-overlay')?.click());
+  expect(onClose).toHaveBeenCalledTimes(closed);
+  act(() => root.unmount());
+});
+
 test('ignores Enter on a button while it is still held from the button that has opened the dialog', () => {
-  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
   const root = createRoot(document.body);
   act(() =>
     root.render(

@@ -1,6 +1,6 @@
 import { Modal } from '@mantine/core';
 import { X } from 'lucide-react';
-import type { KeyboardEvent, ReactNode } from 'react';
+import { type FormEvent, type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton } from './Button.tsx';
 import styles from './Dialog.module.css';
@@ -27,10 +27,16 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
   const { t } = useTranslation();
   useEscape(open, onClose);
   useFocusReturn(open);
+  const typing = useTypedText();
   return (
-    <Modal.Root opened={open} onClose={onClose} size={width} closeOnClickOutside={!insistent} returnFocus={false}>
-      <Modal.Overlay />
-      <Modal.Content ref={holdFocus} classNames={{ content: styles.content }} onKeyDownCapture={ignoreHeldEnter}>
+    <Modal.Root opened={open} onClose={onClose} size={width} closeOnClickOutside={false} returnFocus={false}>
+      <Modal.Overlay onClick={() => insistent || typing.hasText() || onClose()} />
+      <Modal.Content
+        ref={holdFocus}
+        classNames={{ content: styles.content }}
+        onKeyDownCapture={ignoreHeldEnter}
+        {...typing.handlers}
+      >
         <header className={styles.header}>
           <Modal.Title className={styles.title} tabIndex={-1}>
             {title}
@@ -42,6 +48,27 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
       </Modal.Content>
     </Modal.Root>
   );
+}
+
+/** Search fields don't count, nor do lists with a text field. */
+const TEXT_FIELDS = 'textarea, input:is([type="text"], :not([type])):not([aria-haspopup])';
+
+/**
+ * Finds out whether the dialog contains text that the user has typed and not submitted. A click outside must not discard
+ * it: it often happens by mistake, and on phones people tap there to hide the keyboard.
+ */
+function useTypedText() {
+  const fields = useRef(new Set<HTMLInputElement>());
+  return {
+    hasText: () => [...fields.current].some(({ isConnected, value }) => isConnected && value.trim() !== ''),
+    handlers: {
+      onInput: ({ target }: FormEvent) => {
+        const field = target as HTMLInputElement;
+        if (field.matches(TEXT_FIELDS)) fields.current.add(field);
+      },
+      onSubmit: () => fields.current.clear(),
+    },
+  };
 }
 
 /** Enter may still be held from the button that has opened the dialog. It must not also answer the question here. */
