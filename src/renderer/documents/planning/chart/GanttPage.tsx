@@ -24,6 +24,7 @@ import {
 import { showDeleted } from '../deletedToast.ts';
 import { TaskDialog } from '../TaskDialog.tsx';
 import type { PlanningEditor } from '../usePlanning.ts';
+import { chartRows } from './chartLayout.ts';
 import { GanttChart, type GanttChartHandle } from './GanttChart.tsx';
 import styles from './GanttPage.module.css';
 import { GanttPage } from './ganttPageContext.ts';
@@ -57,7 +58,7 @@ export function BoardPlanningGanttPage({
   const { t, i18n } = useTranslation('canvas');
   const chart = useRef<GanttChartHandle>(null);
   const [zoom, setZoom] = useState<Zoom>('week');
-  const [selected, setSelected] = useState<string | null>(null);
+  const [selectedId, setSelected] = useState<string | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [menu, setMenu] = useState<{ taskId: string; anchor: MenuAnchor } | null>(null);
   const [editing, setEditing] = useState<{ task: PlanningTask; isNew: boolean } | null>(null);
@@ -77,6 +78,11 @@ export function BoardPlanningGanttPage({
         ? ganttTasks.map((task) => (toggled.has(task.id) ? { ...task, open: !task.open } : task))
         : ganttTasks,
     [ganttTasks, toggled],
+  );
+  /** Null while the selected task is in a closed group. Otherwise, Delete would remove a task that nobody sees. */
+  const selected = useMemo(
+    () => chartRows(tasks).find(({ task }) => task.id === selectedId)?.task.id ?? null,
+    [tasks, selectedId],
   );
   const taskOf = (taskId: string | null) => ganttTasks.find(({ id }) => id === taskId);
   const nameOf = (task: PlanningTask | undefined) => task?.text || t('planning.untitled');
@@ -170,6 +176,10 @@ export function BoardPlanningGanttPage({
     const [previous, next] = edits.neighborsOf(ganttTasks, taskId);
     const isMilestone = task.type === 'milestone';
     const run = (update: ReturnType<typeof edits.indentTask>) => () => void change(update);
+    function indent(): void {
+      change(edits.indentTask(taskId));
+      if (previous) openGroups([previous.id]);
+    }
     return [
       {
         entries: [
@@ -185,7 +195,7 @@ export function BoardPlanningGanttPage({
           !isMilestone && {
             label: t('planning.indent'),
             disabled: !previous || previous.type === 'milestone',
-            run: run(edits.indentTask(taskId)),
+            run: indent,
           },
           !isMilestone && {
             label: t('planning.outdent'),
@@ -318,6 +328,8 @@ export function BoardPlanningGanttPage({
           onSave={(form) => {
             const { task, isNew } = editing;
             change(isNew ? edits.addEditedTask(form, task) : edits.saveTask(form, task));
+            // Otherwise, a new task in a closed group would seem to be lost.
+            openGroups([form.parent, ...ancestorsOf(ganttTasks, form.parent)]);
             setEditing(null);
             setSelected(task.id);
           }}
