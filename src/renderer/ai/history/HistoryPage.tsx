@@ -57,6 +57,8 @@ export default function HistoryPage() {
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   useTopOfNewResults(scroller, { tool, search, month, onlyFavorites });
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  /** True while "select all" loads the rest of the list. Otherwise, a download would only contain the first pages. */
+  const [isSelectingAll, setSelectingAll] = useState(false);
   /** The id instead of the position, because new results are added in front. */
   const lastSelectedId = useRef<string | null>(null);
   const [openId, setOpenId] = useState<string | null>(null);
@@ -72,10 +74,17 @@ export default function HistoryPage() {
   const openEntry = entries[openAt];
   // The dialog can also go beyond the loaded entries.
   useLoadMore(list.hasMore && openAt !== -1 && openAt >= entries.length - 3, entries, list.more);
+  useLoadMore(isSelectingAll && list.hasMore, entries, list.more);
+  useEffect(() => {
+    if (!isSelectingAll) return;
+    setSelected(new Set(entries.map(({ id }) => id)));
+    if (!list.hasMore) setSelectingAll(false);
+  }, [isSelectingAll, entries, list.hasMore]);
   const menuEntry = entries.find(({ id }) => id === menu?.id);
   const isFavorite = ({ id }: HistoryEntry) => starred.ids.includes(id);
   const clearSelection = () => {
     lastSelectedId.current = null;
+    setSelectingAll(false);
     setSelected(new Set());
   };
 
@@ -103,6 +112,7 @@ export default function HistoryPage() {
     const from = last === -1 ? position : last;
     const range = entries.slice(Math.min(from, position), Math.max(from, position) + 1).map(({ id }) => id);
     lastSelectedId.current = entries[position]?.id ?? null;
+    setSelectingAll(false);
     setSelected((before) => {
       const next = new Set(before);
       const isAdding = shiftKey || !before.has(entries[position]?.id ?? '');
@@ -111,7 +121,7 @@ export default function HistoryPage() {
     });
   }
 
-  const selectAll = () => setSelected(new Set(entries.map(({ id }) => id)));
+  const selectAll = () => setSelectingAll(true);
   const latest = useRef({ select, selectAll });
   latest.current = { select, selectAll };
   useEffect(() => {
@@ -149,13 +159,17 @@ export default function HistoryPage() {
         <header className={styles.header}>
           <IconButton icon={X} label={t('clearSelection')} onClick={clearSelection} />
           <h1 role="status">{t('selected', { count: chosen.length })}</h1>
-          <Button icon={Star} onClick={() => void setFavorites(chosenIds, !chosen.every(isFavorite))}>
+          <Button
+            icon={Star}
+            disabled={isSelectingAll}
+            onClick={() => void setFavorites(chosenIds, !chosen.every(isFavorite))}
+          >
             {t(chosen.every(isFavorite) ? 'unfavorite' : 'favorite')}
           </Button>
-          <Button icon={Download} onClick={() => void saveEntries(chosen)}>
+          <Button icon={Download} disabled={isSelectingAll} onClick={() => void saveEntries(chosen)}>
             {t('download')}
           </Button>
-          <Button icon={Trash2} onClick={() => void remove(chosen)}>
+          <Button icon={Trash2} disabled={isSelectingAll} onClick={() => void remove(chosen)}>
             {t('removeConfirm')}
           </Button>
         </header>
