@@ -7,6 +7,7 @@ import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { isEditingText } from '../../board/keyboard/isEditableTarget.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
+import { windowClose } from '../../platform/closing/index.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
 import type { AiToolId } from '../ai/aiPanelState.ts';
 import { aiPanel, resetPanelFor } from '../ai/aiPanelState.ts';
@@ -104,8 +105,15 @@ export function EditorWorkspace({
     restorePreparedAreas(editor);
   }, [editor]);
   useEffect(() => () => closeObjectSelect(editor), [editor]);
-  // The user already sees the transform, so don't lose it when the page is closed.
-  useEffect(() => () => editor.endTransform({ isApplied: true }), [editor]);
+  // The user already sees the transform, so don't lose it when the page or the window is closed.
+  useEffect(() => {
+    const applyTransform = () => editor.endTransform({ isApplied: true });
+    const release = windowClose.holdWork({ freeze: applyTransform, thaw() {}, drain: async () => {} });
+    return () => {
+      release();
+      applyTransform();
+    };
+  }, [editor]);
 
   function showLayers(): void {
     // The user may already be typing the next request. Without its field, the keys would act as shortcuts.
