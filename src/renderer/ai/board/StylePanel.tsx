@@ -1,7 +1,7 @@
 import { ImageUp, Maximize2 } from 'lucide-react';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { selectedItems } from '../../board/canvas/selection.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -16,6 +16,9 @@ import styles from './panels.module.css';
 import { useSelectionInView } from './useSelectionInView.ts';
 import { useStyleRun } from './useStyleRun.ts';
 
+/** Outlives the panel. Otherwise, opening another panel would discard the typed wishes. */
+const styleSettings = createStore(() => readStylizeSettings({}));
+
 /** Stays open beside the board, so that the user can try several styles on the selected picture. */
 export function StylePanel({ canvas }: { canvas: BoardCanvasCore }) {
   const isOpen = useIsPanelOpen('styles');
@@ -27,8 +30,8 @@ function Styles({ canvas }: { canvas: BoardCanvasCore }) {
   const { t } = useTranslation(['img2style', 'tools', 'aiTools']);
   const scene = useStore(canvas.state, (state) => state.scene);
   const selection = useStore(canvas.state, (state) => state.selection);
-  const [settings, setSettings] = useState(() => readStylizeSettings({}));
-  const change = (changes: Partial<StylizeSettings>) => setSettings({ ...settings, ...changes });
+  const settings = useStore(styleSettings);
+  const change = (changes: Partial<StylizeSettings>) => styleSettings.setState(changes);
   const { style, domain, wishes } = settings;
   const selected = selectedItems(scene, selection);
   const [item] = selected.length === 1 ? selected.filter(({ node }) => isImageToolSourceNode(node)) : [];

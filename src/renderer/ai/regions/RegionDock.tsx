@@ -1,8 +1,9 @@
 /** Changes a detected item in the selected picture without leaving the board. */
 import { ScanSearch } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
@@ -35,14 +36,32 @@ export function RegionDock(props: DockPanelProps) {
   );
 }
 
+interface Request {
+  prompt: string;
+  sent: { jobId: string; prompt: string } | null;
+}
+
+const NO_REQUEST: Request = { prompt: '', sent: null };
+/** By picture. Without this, a click on the board would discard the typed request, because it deselects the picture. */
+const requests = createStore<Readonly<Record<string, Request>>>(() => ({}));
+
+function useRequest(key: string) {
+  const request = useStore(requests, (all) => all[key]) ?? NO_REQUEST;
+  const change = useCallback(
+    (changes: Partial<Request>) =>
+      requests.setState(({ [key]: before = NO_REQUEST }) => ({ [key]: { ...before, ...changes } })),
+    [key],
+  );
+  return { ...request, change };
+}
+
 function QuickEdit({ session, item: { node } }: { session: BoardSession; item: SceneItem }) {
   const { t } = useTranslation('regions');
   const source = useSourceOfNode(session, node);
   const { items, step, start } = useAnalysis(session, source);
   const [chosenId, choose] = useState<string | null>(null);
-  const [prompt, setPrompt] = useState('');
+  const { prompt, sent, change } = useRequest(`${session.boardId} ${node.id}`);
   const [isStarting, setStarting] = useState(false);
-  const [sent, setSent] = useState<{ jobId: string; prompt: string } | null>(null);
   const isSending = useStore(aiJobs.store, ({ jobs }) => {
     const meta = jobs.get(sent?.jobId ?? '')?.meta;
     return meta !== undefined && !meta.serverBacked && !meta.isUnconfirmed;
@@ -54,8 +73,8 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
   // Keep the request until then: if the server refuses it, the user would have to type it again. The server may also
   // accept it later, after "Retry" on the picture. Sending it once more would be paid for twice.
   useEffect(() => {
-    if (isAccepted && sent) setPrompt((current) => (current === sent.prompt ? '' : current));
-  }, [isAccepted, sent]);
+    if (isAccepted && sent) change({ sent: null, ...(prompt === sent.prompt && { prompt: '' }) });
+  }, [isAccepted, sent, prompt, change]);
   const chosen = items.find(({ id }) => id === chosenId) ?? items[0];
 
   async function run(): Promise<void> {
@@ -76,7 +95,7 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
         pictureSize,
       };
       const started = await startRegionEdit(session, source, edit);
-      setSent(started && { jobId: started.jobId, prompt });
+      change({ sent: started && { jobId: started.jobId, prompt } });
     } catch (error) {
       console.warn('[ai] a region edit could not be started:', messageOf(error));
       addToast({ type: 'error', message: startFailureText(error) });
@@ -105,7 +124,7 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
           aria-label={t('request', { name: itemName(chosen) })}
           placeholder={t('requestPlaceholder')}
           value={prompt}
-          onChange={setPrompt}
+          onChange={(next) => change({ prompt: next })}
         />
         <Button type="submit" variant="primary" busy={isStarting || isSending} disabled={!prompt.trim()}>
           {t('run')}
