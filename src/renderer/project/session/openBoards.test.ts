@@ -151,6 +151,24 @@ it('sends unsynced edits after another board of the project was opened', async (
   expect(onUnsynced).toHaveBeenCalledOnce();
 });
 
+it('shows unsynced tasks of the schedule on the other boards of the project', async () => {
+  const { openBoards, localBodies } = await setUp();
+  const kitchen = localBodies.held.get('Kitchen')?.copy;
+  const planning = { ganttTasks: [{ id: 'painting' }] };
+  const ancestors = [fingerprintOf('b', textBoard())];
+  const edited = { ...textBoard('sofa'), planning };
+  if (kitchen) await localBodies.save({ ...kitchen, ancestors }, edited, textBoard());
+  await openBoards.open('b', 'Bath');
+  const shown = openBoards.get('b')?.board.store.getState().content;
+  expect([shown?.planning, shown && labelsOf(shown)]).toEqual([planning, ['Bath']]);
+  // The task is sent only with the open board, so that it can be deleted there.
+  const kept = ['Bath', 'Kitchen'].map((id) => localBodies.held.get(id));
+  expect(kept.map((body) => [body?.copy.unsaved, body?.content.planning])).toEqual([
+    [true, planning],
+    [true, {}],
+  ]);
+});
+
 it('refuses late edits of a closed board once it is open again, because they would overwrite newer ones', async () => {
   const { openBoards } = await setUp();
   const first = await openBoards.open('b', 'Bath');

@@ -35,7 +35,15 @@ import {
   createRowStorage,
   createWorkSession,
 } from './boardSession.ts';
-import { canvasesOf, contentOf, planOpening, type ServerAnswer, unsyncedBodyOf } from './opening.ts';
+import {
+  canvasesOf,
+  contentOf,
+  planOpening,
+  type ServerAnswer,
+  scheduleEditsOf,
+  unsyncedBodyOf,
+  withoutScheduleEdits,
+} from './opening.ts';
 import { createRowSaving, type RowSavingOptions } from './rowSaving.ts';
 import { createUnsyncedBoards } from './unsyncedBoards.ts';
 
@@ -214,8 +222,34 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const unregister = registry.open(identity, session.work).close;
     held.set(boardId, { session, userId, identity, teamAuthority, unregister });
     opened.setState((count) => count + 1, true);
-    if (isOwn && !session.viewOnly) void queue.run(boardId, () => takeLeftoverEdits(saving.place));
+    if (isOwn && !session.viewOnly) {
+      await takeUnsyncedSchedule(session, own.userId);
+      void queue.run(boardId, () => takeLeftoverEdits(saving.place));
+    }
     return { ok: true, session };
+  }
+
+  /**
+   * All boards of a project show the same schedule. Takes over the edits that were made on another board and not sent yet.
+   * Otherwise, they would be missing here until the server has them.
+   */
+  async function takeUnsyncedSchedule(session: BoardSession, userId: string): Promise<void> {
+    const { boardId, canvasId } = session;
+    try {
+      const copies = await localBodies.list(userId);
+      for (const key of copies.filter((copy) => copy.unsaved && copy.boardId === boardId)) {
+        const unsynced = key.canvasId === canvasId ? null : await localBodies.read(key);
+        const edits = unsynced && scheduleEditsOf(unsynced);
+        if (!edits) continue;
+        session.takeEdits(edits);
+        if (!(await session.saveLocally())) return;
+        // Otherwise, the other board would restore tasks that the user deletes here.
+        const { copy, content } = withoutScheduleEdits(unsynced);
+        await localBodies.save(copy, content);
+      }
+    } catch (error) {
+      console.warn('[boards] unsynced edits of the schedule wait for the server:', messageOf(error));
+    }
   }
 
   function continueHistory({ boardId, canvasId, board }: BoardSession): void {

@@ -1,6 +1,8 @@
 /** Decides which version of a board opens: the server's, or the local copy if that has unsynced edits. */
 
+import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { isBoardSchemaFromFuture } from '../../../shared/board/content/boardSnapshotSchema.ts';
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
@@ -43,6 +45,21 @@ export function planOpening({
 
 export function unsyncedBodyOf({ copy, content, base }: LocalBody) {
   return { ...copy, content: toBoardContent(content), base: base && toBoardContent(base) };
+}
+
+/** Returns null if the copy has no unsynced edits of the schedule. */
+export function scheduleEditsOf({ content, base }: LocalBody): RowEdits | null {
+  if (!base || isSameValue(content.planning, base.planning)) return null;
+  return {
+    mine: toBoardContent({ planning: content.planning }),
+    base: toBoardContent({ planning: base.planning }),
+  };
+}
+
+export function withoutScheduleEdits({ copy, content, base }: LocalBody): Pick<LocalBody, 'copy' | 'content'> {
+  const [stored] = copy.ancestors;
+  const ancestors = copy.ancestors.map((ancestor) => ({ ...ancestor, ...(stored && { planning: stored.planning }) }));
+  return { copy: { ...copy, ancestors }, content: { ...content, planning: base?.planning ?? content.planning } };
 }
 
 export function contentOf(opening: Exclude<Opening, { kind: 'closed' }>): BoardContent {
