@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { normalizeBoardPlanning } from '../../../shared/pages/planning/boardPlanning.ts';
 import { calendarEventForm, normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
 import { createQuickTask, type PlanningTask } from '../../../shared/pages/planning/planningTask.ts';
-import { saveEvent } from './calendar/eventEdits.ts';
+import { lastDayOfForm, saveEvent } from './calendar/eventEdits.ts';
 import { eventDays, eventsOnDay, milestoneCalendarEntries, weekSegments } from './calendar/monthEntries.ts';
 import { chartRange, chartRows, chartScale } from './chart/chartLayout.ts';
 import { buildGanttPdfSheet, formatGanttPeriod, renderGanttGrid } from './chart/ganttPdfExport.ts';
@@ -87,6 +87,16 @@ test.each([
   ['2025-12-30', '2026-01-02', '2025/12/30–2026/1/2'],
 ])('the days from %s to %s', (first, last, label) => {
   expect(formatDayRange(first, last, 'ko')).toBe(label);
+});
+
+test.each([
+  ['night work ends on the next day', { startTime: '22:00', endTime: '06:00' }, '2026-03-06'],
+  ['other events end on the same day', { startTime: '09:00', endTime: '18:00' }, '2026-03-05'],
+  ['a chosen day is kept', { startTime: '09:00', endTime: '08:00', endKey: '2026-03-09' }, '2026-03-09'],
+  ['all-day events have no times', { allDay: true, startTime: '22:00', endTime: '06:00' }, '2026-03-05'],
+])('%s', (_case, form, lastDay) => {
+  const event = calendarEventForm({ start: '2026-03-05' });
+  expect(lastDayOfForm({ ...event, allDay: false, ...form })).toBe(lastDay);
 });
 
 test('shows milestones on the calendar and skips those without a date', () => {

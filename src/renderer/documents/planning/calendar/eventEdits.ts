@@ -5,6 +5,7 @@ import {
   calendarEventFromForm,
   normalizeCalendarEvent,
 } from '../../../../shared/pages/planning/calendarEvent.ts';
+import { addDaysToKey } from '../../../../shared/pages/planning/planningDates.ts';
 
 /**
  * Updates the event. Adds it if it is missing, for example because somebody else has deleted it meanwhile. `before` is
@@ -21,6 +22,15 @@ export function saveEvent(form: CalendarEventForm, before: CalendarEventForm, no
       : [...plan.calendarEvents, event];
     return { ...plan, calendarEvents };
   };
+}
+
+/**
+ * Returns the last day of the event. If the end time is before the start time, this is the next day: night work from
+ * 22:00 to 06:00 would otherwise be saved as one hour.
+ */
+export function lastDayOfForm({ allDay, startKey, endKey, startTime, endTime }: CalendarEventForm): string {
+  const isOvernight = !allDay && endKey === startKey && endTime < startTime;
+  return isOvernight ? addDaysToKey(startKey, 1) : endKey;
 }
 
 export function deleteEvent(eventId: string): PlanningUpdate {
