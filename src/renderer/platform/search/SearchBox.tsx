@@ -25,6 +25,8 @@ export function SearchBox() {
       // On a Mac with Korean input, the key is "ㅏ".
       const isK = event.key.toLowerCase() === 'k' || (event.code === 'KeyK' && !/[a-z]/i.test(event.key));
       if (!isK || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return;
+      // With selected text, the page editor asks for the address of a link. Without animations, its field is focused already.
+      if (event.defaultPrevented && getSelection()?.isCollapsed === false) return;
       event.preventDefault();
       field.current?.select();
     };
