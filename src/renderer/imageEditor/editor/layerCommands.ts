@@ -154,7 +154,10 @@ export function createLayerCommands(editor: ImageEditor) {
       const [first] = layers;
       if (!first) return;
       if (layers.length > 1 || first.type === 'group') {
-        merge(layers, layers.at(-1)?.name ?? first.name);
+        const visible = layers.filter((layer) => layer.visible);
+        // Hidden layers stay as they are, because the merged layer only contains what is visible.
+        if (visible.length >= Math.min(2, layers.length)) merge(visible, visible.at(-1)?.name ?? first.name);
+        else notifyEditor('imageEditor:notices.nothingToMerge');
         return;
       }
       const place = placeOf(doc(), first.id);
