@@ -16,7 +16,8 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen } from '../board/places.ts';
 import { changeToolState } from '../kit/page/toolState.ts';
 import { registerDestination } from './destinations.ts';
-import { startRun } from './runs.ts';
+import { runAgain, startRun } from './runs.ts';
+import { newWaitingNode } from './waitingNode.ts';
 
 test('submits a run whose placeholder only the server could save', async () => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
@@ -116,6 +117,21 @@ test('offers to repeat a refused run if that can help, and reports when it was a
   expect(onAccepted).not.toHaveBeenCalled();
   retry.onClick();
   await vi.waitFor(() => expect(onAccepted).toHaveBeenCalledOnce());
+});
+
+test('keeps a failed item with its settings if the next attempt is refused', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  vi.stubGlobal('location', { hash: '#/board?id=b' });
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const ids = { jobId: 'job', tempTaskId: 'temp', ownerUserId: 'u' };
+  const generation = { tool: 'create', settings: { prompt: 'a long description' }, source: null };
+  const failed = newWaitingNode({ ...ids, generation, rect: { x: 0, y: 0, width: 360, height: 360 } });
+  board.edit([{ type: 'nodes.add', nodes: [failed] }]);
+  addToast.mockClear();
+  submitRun.mockResolvedValueOnce({ success: false, error: 'generation_quota_exceeded', notAccepted: true } as never);
+  await runAgain({ board, assets: {} as BoardAssets }, failed.id);
+  await vi.waitFor(() => expect(addToast).toHaveBeenCalled());
+  expect(board.store.getState().content.nodes).toEqual([failed]);
 });
 
 // Changes of a closed board are not saved, so the user would pay for a result that is nowhere.

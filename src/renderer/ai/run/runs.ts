@@ -36,6 +36,8 @@ export interface AiRun {
   destination: RunDestination;
   /** Called when the server has accepted the job. Until then, it can refuse it, and the user's input is still needed. */
   onAccepted?: (() => void) | undefined;
+  /** The failed item that this run replaces. If the run is refused, it returns: only it has the prompt and the settings. */
+  failedItem?: BoardNode | undefined;
 }
 
 /** Every run is paid for, but many people double-click buttons. A held Enter key also presses a button repeatedly. */
@@ -123,9 +125,7 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
   const tool = aiToolOf(run.tool);
   const fileName = tool && textOf(tool.label);
   const node = newWaitingNode({ ...ids, ownerUserId, generation, fileName, rect, parentId });
-  const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [node] }];
-  const isSourceThere = board.store.getState().content.nodes.some(({ id }) => id === source?.nodeId);
-  if (source && isSourceThere) edits.push({ type: 'edges.add', edges: [createBoardEdge(source.nodeId, node.id)] });
+  const edits = editsToAdd(board, node, source);
   const placed = board.edit(edits, 'none');
   if (!placed.ok) {
     showRefusal(ids.jobId, 'board_read_only', run);
@@ -149,6 +149,14 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
   }
   void submitFor(node.id, { ...ids, generation }, { ...run, board }, { isRetry: false }).finally(submission.resolve);
   return ids.jobId;
+}
+
+/** Also connects the placeholder to its source. */
+function editsToAdd(board: OpenBoard, node: BoardNode, source: Generation['source']): BoardEdit[] {
+  const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [node] }];
+  const isSourceThere = board.store.getState().content.nodes.some(({ id }) => id === source?.nodeId);
+  if (source && isSourceThere) edits.push({ type: 'edges.add', edges: [createBoardEdge(source.nodeId, node.id)] });
+  return edits;
 }
 
 interface PlacedRun {
@@ -189,7 +197,7 @@ function findWaiting(board: OpenBoard, nodeId: string): Waiting | null {
 async function submitFor(
   nodeId: string,
   submitted: JobIds & { generation: Generation },
-  { board, assets, onAccepted }: Pick<AiRun, 'assets' | 'onAccepted'> & { board: OpenBoard },
+  { board, assets, onAccepted, failedItem }: Pick<AiRun, 'assets' | 'onAccepted' | 'failedItem'> & { board: OpenBoard },
   { isRetry }: { isRetry: boolean },
 ): Promise<void> {
   const { jobId, generation } = submitted;
@@ -204,8 +212,15 @@ async function submitFor(
   aiJobs.noteRefused(jobId, reason);
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;
-  board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  showRefusal(jobId, reason, { ...generation, assets, onAccepted, destination: destinationOf(board, node) });
+  const returning = failedItem ? editsToAdd(board, failedItem, generation.source) : [];
+  board.edit([{ type: 'nodes.remove', ids: [nodeId] }, ...returning], 'none');
+  showRefusal(jobId, reason, {
+    ...generation,
+    assets,
+    onAccepted,
+    failedItem,
+    destination: destinationOf(board, node),
+  });
 }
 
 /** The server does not have the job, so the run can be started again. */
@@ -218,7 +233,8 @@ function showRefusal(jobId: string, code: string, run: AiRun): void {
     message: failureText(code),
     duration: 0,
     // Without a retry, one toast says it all. Otherwise, they would pile up over the board.
-    ...(canRetry(code)
+    // A failed item has its own button for the retry.
+    ...(canRetry(code) && !run.failedItem
       ? { actions: [{ label: textOf('common:actions.retry'), onClick: () => void retryRefused(run) }] }
       : { replaceKey: `ai-refused-${code}` }),
   });
@@ -283,7 +299,7 @@ export async function runAgain({ board, assets }: RunPlace, nodeId: string): Pro
   const waiting = node && readWaiting(node);
   if (!waiting) return;
   board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  await start({ ...waiting.generation, assets, destination: destinationOf(board, node) });
+  await start({ ...waiting.generation, assets, failedItem: node, destination: destinationOf(board, node) });
 }
 
 /** The server decides whether the job can still be cancelled. If so, its placeholder is removed. */
