@@ -24,22 +24,24 @@ export function PsdDialog() {
 
   async function addFlat(): Promise<void> {
     setReading(true);
-    try {
-      const pictures = await Promise.all(
-        files.map(async (file) => {
-          const flat = await flattenPsd(file);
-          return new File([flat], file.name.replace(/\.psd$/i, '.png'), { type: flat.type });
-        }),
-      );
-      // Reading a large file takes a while. The user may have canceled, and may even have dropped another file.
-      if (isOpen()) {
-        close();
-        await addPictures(canvas, pictures, at);
+    const unreadable: string[] = [];
+    const flattened = files.map(async (file) => {
+      try {
+        const flat = await flattenPsd(file);
+        return [new File([flat], file.name.replace(/\.psd$/i, '.png'), { type: flat.type })];
+      } catch (error) {
+        console.warn('[image editor] a Photoshop file could not be read:', messageOf(error));
+        unreadable.push(file.name);
+        return [];
       }
-    } catch (error) {
-      console.warn('[image editor] a Photoshop file could not be read:', messageOf(error));
-      addToast({ type: 'error', message: t('psd.unreadable') });
+    });
+    const pictures = (await Promise.all(flattened)).flat();
+    // Reading a large file takes a while. The user may have canceled, and may even have dropped another file.
+    if (isOpen()) {
       close();
+      if (unreadable.length > 0)
+        addToast({ type: 'error', title: unreadable.join(', '), message: t('psd.unreadable') });
+      if (pictures.length > 0) await addPictures(canvas, pictures, at);
     }
     setReading(false);
   }
