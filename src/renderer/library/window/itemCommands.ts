@@ -38,9 +38,12 @@ export async function putOnBoard(
   }
   const known = refusalKeyOf(refusal);
   const isWithoutBoard = known === 'no_open_board' || known === 'board_read_only';
+  const placed = items.length - refusals.length;
   addToast({
     replaceKey: PLACING,
     type: 'warning',
+    // Otherwise, the user would add all items again.
+    ...(placed > 0 && { title: i18n.t('library:partlyPlaced', { placed, total: items.length }) }),
     message: commonFailureTextOr(refusal, i18n.t(`library:refusals.${known}`)),
     actions: isWithoutBoard ? [{ label: i18n.t('library:chooseProject'), onClick: chooseProject }] : [],
   });

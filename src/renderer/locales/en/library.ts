@@ -70,6 +70,7 @@ const library: English<typeof korean> = {
   clearSelection: 'Clear selection',
   placed_one: '{{count}} item added to the board.',
   placed_other: '{{count}} items added to the board.',
+  partlyPlaced: 'Only {{placed}} of {{total}} items were added to the board.',
   placing: 'Adding to the board',
   noPicture: 'No preview',
   changeFailed: 'Couldn’t save this change. Try again.',

@@ -63,6 +63,7 @@ const library = {
   selected: '{{count}}개 선택됨',
   clearSelection: '선택 해제',
   placed_other: '{{count}}개를 보드에 놓았어요.',
+  partlyPlaced: '{{total}}개 중 {{placed}}개만 보드에 놓았어요.',
   placing: '보드에 놓는 중',
   noPicture: '미리보기 없음',
   changeFailed: '바꾸지 못했어요. 다시 시도해 주세요.',
