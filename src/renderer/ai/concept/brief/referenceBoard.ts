@@ -40,18 +40,23 @@ export function storeFaceBoard({ domain, surfaces }: ConceptBrief, use: PictureU
 }
 
 /**
- * Combines the furniture pictures, with numbers. Returns null offline; the model then only sees the furniture in the
- * view of the room.
+ * Combines the furniture pictures, with numbers. Items without a picture, for example because they were removed from the
+ * online library, are left out: the model only sees them in the view of the room. Returns null if there are no others.
  */
 export async function storeFurnitureBoard(
   { furniture }: ConceptBrief,
   use: PictureUse,
 ): Promise<ReferenceBoard | null> {
-  const references = furniture.map(({ itemId }, index) => ({
-    id: itemId,
-    label: String(index + 1),
-    read: () => readItemPicture(itemId),
-  }));
+  const read = furniture.map(async ({ itemId: id }) => {
+    const picture = await readItemPicture(id).catch((error) => {
+      console.warn('[concept] a piece of furniture is sent without its picture:', messageOf(error));
+      return null;
+    });
+    return picture ? [{ id, picture }] : [];
+  });
+  const references = (await Promise.all(read))
+    .flat()
+    .map(({ id, picture }, index) => ({ id, label: String(index + 1), read: async () => picture }));
   try {
     return await storeBoard(references, use);
   } catch (error) {
