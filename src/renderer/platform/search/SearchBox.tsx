@@ -27,6 +27,8 @@ export function SearchBox() {
       if (!isK || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return;
       // With selected text, the page editor asks for the address of a link. Without animations, its field is focused already.
       if (event.defaultPrevented && getSelection()?.isCollapsed === false) return;
+      // Opening a result would close the dialog and discard what the user has typed there.
+      if (event.target instanceof Element && event.target.closest('[role="dialog"]')) return;
       event.preventDefault();
       field.current?.select();
     };
