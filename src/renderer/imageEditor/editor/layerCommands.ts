@@ -14,6 +14,7 @@ import {
 } from '../../../shared/imageEditor/imageDocument.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
+import { confirm } from '../../ui/index.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { mergeVisibleLayers } from '../document/documentActions.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
@@ -169,7 +170,14 @@ export function createLayerCommands(editor: ImageEditor) {
       if (below.visible && first.visible) merge([below, first], below.name);
       else notifyEditor('imageEditor:notices.nothingToMerge');
     },
-    flatten: () => merge(doc().layers, i18n.t('imageEditor:layers.backgroundName')),
+    async flatten(): Promise<void> {
+      const count = doc().layers.filter(({ visible }) => !visible).length;
+      const title = i18n.t('imageEditor:layers.flattenHidden', { count });
+      const confirmLabel = i18n.t('imageEditor:layers.flatten');
+      const message = i18n.t('imageEditor:layers.flattenHiddenDetail');
+      if (count > 0 && !(await confirm({ title, message, confirmLabel, danger: true }))) return;
+      merge(doc().layers, i18n.t('imageEditor:layers.backgroundName'));
+    },
     /** Converts a text or a group to pixels. */
     rasterize(): void {
       const layer = editor.activeLayer();

@@ -257,7 +257,7 @@ export function layerMenu({ editor, layers }: LayerMenuParts, rename?: () => voi
         {
           label: translate('imageEditor:layers.flatten'),
           disabled: editor.isReadOnly || !canMerge,
-          run: layers.flatten,
+          run: () => void layers.flatten(),
         },
       ],
     },

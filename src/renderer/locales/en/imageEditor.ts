@@ -227,6 +227,9 @@ const imageEditor: English<typeof korean> = {
     mergeDown: 'Merge down',
     mergeVisible: 'Merge visible',
     flatten: 'Flatten image',
+    flattenHidden_one: 'Delete {{count}} hidden layer?',
+    flattenHidden_other: 'Delete {{count}} hidden layers?',
+    flattenHiddenDetail: 'The flattened image only contains what is visible.',
     here: 'Layers here',
   },
   blend: {
