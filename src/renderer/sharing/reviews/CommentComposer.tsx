@@ -10,6 +10,7 @@ import { fileDropPasteHandlers, MOST_PHOTOS, uploadReviewPhoto } from '../../pro
 import { addToast, Button, IconButton } from '../../ui/index.ts';
 import type { NewReviewComment } from './boardReview.ts';
 import styles from './CommentComposer.module.css';
+import { persistComments } from './persistComments.ts';
 
 export interface CommentComposerProps {
   userId: string;
@@ -53,6 +54,7 @@ const NOTHING: WrittenComment = { words: '', photos: [], ids: { threadId: '', co
 const NO_DRAFT: Draft = { ...NOTHING, sending: [] };
 /** Drafts outlive the composer. Otherwise, closing it would lose photos, and reopening it could send a text twice. */
 const drafts = createStore<Readonly<Record<string, Draft>>>(() => ({}));
+const readEarlierWords = persistComments(drafts);
 const newIds = () => ({ threadId: crypto.randomUUID(), commentId: crypto.randomUUID() });
 // The key contains the account, so that the next user doesn't see the draft.
 const draftKey = (userId: string, name: string) => `${userId} ${name}`;
@@ -123,6 +125,12 @@ export function CommentComposer({
   const textField = field ?? ownField;
   // The browser starts before a restored draft. What the user types next would be in front of it.
   useEffect(() => textField.current?.setSelectionRange(END, END), [textField]);
+  useEffect(() => {
+    void readEarlierWords(key).then((earlier) => {
+      if (earlier)
+        drafts.setState(({ [key]: draft = NO_DRAFT }) => ({ [key]: { ...draft, words: earlier, ids: newIds() } }));
+    });
+  }, [key]);
   const body = words.trim();
   const excess = [...body].length - LONGEST;
   const canSend = body !== '' && excess <= 0 && photos.every(({ assetId }) => assetId);
