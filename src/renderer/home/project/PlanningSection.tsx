@@ -28,7 +28,7 @@ export function PlanningSection({ boardId, canEdit }: { boardId: ProjectId; canE
       }
     >
       {items?.length ? (
-        <UpcomingList items={items.slice(0, MOST_ITEMS)} />
+        <UpcomingList items={items} most={MOST_ITEMS} />
       ) : (
         <SectionNote>{t(canEdit ? 'planning.empty' : 'planning.nothingSoon')}</SectionNote>
       )}

@@ -19,7 +19,8 @@ export function UpcomingSection() {
     <SectionHome title={t('home.upcoming')}>
       <WeekStrip items={items} />
       <UpcomingList
-        items={items.slice(0, MOST_ITEMS)}
+        items={items}
+        most={MOST_ITEMS}
         nameOfProject={(boardId) => findBoard(folders, boardId)?.board.name}
       />
     </SectionHome>

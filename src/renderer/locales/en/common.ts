@@ -151,6 +151,8 @@ const common: English<typeof korean> = {
     upcoming: 'Upcoming',
     upcomingCount_one: '{{count}} item',
     upcomingCount_other: '{{count}} items',
+    upcomingAll_one: 'Show {{count}} entry',
+    upcomingAll_other: 'Show all {{count}} entries',
     expiringPages: 'Published tours about to expire',
     daysLeft_one: '{{count}} day left',
     daysLeft_other: '{{count}} days left',

@@ -141,6 +141,7 @@ const common = {
     generations: 'AI로 만든 결과',
     upcoming: '다가오는 일정',
     upcomingCount_other: '일정 {{count}}개',
+    upcomingAll_other: '{{count}}개 모두 보기',
     expiringPages: '곧 공개가 끝나는 투어',
     daysLeft_other: '{{count}}일 남음',
     generationsFailed: '만든 결과를 불러오지 못했어요.',
