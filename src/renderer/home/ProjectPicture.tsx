@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { ProjectId } from '../../shared/ids.ts';
+import { useOnlineRetry } from '../platform/useOnlineRetry.ts';
 import { accountAssets, createAccountAssets } from '../project/pictures/accountAssets.ts';
 import styles from './ProjectPicture.module.css';
 
@@ -25,6 +26,8 @@ export function ProjectPicture({ seed, assetId, boardId }: ProjectPictureProps) 
 
 function useStoredPicture(assetId: string | null, boardId: ProjectId | undefined): string | null {
   const [loaded, setLoaded] = useState<{ assetId: string; address: string | null } | null>(null);
+  const attempt = useOnlineRetry(loaded?.address === null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
   useEffect(() => {
     if (!assetId) return;
     let isShown = true;
@@ -36,7 +39,7 @@ function useStoredPicture(assetId: string | null, boardId: ProjectId | undefined
       isShown = false;
       clearTimeout(timer);
     };
-  }, [assetId, boardId]);
+  }, [assetId, boardId, attempt]);
   return loaded?.assetId === assetId ? (loaded?.address ?? null) : null;
 }
 

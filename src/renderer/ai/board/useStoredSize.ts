@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react';
 import type { Size } from '../../../shared/board/model.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { useOnlineRetry } from '../../platform/useOnlineRetry.ts';
 import { measureStoredPicture } from './pictureFacts.ts';
 
 /** Returns the size of the stored picture, or null while it is being measured or if there is no picture. */
 export function useStoredSize(assets: ReadableAssets, assetId: string | null): Size | 'missing' | null {
   const [measured, setMeasured] = useState<{ assetId: string; size: Size | 'missing' } | null>(null);
+  const attempt = useOnlineRetry(measured?.size === 'missing');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
   useEffect(() => {
     let isCurrent = true;
     if (!assetId) return;
@@ -15,6 +18,6 @@ export function useStoredSize(assets: ReadableAssets, assetId: string | null): S
     return () => {
       isCurrent = false;
     };
-  }, [assets, assetId]);
+  }, [assets, assetId, attempt]);
   return measured?.assetId === assetId ? measured.size : null;
 }

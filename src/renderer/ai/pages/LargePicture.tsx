@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { useOnlineRetry } from '../../platform/useOnlineRetry.ts';
 import { Message } from '../../ui/index.ts';
 import styles from './LargePicture.module.css';
 
@@ -14,6 +15,8 @@ interface LargePictureProps {
 export function LargePicture({ assets, assetId, children }: LargePictureProps) {
   const { t } = useTranslation('tools');
   const [shown, setShown] = useState<{ assetId: string; address: string | null } | null>(null);
+  const attempt = useOnlineRetry(shown?.address === null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
   useEffect(() => {
     let isCurrent = true;
     void assets
@@ -23,7 +26,7 @@ export function LargePicture({ assets, assetId, children }: LargePictureProps) {
     return () => {
       isCurrent = false;
     };
-  }, [assets, assetId]);
+  }, [assets, assetId, attempt]);
   if (shown?.assetId !== assetId) return null;
   if (!shown.address) return <Message title={t('ai.sourceMissing')} />;
   return (

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { useOnlineRetry } from '../../platform/useOnlineRetry.ts';
 import { measurePicture } from './retouchWork.ts';
 import type { PictureFacts, RetouchSource } from './retouchWorker.ts';
 
@@ -12,6 +13,8 @@ export interface OpenedPicture {
 /** Returns the picture file with its measurements, or null while it is loading. */
 export function useRetouchSource(assets: ReadableAssets, assetId: string | null): OpenedPicture | 'missing' | null {
   const [opened, setOpened] = useState<{ assetId: string; picture: OpenedPicture | 'missing' } | null>(null);
+  const attempt = useOnlineRetry(opened?.picture === 'missing');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
   useEffect(() => {
     let isCurrent = true;
     if (!assetId) return;
@@ -24,7 +27,7 @@ export function useRetouchSource(assets: ReadableAssets, assetId: string | null)
     return () => {
       isCurrent = false;
     };
-  }, [assets, assetId]);
+  }, [assets, assetId, attempt]);
   return opened?.assetId === assetId ? opened.picture : null;
 }
 

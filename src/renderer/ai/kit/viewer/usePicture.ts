@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import { useOnlineRetry } from '../../../platform/useOnlineRetry.ts';
 import { loadImage } from '../../board/pictureFacts.ts';
 
 /** The decoded picture; null while it is loading. */
@@ -8,6 +9,8 @@ export type LoadedPicture = HTMLImageElement | 'missing' | null;
 /** Loads the picture at a size that is sharp on every screen. Tools that need all pixels read the file instead. */
 export function usePicture(assets: ReadableAssets, assetId: string | null): LoadedPicture {
   const [loaded, setLoaded] = useState<{ assetId: string; picture: LoadedPicture } | null>(null);
+  const attempt = useOnlineRetry(loaded?.picture === 'missing');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
   useEffect(() => {
     let isCurrent = true;
     if (!assetId) return;
@@ -19,7 +22,7 @@ export function usePicture(assets: ReadableAssets, assetId: string | null): Load
     return () => {
       isCurrent = false;
     };
-  }, [assets, assetId]);
+  }, [assets, assetId, attempt]);
   // Returns null instead of the previous picture while the next one is loading.
   return loaded?.assetId === assetId ? loaded.picture : null;
 }
