@@ -3,6 +3,7 @@ import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import { coalescedPointerPoints } from '../../../board/gestures/coalescedPointerPoints.ts';
+import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import styles from './Sketch.module.css';
 import { drawSketch, eraseMark, LONGEST_TEXT, type SketchMark, thinnedPoints } from './sketchMarks.ts';
 
@@ -21,6 +22,7 @@ const SHOWN_SIDE = 2048;
 export function SketchLayer({ size, marks, drawing }: SketchLayerProps) {
   const { t } = useTranslation('regions');
   const surface = useRef<HTMLCanvasElement>(null);
+  const field = useRef<HTMLInputElement>(null);
   const [draft, setDraft] = useState<SketchMark | null>(null);
   const [textPlace, setTextPlace] = useState<Point | null>(null);
   const scale = Math.min(1, SHOWN_SIDE / Math.max(size.width, size.height));
@@ -80,6 +82,8 @@ export function SketchLayer({ size, marks, drawing }: SketchLayerProps) {
     drawing.onChange([...marks, { kind: 'text', color: drawing.color, points: [place], text: text.trim() }]);
   }
 
+  useSaveOnUnmount(() => write(field.current?.value ?? ''));
+
   return (
     <>
       <canvas
@@ -99,6 +103,7 @@ export function SketchLayer({ size, marks, drawing }: SketchLayerProps) {
       />
       {textPlace && (
         <input
+          ref={field}
           // biome-ignore lint/a11y/noAutofocus: the user has just clicked to write here
           autoFocus
           className={styles.text}
