@@ -19,6 +19,7 @@ import { createTestDisk } from '../live/testDisk.ts';
 import { createBoardRows } from '../saving/boardRows.ts';
 import { fingerprintOf } from '../saving/bodyFingerprints.ts';
 import { saveBody } from '../saving/bodySave.ts';
+import type { LocalBody } from '../saving/localBodies.ts';
 import { createTestLocalBodies, labelsOf, textBoard } from '../saving/testRow.ts';
 import { canvasLists, isDeletedCanvas, noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -465,6 +466,22 @@ it.each([
   if (!lasts) read.mockRestore();
   const again = await openBoards.open('b', canvasId, { dropsUnreadable: true });
   expect(again.ok && labelsOf(again.session.board.store.getState().content)).toEqual(labels);
+});
+
+it('lists a project with the content of its open board while edits of another one are sent', async () => {
+  const { openBoards, answers, canvasId, setMode, projects, localBodies } = await setUpSharing();
+  setMode('private');
+  const stored = { [canvasId]: textBoard('sofa'), cv_bathroom: textBoard('oven') };
+  answers['project:get-board-detail'] = ({ canvasId: id }: { canvasId: 'cv_bathroom' }) =>
+    Object.assign({ id: 'b', name: 'House', revision: 4, canvasId: id }, stored[id]);
+  const kitchen = localBodies.held.get('Kitchen') as LocalBody;
+  const edited = { ...kitchen.copy, canvasId: 'cv_bathroom', ancestors: [fingerprintOf('b', textBoard('oven'))] };
+  await localBodies.save(edited, textBoard('oven', 'sink'));
+  await openBoards.open('b', canvasId);
+  vi.mocked(saveBody).mockResolvedValueOnce({ kind: 'saved', revision: 5, updatedAt: '' });
+  expect(await openBoards.saveUnsynced(edited)).toMatchObject({ status: 'saved' });
+  const { board } = findBoard(projects.store.getState().projects, 'b') ?? {};
+  expect(board && labelsOf(board as BoardContent)).toEqual(['sofa']);
 });
 
 it.each([

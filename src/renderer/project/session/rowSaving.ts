@@ -89,7 +89,8 @@ export function createRowSaving({ projects, rows, localBodies, client, invoke, .
       },
       onMoved: (folderId) => projects.moveBoard(boardId, folderId),
       onSaved: ({ content, revision, updatedAt }) => {
-        projects.takeBody(boardId, content);
+        // The list has only the content of the open board. Another one would replace the thumbnail of the project.
+        if (ports.isOpen(place)) projects.takeBody(boardId, content);
         projects.patchBoard({ id: boardId, revision, updatedAt, nodeCount: content.nodes.length });
         ports.onSaved(canvasId);
       },
