@@ -24,7 +24,7 @@ import { FILE_KINDS, FILE_ORDERS, type FileFilter, isInCategory, listFiles, rena
 import { fileMenu, moveMenu } from './fileMenu.ts';
 import { type LibraryPlace, useLibraryContent } from './libraryContent.ts';
 import { SlidesFromFile } from './SlidesFromFile.tsx';
-import { chooseUploads, downloadFiles, dropUploads } from './transfers.ts';
+import { chooseUploads, downloadFiles, dropUploads, type UploadPlace } from './transfers.ts';
 import { useFileSelection } from './useFileSelection.ts';
 
 export interface FileBrowserProps {
@@ -80,15 +80,19 @@ export function FileBrowser(props: FileBrowserProps) {
     if (content.status === 'ready' && filter.category.includes('-') && !categoryId) narrow({ category: '' });
   });
 
+  /** Otherwise, new files seem to be lost until the user clears the search. They are in the open category. */
+  const showNewFiles = () => narrow({ search: '', kind: 'all' });
+  const choose = async (place: UploadPlace) => (await chooseUploads(place)) && showNewFiles();
   const canUpload = writable && (target !== null || onChooseProject !== undefined);
   const add = (added: readonly File[]) => {
     if (added.length === 0) return;
+    showNewFiles();
     if (target) void dropUploads(target, added);
     else onChooseProject?.(added);
   };
 
   const upload = canUpload && (
-    <Button icon={Upload} onClick={() => (target ? void chooseUploads(target) : onChooseProject?.())}>
+    <Button icon={Upload} onClick={() => (target ? void choose(target) : onChooseProject?.())}>
       {t('upload')}
     </Button>
   );

@@ -131,9 +131,12 @@ export interface UploadPlace {
   categoryId: string | null;
 }
 
-export async function chooseUploads(place: UploadPlace): Promise<void> {
+/** Returns false if nothing is uploaded, for example because the user has canceled the dialog. */
+export async function chooseUploads(place: UploadPlace): Promise<boolean> {
   const work = libraryScope().then((scope) => callFileLibrary('file-library:pick-upload', { scope, ...place }));
-  showSkippedFiles(await notifyOnFailure(work));
+  const answer = await notifyOnFailure(work);
+  showSkippedFiles(answer);
+  return (answer?.ids.length ?? 0) > 0;
 }
 
 export async function dropUploads(place: UploadPlace, files: readonly File[]): Promise<void> {

@@ -89,7 +89,15 @@ function Library() {
     return () => clearTimeout(timer);
   }, [query]);
 
-  const add = (files: readonly File[]) => void addFiles(files, folder?.id ?? null);
+  const showAll = () => {
+    setSearch('');
+    setFilterType('all');
+  };
+  const add = (files: readonly File[]) => {
+    // Otherwise, the new items seem to be missing. The search of the online library can stay.
+    if (files.length > 0 && !onlinePlace) showAll();
+    void addFiles(files, folder?.id ?? null);
+  };
   const isOver = useDroppedFiles(add);
   const addButton = (
     <Button icon={Plus} variant="primary" onClick={() => void chooseFiles(ADDED_FILES).then(add)}>
@@ -133,10 +141,7 @@ function Library() {
               place={place}
               query={query}
               isNarrowed={search.trim() !== '' || filterType !== 'all'}
-              onShowAll={() => {
-                setSearch('');
-                setFilterType('all');
-              }}
+              onShowAll={showAll}
               onChooseProject={() => setPlace(PROJECTS)}
               add={addButton}
               tools={
