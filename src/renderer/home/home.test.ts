@@ -2,7 +2,7 @@
 import { expect, it } from 'vitest';
 import type { BoardRecord, ProjectRecord } from '../../shared/board/records.ts';
 import { listProjects } from '../project/projectItems.ts';
-import { timeAgo } from '../ui/timeAgo.ts';
+import { deadlineOf, timeAgo } from '../ui/timeAgo.ts';
 import { windowOf } from '../ui/windowing.ts';
 import { dayLabel, projectCardCounts } from './figures/cardFigures.ts';
 
@@ -64,4 +64,9 @@ it.each([
 ])('formats %i milliseconds ago as "%s"', (past, words) => {
   const now = new Date(2026, 5, 20, 12).getTime();
   expect(timeAgo(now - past, 'en', now)).toBe(words);
+});
+
+it('shows until when a link works on its last day', () => {
+  const time = new Date(new Date().getFullYear(), 0, 5, 9, 30).toISOString();
+  expect(deadlineOf(time, 'ko')).toBe('1월 5일 09:30');
 });

@@ -19,7 +19,7 @@ import {
   Popover,
   SkeletonRows,
 } from '../ui/index.ts';
-import { dayOf } from '../ui/timeAgo.ts';
+import { deadlineOf } from '../ui/timeAgo.ts';
 import styles from './Invitations.module.css';
 import { teamRefusalText } from './teams/teamChanges.ts';
 import { openTeamDialog } from './teams/teamDialogState.ts';
@@ -140,7 +140,9 @@ function Entry({ invitation, accept }: { invitation: Invitation; accept: () => P
         <p className={styles.from}>{t(`inbox.${kind}`, { owner: owner.name })}</p>
         <p className={styles.name}>{kind === 'folder' ? folderNameOf({ id: '', name, boards: [] }) : name}</p>
         <p className={styles.until} data-expired={isExpired || undefined}>
-          {isExpired ? t('inbox.expired') : expiresAt && t('inbox.until', { date: dayOf(expiresAt, i18n.language) })}
+          {isExpired
+            ? t('inbox.expired')
+            : expiresAt && t('inbox.until', { date: deadlineOf(expiresAt, i18n.language) })}
         </p>
         <div className={styles.answers}>
           {!isExpired && (

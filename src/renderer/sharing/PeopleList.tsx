@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SharePerson } from '../project/access/people.ts';
 import { Avatar, Button, ListState, SkeletonRows } from '../ui/index.ts';
-import { dayOf } from '../ui/timeAgo.ts';
+import { deadlineOf } from '../ui/timeAgo.ts';
 import styles from './PeopleList.module.css';
 import type { PeopleState } from './usePeople.ts';
 
@@ -24,7 +24,7 @@ export function PeopleList({ title, empty = null, people, self, selfId, onRemove
   const standingOf = ({ standing, expiresAt }: SharePerson) => {
     if (standing === 'owner') return t('owner');
     if (standing === 'member') return t('canEdit');
-    return expiresAt ? t('waitingUntil', { date: dayOf(expiresAt, i18n.language) }) : t('waiting');
+    return expiresAt ? t('waitingUntil', { date: deadlineOf(expiresAt, i18n.language) }) : t('waiting');
   };
   return (
     <section aria-label={title ?? t('people')}>

@@ -26,6 +26,14 @@ export function dayOf(time: string, language: string): string {
   return (date.getFullYear() < new Date().getFullYear() ? dayAndYear : day).format(date);
 }
 
+/**
+ * Returns the end of a period as "1월 2일 14:30". With the date alone, a link would seem to work until midnight, and the
+ * client who opens it in the afternoon would find it expired.
+ */
+export function deadlineOf(time: string, language: string): string {
+  return `${dayOf(time, language)} ${formatsOf(language).clock.format(new Date(time))}`;
+}
+
 function midnightBefore(time: number): number {
   return new Date(time).setHours(0, 0, 0, 0);
 }
@@ -34,6 +42,7 @@ interface Formats {
   relative: Intl.RelativeTimeFormat;
   day: Intl.DateTimeFormat;
   dayAndYear: Intl.DateTimeFormat;
+  clock: Intl.DateTimeFormat;
 }
 
 /** Cached, because creating a formatter takes longer than rendering a whole row of a list. */
@@ -46,6 +55,7 @@ function formatsOf(language: string): Formats {
     relative: new Intl.RelativeTimeFormat(language, { numeric: 'auto' }),
     day: new Intl.DateTimeFormat(language, { month: 'short', day: 'numeric' }),
     dayAndYear: new Intl.DateTimeFormat(language, { year: 'numeric', month: 'short', day: 'numeric' }),
+    clock: new Intl.DateTimeFormat(language, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' }),
   };
   formats.set(language, made);
   return made;

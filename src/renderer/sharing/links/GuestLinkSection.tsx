@@ -5,7 +5,7 @@ import type { PublicBoardLink, PublicBoardLinkCanvas } from '../../../shared/cha
 import type { ProjectId } from '../../../shared/ids.ts';
 import { i18n } from '../../locales/index.ts';
 import { ActionMenu, Button, confirm, IconButton, RetryButton, TextButton } from '../../ui/index.ts';
-import { dayOf } from '../../ui/timeAgo.ts';
+import { deadlineOf } from '../../ui/timeAgo.ts';
 import { GuestLinkForm } from './GuestLinkForm.tsx';
 import styles from './GuestLinkSection.module.css';
 import {
@@ -142,7 +142,7 @@ function LinkRow({ boardId, link, canvas, guests, onEdit, onChanged }: LinkRowPr
   const details = [
     canvas?.name,
     link.label && t(`guestLink.roles.${link.kind}`),
-    link.expired ? t('guestLink.expired') : t('guestLink.until', { date: dayOf(link.expiresAt, i18n.language) }),
+    link.expired ? t('guestLink.expired') : t('guestLink.until', { date: deadlineOf(link.expiresAt, i18n.language) }),
     link.passwordSet && t('guestLink.protected'),
     link.maxGuests && t('guestLink.limited', { count: link.maxGuests }),
   ];

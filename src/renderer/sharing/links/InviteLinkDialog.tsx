@@ -11,7 +11,7 @@ import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
 import { Button, Dialog, SkeletonRows } from '../../ui/index.ts';
-import { dayOf } from '../../ui/timeAgo.ts';
+import { deadlineOf } from '../../ui/timeAgo.ts';
 import { openSharedItem } from '../Invitations.tsx';
 import { closeOpenedLink, useOpenedLink } from './openedLink.ts';
 
@@ -145,6 +145,6 @@ function Explanation({ reading, user, hasLeft }: ExplanationProps) {
   const { status, invitedBy, target, expiresAt, email, isForThisAccount } = invite;
   if (status !== 'pending') return <p>{t(`link.ended.${hasLeft ? 'left' : status}`, { owner: invitedBy })}</p>;
   if (!isForThisAccount) return <p>{t('link.otherAccount', { email, current: user.email ?? '' })}</p>;
-  const date = dayOf(expiresAt, i18n.language);
+  const date = deadlineOf(expiresAt, i18n.language);
   return <p>{t(target.targetKind === 'team' ? 'link.toTeam' : 'link.toProject', { owner: invitedBy, date })}</p>;
 }

@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LinkInvite, LinkInviteTarget } from '../../../shared/channels/linkInvite.ts';
 import { Button, RetryButton, TextButton, TextField } from '../../ui/index.ts';
-import { dayOf } from '../../ui/timeAgo.ts';
+import { deadlineOf } from '../../ui/timeAgo.ts';
 import { PersonRow } from '../PeopleList.tsx';
 import styles from './InviteLinkSection.module.css';
 import { copyInviteLink, createInviteLink, revokeInviteLink, useInviteLinks } from './inviteLinks.ts';
@@ -83,7 +83,7 @@ function InviteRow({ invite: { inviteId, email, status, expiresAt }, link, onRev
   const { t, i18n } = useTranslation('share');
   const [isBusy, setBusy] = useState(false);
   const standing =
-    status === 'expired' ? t('link.expired') : t('link.validUntil', { date: dayOf(expiresAt, i18n.language) });
+    status === 'expired' ? t('link.expired') : t('link.validUntil', { date: deadlineOf(expiresAt, i18n.language) });
   return (
     <PersonRow name={email} email="" picture={null} standing={standing} isWaiting>
       {link && (

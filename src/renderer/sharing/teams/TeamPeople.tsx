@@ -11,7 +11,7 @@ import { addressCandidates } from '../../project/teams/guests.ts';
 import { canManageTeam } from '../../project/teams/teamMembership.ts';
 import { addToast, Button, type MenuAnchor, PointMenu, Select } from '../../ui/index.ts';
 import { MoreButton } from '../../ui/rowControls.tsx';
-import { dayOf } from '../../ui/timeAgo.ts';
+import { dayOf, deadlineOf } from '../../ui/timeAgo.ts';
 import { InviteField } from '../InviteField.tsx';
 import { InviteLinkSection } from '../links/InviteLinkSection.tsx';
 import { PersonRow } from '../PeopleList.tsx';
@@ -27,7 +27,7 @@ export function TeamPeople({ team, user }: { team: TeamOrganization; user: Sessi
   const busyKey = useStore(teams.store, (state) => state.busyKey);
   const canManage = canManageTeam(team);
   const invitedAs = (role: AssignableTeamRole, expiresAt: string) =>
-    t('invitedAs', { role: t(`roles.${role}`), date: dayOf(expiresAt, i18n.language) });
+    t('invitedAs', { role: t(`roles.${role}`), date: deadlineOf(expiresAt, i18n.language) });
   return (
     <div className={styles.people}>
       <OwnerTransfer team={team} userId={user.id} />

@@ -19,6 +19,7 @@ import {
 import { VR_VIEWER_TITLE_MAX_LENGTH } from '../../../../shared/vr/vrProjectSchema.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { Button, Form, Radio, SegmentedControl, TextButton, TextField } from '../../../ui/index.ts';
+import { deadlineOf } from '../../../ui/timeAgo.ts';
 import { patchViewer, renameTour } from '../tour/tourEdits.ts';
 import { tourSession } from '../tour/tourSession.ts';
 import styles from './Publishing.module.css';
@@ -60,7 +61,7 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
     if (isProposalTaken) setSlug(nextSlug);
   }, [isProposalTaken]);
   const expiresAt = calculatePublishExpiresAt(Date.now(), months);
-  const date = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'long' }).format(new Date(expiresAt));
+  const date = deadlineOf(expiresAt, i18n.language);
 
   const publish = () => {
     setTyped(true);

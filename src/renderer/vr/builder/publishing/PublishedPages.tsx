@@ -17,7 +17,7 @@ import {
   Select,
 } from '../../../ui/index.ts';
 import { MoreButton } from '../../../ui/rowControls.tsx';
-import { dayOf } from '../../../ui/timeAgo.ts';
+import { deadlineOf } from '../../../ui/timeAgo.ts';
 import { useTeams } from '../teams.ts';
 import styles from './Publishing.module.css';
 import { copyLink, openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
@@ -140,7 +140,7 @@ function PageState({ page: { status, paused, expiresAt } }: { page: VrPublishedP
   return (
     <>
       {paused && <Badge tone="accent">{t('pages.paused')}</Badge>}
-      <span>{t('pages.until', { date: dayOf(expiresAt, i18n.language) })}</span>
+      <span>{t('pages.until', { date: deadlineOf(expiresAt, i18n.language) })}</span>
     </>
   );
 }
