@@ -107,10 +107,13 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       watcher.disconnect();
       leaveWorkArea();
       clicks.stop();
-      release();
-      void made.dispose().then((isSaved) => {
-        if (!isSaved) addToast({ type: 'error', message: t('notice.saveFailed') });
-      });
+      // Release the window afterwards: closing waits for large images that are still being added.
+      void made
+        .dispose()
+        .then((isSaved) => {
+          if (!isSaved) addToast({ type: 'error', message: t('notice.saveFailed') });
+        })
+        .finally(release);
     };
   }, [session]);
 

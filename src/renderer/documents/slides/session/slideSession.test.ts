@@ -388,6 +388,20 @@ test('does not load a newer version over changes that could not be saved', async
   expect(session.store.getState()).toMatchObject({ canvasVersion, saveState: 'failed' });
 });
 
+test('saves again after a failure, without another change', async () => {
+  const { session, stored, drawn } = await openSession();
+  const full = vi.spyOn(stored, 'pageRevision', 'get').mockImplementation(() => {
+    throw codedError('ENOSPC');
+  });
+  drawn.objects.push('wall');
+  session.changed();
+  expect(await session.flush()).toBe(false);
+  full.mockRestore();
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(session.store.getState().saveState).toBe('saved');
+  expect(stored.overlayJson).toEqual({ objects: ['first', 'wall'] });
+});
+
 test('keeps an edited master page as an additional page if the user leaves without choosing a version', async () => {
   const { session, stored, drawn, created } = await openSession();
   await session.openMaster(true);

@@ -6,6 +6,7 @@ import { createStore } from 'zustand';
 import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { pause } from '../../../../shared/async/pause.ts';
+import { createRetries } from '../../../../shared/async/retries.ts';
 import type { DrawingChange, DrawingDocumentSaved } from '../../../../shared/channels/drawingDocument.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -35,6 +36,7 @@ type HeadFields = Pick<
 
 const SAVE_TIMES = { delayMs: 350, maxWaitMs: 2_000 };
 const PREVIEW_TIMES = { delayMs: 4_000, maxWaitMs: 30_000 };
+const RETRY_DELAYS_MS = [2_000, 10_000, 30_000];
 /** A page with large images may still be loading after this time, and the user wants to leave it. */
 const LONGEST_HOLD_MS = 3_000;
 const REVISION_CONFLICT = 'drawing_document_revision_conflict';
@@ -71,6 +73,8 @@ export function createSlideSession(
   let claimed: SlideState['access'] = 'readonly';
   const saveSoon = createDebouncedRun(() => void runQueued(savePage), SAVE_TIMES);
   const previewSoon = createDebouncedRun(() => void runQueued(() => savePage({ withPreview: true })), PREVIEW_TIMES);
+  /** Changes that could not be saved, for example on a full disk, exist only in this window. A crash would lose them. */
+  const retries = createRetries(() => void runQueued(savePage), RETRY_DELAYS_MS);
 
   const runQueued = <Result>(task: () => Promise<Result>): Promise<Result> => queue.run(place.id, task);
   const current = (): PublicDrawingDocument => {
@@ -254,6 +258,8 @@ export function createSlideSession(
             previewDataUrl,
           });
       if (newBackground === canvasBackground) newBackground = null;
+      retries.cancel();
+      retries.forget();
       applySaved(answer);
       if (!isPageDirty) {
         set({ saveState: 'saved', error: null });
@@ -263,6 +269,7 @@ export function createSlideSession(
       isPageDirty = true;
       if (sendsPreview) isPreviewOld = true;
       showFailure(error);
+      retries.later();
     }
   }
 
@@ -554,6 +561,7 @@ export function createSlideSession(
       const saved = saveBeforeLeaving();
       noteClosingSlides(place.id, saved);
       const isSaved = await saved;
+      retries.cancel();
       await ask('drawing-document:release-edit', { ...place, editToken }).catch(() => {
         // The main process releases the edit access when the window closes.
       });
