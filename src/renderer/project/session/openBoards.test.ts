@@ -152,22 +152,36 @@ it('sends unsynced edits after another board of the project was opened', async (
   expect(onUnsynced).toHaveBeenCalledOnce();
 });
 
-it('shows unsynced tasks of the schedule on the other boards of the project', async () => {
+it.each([
+  ['shows unsynced edits of the schedule on the other boards of the project', 'demolition', true],
+  ['lets the user choose if another computer has changed the same task', 'painting', false],
+])('%s', async (_, changedElsewhere, isTaken) => {
   const { openBoards, localBodies } = await setUp();
-  const kitchen = localBodies.held.get('Kitchen')?.copy;
-  const planning = { ganttTasks: [{ id: 'painting' }] };
-  const ancestors = [fingerprintOf('b', textBoard())];
-  const edited = { ...textBoard('sofa'), planning };
-  if (kitchen) await localBodies.save({ ...kitchen, ancestors }, edited, textBoard());
+  const scheduleOf = (changed: string | null, days = 1) => ({
+    ganttTasks: ['demolition', 'painting'].map((id) => ({ id, days: id === changed ? days : 1 })),
+  });
+  const [bath, kitchen] = ['Bath', 'Kitchen'].map((id) => localBodies.held.get(id) as LocalBody);
+  const stored = { ...textBoard(), planning: scheduleOf(null) };
+  const ancestors = [fingerprintOf('b', stored)];
+  if (bath) await localBodies.save(bath.copy, { ...textBoard('Bath'), planning: scheduleOf(changedElsewhere, 2) });
+  if (kitchen)
+    await localBodies.save({ ...kitchen.copy, ancestors }, { ...stored, planning: scheduleOf('painting', 3) }, stored);
   await openBoards.open('b', 'Bath');
-  const shown = openBoards.get('b')?.board.store.getState().content;
-  expect([shown?.planning, shown && labelsOf(shown)]).toEqual([planning, ['Bath']]);
-  // The task is sent only with the open board, so that it can be deleted there.
-  const kept = ['Bath', 'Kitchen'].map((id) => localBodies.held.get(id));
-  expect(kept.map((body) => [body?.copy.unsaved, body?.content.planning])).toEqual([
-    [true, planning],
-    [true, {}],
-  ]);
+  const daysOf = (planning: unknown) => (planning as typeof stored.planning).ganttTasks.map(({ days }) => days);
+  const plans = ['Bath', 'Kitchen'].map((id) => daysOf(localBodies.held.get(id)?.content.planning));
+  // The edits are sent only with the open board, so that the user can revert them there.
+  expect(plans).toEqual(
+    isTaken
+      ? [
+          [2, 3],
+          [1, 1],
+        ]
+      : [
+          [1, 2],
+          [1, 3],
+        ],
+  );
+  expect(daysOf(openBoards.get('b')?.board.store.getState().content.planning)).toEqual(plans[0]);
 });
 
 it('refuses late edits of a closed board once it is open again, because they would overwrite newer ones', async () => {

@@ -239,7 +239,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       const copies = await localBodies.list(userId);
       for (const key of copies.filter((copy) => copy.unsaved && copy.boardId === boardId)) {
         const unsynced = key.canvasId === canvasId ? null : await localBodies.read(key);
-        const edits = unsynced && scheduleEditsOf(unsynced);
+        const edits = unsynced && scheduleEditsOf(unsynced, session.board.store.getState().content);
         if (!edits) continue;
         session.takeEdits(edits);
         if (!(await session.saveLocally())) return;

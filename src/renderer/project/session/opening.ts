@@ -7,7 +7,7 @@ import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
-import { fingerprintOf } from '../saving/bodyFingerprints.ts';
+import { fingerprintOf, reconcileBody } from '../saving/bodyFingerprints.ts';
 import type { LocalBody } from '../saving/localBodies.ts';
 import type { OpenedBody } from '../saving/privateBody.ts';
 
@@ -47,13 +47,18 @@ export function unsyncedBodyOf({ copy, content, base }: LocalBody) {
   return { ...copy, content: toBoardContent(content), base: base && toBoardContent(base) };
 }
 
-/** Returns null if the copy has no unsynced edits of the schedule. */
-export function scheduleEditsOf({ content, base }: LocalBody): RowEdits | null {
+/**
+ * Returns the unsynced edits of the schedule. Returns null if there are none, or if the other board shows another change of
+ * the same task: then the user has to choose a version.
+ */
+export function scheduleEditsOf({ copy, content, base }: LocalBody, shown: BoardContent): RowEdits | null {
   if (!base || isSameValue(content.planning, base.planning)) return null;
-  return {
-    mine: toBoardContent({ planning: content.planning }),
-    base: toBoardContent({ planning: base.planning }),
-  };
+  const { boardId } = copy;
+  const [mine, stored, theirs] = [content, base, shown].map(({ planning }) => toBoardContent({ planning }));
+  if (!mine || !stored || !theirs) return null;
+  const ancestors = [fingerprintOf(boardId, stored)];
+  const isConflict = reconcileBody({ boardId, mine, theirs, ancestors, base: stored }).kind === 'conflict';
+  return isConflict ? null : { mine, base: stored };
 }
 
 export function withoutScheduleEdits({ copy, content, base }: LocalBody): Pick<LocalBody, 'copy' | 'content'> {
