@@ -5,6 +5,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import { createRetries } from '../../../shared/async/retries.ts';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { DevTimingRecord } from '../../../shared/channels/devTiming.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -82,6 +83,7 @@ export interface ImageDocSession {
 }
 
 const KEEP_TIMES = { delayMs: 1_500, maxWaitMs: 10_000 };
+const RETRY_DELAYS_MS = [10_000, 60_000];
 const PREVIEW_SIDE = 2048;
 const MAX_ATTEMPTS = 20;
 const SMALL_PREVIEW_SIDE = 320;
@@ -217,6 +219,8 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   let keptRevision = isKept ? 0 : -1;
   const revisionNow = () => editor.state.getState().revision;
   const autosave = createDebouncedRun(() => void keep(), KEEP_TIMES);
+  /** Otherwise, what was painted before a failure would be lost in a crash unless the user paints on. */
+  const retries = createRetries(() => void keep(), RETRY_DELAYS_MS);
 
   const stopWatching = editor.state.subscribe((now, before) => {
     if (now.revision === before.revision) return;
@@ -236,10 +240,13 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
       try {
         await writeCopy(await tiles.collect());
         keptRevision = revision;
+        retries.cancel();
+        retries.forget();
         state.setState({ isKept: revisionNow() === revision });
         return true;
       } catch (error) {
         console.warn('[image editor] a working copy could not be written:', messageOf(error));
+        retries.later();
         return false;
       }
     });
@@ -382,6 +389,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     async close() {
       await keep();
       autosave.cancel();
+      retries.cancel();
       stopWatching();
       releaseWindow();
       tiles.close();
