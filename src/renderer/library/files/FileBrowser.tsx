@@ -34,7 +34,7 @@ export interface FileBrowserProps {
   /**
    * Undefined if there is no project to choose from. Called without files if the user chooses them after the project.
    */
-  onChooseProject?: ((files?: readonly File[]) => void) | undefined;
+  onChooseProject?: ((categoryId: string | null, files?: readonly File[]) => void) | undefined;
   onPutOnBoard?: (file: LibraryFile) => void;
   onCopy: (files: readonly LibraryFile[]) => void;
   /** Called with the whole list when it was read, and after each change. It must stay the same between renders. */
@@ -88,11 +88,11 @@ export function FileBrowser(props: FileBrowserProps) {
     if (added.length === 0) return;
     showNewFiles();
     if (target) void dropUploads(target, added);
-    else onChooseProject?.(added);
+    else onChooseProject?.(categoryId, added);
   };
 
   const upload = canUpload && (
-    <Button icon={Upload} onClick={() => (target ? void choose(target) : onChooseProject?.())}>
+    <Button icon={Upload} onClick={() => (target ? void choose(target) : onChooseProject?.(categoryId))}>
       {t('upload')}
     </Button>
   );

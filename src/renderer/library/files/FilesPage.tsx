@@ -74,7 +74,10 @@ function FilesOfSpace({ space: { space, boards: all } }: { space: LibrarySpace }
   const { t } = useTranslation('fileLibrary');
   const [copied, setCopied] = useState<readonly LibraryFile[] | null>(null);
   /** What to upload after the user has chosen a project. Without files, these are chosen afterwards. */
-  const [uploading, setUploading] = useState<{ files?: readonly File[] | undefined } | null>(null);
+  const [uploading, setUploading] = useState<{
+    categoryId: string | null;
+    files?: readonly File[] | undefined;
+  } | null>(null);
   const boards = all.filter(({ home }) => !home);
   const [only] = boards;
   return (
@@ -82,7 +85,7 @@ function FilesOfSpace({ space: { space, boards: all } }: { space: LibrarySpace }
       <FileBrowser
         place={{ space }}
         project={boards.length === 1 && only ? only : null}
-        onChooseProject={boards.length > 0 ? (files) => setUploading({ files }) : undefined}
+        onChooseProject={boards.length > 0 ? (categoryId, files) => setUploading({ categoryId, files }) : undefined}
         onCopy={setCopied}
         showsProjects
       />
@@ -92,7 +95,9 @@ function FilesOfSpace({ space: { space, boards: all } }: { space: LibrarySpace }
           targets={boards}
           onChoose={({ id, name }) => {
             setUploading(null);
-            const target = { boardId: id, boardName: name, categoryId: null };
+            // Shared projects have different owners, and the server refuses the category of another owner.
+            const categoryId = space === 'shared' ? null : uploading.categoryId;
+            const target = { boardId: id, boardName: name, categoryId };
             void (uploading.files ? dropUploads(target, uploading.files) : chooseUploads(target));
           }}
           onClose={() => setUploading(null)}
