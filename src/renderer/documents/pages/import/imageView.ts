@@ -1,18 +1,20 @@
-/** Applies the crop and rotation that an image has in an office file, because pages always show whole images. */
+/** Crops, mirrors and rotates an image as in its office file, because pages always show whole images. */
 import { withoutOrientation } from '../../presentation/package/photoOrientation.ts';
 
 export interface ImageView {
   /** The hidden part at each side, in fractions of the image. */
   crop: { left: number; top: number; right: number; bottom: number };
-  /** Clockwise. The crop is applied first. */
+  /** Clockwise. The crop and the flips are applied first. */
   quarterTurns: number;
+  isFlippedX?: boolean;
+  isFlippedY?: boolean;
 }
 
 const QUALITY = 0.92;
 const MIN_SHOWN = 0.01;
 
-/** Returns undefined if the whole image is shown upright. */
-export function imageViewOf({ crop, quarterTurns }: ImageView): ImageView | undefined {
+/** Returns undefined if the whole image is shown upright and not mirrored. */
+export function imageViewOf({ crop, quarterTurns, isFlippedX, isFlippedY }: ImageView): ImageView | undefined {
   const [left, top, right, bottom] = [crop.left, crop.top, crop.right, crop.bottom].map((part) =>
     // Negative values add an empty border.
     Number.isFinite(part) && part > 0.001 ? part : 0,
@@ -20,13 +22,14 @@ export function imageViewOf({ crop, quarterTurns }: ImageView): ImageView | unde
   const isVisible = left + right < 1 - MIN_SHOWN && top + bottom < 1 - MIN_SHOWN;
   const sides = isVisible ? { left, top, right, bottom } : { left: 0, top: 0, right: 0, bottom: 0 };
   const turns = ((quarterTurns % 4) + 4) % 4;
-  const isChanged = turns > 0 || Object.values(sides).some((part) => part > 0);
-  return isChanged ? { crop: sides, quarterTurns: turns } : undefined;
+  const flips = { ...(isFlippedX && { isFlippedX }), ...(isFlippedY && { isFlippedY }) };
+  const isChanged = turns > 0 || isFlippedX || isFlippedY || Object.values(sides).some((part) => part > 0);
+  return isChanged ? { crop: sides, quarterTurns: turns, ...flips } : undefined;
 }
 
 export async function applyImageView(
   bytes: Uint8Array<ArrayBuffer>,
-  { crop, quarterTurns }: ImageView,
+  { crop, quarterTurns, isFlippedX, isFlippedY }: ImageView,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const image = await createImageBitmap(new Blob([withoutOrientation(bytes)]));
   const [x, y] = [crop.left * image.width, crop.top * image.height];
@@ -37,6 +40,7 @@ export async function applyImageView(
   if (!pen) throw new Error('An image could not be drawn.');
   pen.translate(surface.width / 2, surface.height / 2);
   pen.rotate((quarterTurns * Math.PI) / 2);
+  pen.scale(isFlippedX ? -1 : 1, isFlippedY ? -1 : 1);
   pen.drawImage(image, x, y, width, height, -width / 2, -height / 2, width, height);
   image.close();
   const blob = await surface.convertToBlob({ type: 'image/webp', quality: QUALITY });

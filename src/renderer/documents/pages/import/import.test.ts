@@ -252,26 +252,29 @@ test('keeps the photos, captions and tables that a Word or Hangul file contains 
   expect(JSON.stringify(hangul.blocks)).toContain('"importedImage":0');
 });
 
-test('keeps how images are cropped and rotated', async () => {
+test('keeps how images are cropped, rotated and mirrored', async () => {
   const image = (crop: string, angle: number) =>
     `<w:drawing><wp:inline><wp:extent cx="1905000" cy="952500"/><pic:pic><pic:blipFill><a:blip r:embed="1"/><a:srcRect ${crop}/>
-     </pic:blipFill><pic:spPr><a:xfrm rot="${angle * 60_000}"/></pic:spPr></pic:pic></wp:inline></w:drawing>`;
+     </pic:blipFill><pic:spPr><a:xfrm rot="${angle * 60_000}" flipH="${angle ? 1 : 0}"/></pic:spPr></pic:pic></wp:inline></w:drawing>`;
   const word = await docx(`<w:p><w:r>${image('', 0)}${image('l="25000" b="-5000"', 270)}</w:r></w:p>`, {
     'word/_rels/document.xml.rels': '<Relationships><Relationship Id="1" Target="a.png"/></Relationships>',
     'word/a.png': 'a',
   });
   const crop = { left: 0, top: 0, right: 0, bottom: 0 };
-  expect(word.images.map(({ view }) => view)).toEqual([undefined, { crop: { ...crop, left: 0.25 }, quarterTurns: 3 }]);
+  expect(word.images.map(({ view }) => view)).toEqual([
+    undefined,
+    { crop: { ...crop, left: 0.25 }, quarterTurns: 3, isFlippedX: true },
+  ]);
   expect(word.blocks.slice(0, 2).map(({ props }) => recordOf(props).previewWidth)).toEqual([200, 100]);
 
-  const picture = '<hc:img binaryItemIDRef="a"/><hp:imgClip right="300" bottom="100"/>';
+  const picture = '<hc:img binaryItemIDRef="a"/><hp:imgClip right="300" bottom="100"/><hp:rotationInfo angle="90"/>';
   const hangul = await importHwpxToPageBlocks(
     archiveOf({
       'Contents/section0.xml': `<hs:sec><hp:p><hp:run><hp:pic>${picture}<hp:imgDim dimwidth="400" dimheight="100"/></hp:pic></hp:run></hp:p></hs:sec>`,
       'BinData/a.png': 'a',
     }),
   );
-  expect(hangul.images.map(({ view }) => view)).toEqual([{ crop: { ...crop, right: 0.25 }, quarterTurns: 0 }]);
+  expect(hangul.images.map(({ view }) => view)).toEqual([{ crop: { ...crop, right: 0.25 }, quarterTurns: 1 }]);
 });
 
 test.each([

@@ -257,8 +257,14 @@ function viewOf(shape: XmlElement): ImageView | undefined {
   const [left = 0, top = 0, right = 0, bottom = 0] = ['l', 't', 'r', 'b'].map(
     (side) => numberNamed(hidden, side) / FULL_CROP,
   );
-  const angle = numberNamed(childNamed(shape, 'spPr', 'xfrm'), 'rot');
-  return imageViewOf({ crop: { left, top, right, bottom }, quarterTurns: Math.round(angle / QUARTER_TURN) });
+  const place = childNamed(shape, 'spPr', 'xfrm');
+  const isFlipped = (name: string) => ['1', 'true'].includes(attributeNamed(place, name) ?? '');
+  return imageViewOf({
+    crop: { left, top, right, bottom },
+    quarterTurns: Math.round(numberNamed(place, 'rot') / QUARTER_TURN),
+    isFlippedX: isFlipped('flipH'),
+    isFlippedY: isFlipped('flipV'),
+  });
 }
 
 function omissionOf(drawing: XmlElement): OmissionKind {
