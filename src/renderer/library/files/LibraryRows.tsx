@@ -3,6 +3,7 @@
  * part.
  */
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { matchesShortcut } from '../../board/keyboard/shortcuts.ts';
 import type { MenuAnchor } from '../../ui/index.ts';
 import { useUnchangedWhileRenaming } from '../../ui/renaming.ts';
 import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
@@ -57,6 +58,13 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const position = Number((event.target as HTMLElement).dataset.entry ?? Number.NaN);
     const row = rows[position];
+    if (row && matchesShortcut(event.nativeEvent, 'Mod+A')) {
+      selection.selectAll();
+      event.preventDefault();
+      // Otherwise, the board beside the list selects all of its items.
+      event.stopPropagation();
+      return;
+    }
     if (!row || event.ctrlKey || event.metaKey || event.altKey) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) {

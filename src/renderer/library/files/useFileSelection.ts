@@ -13,6 +13,7 @@ export interface FileSelection<File extends Listed> {
   files: readonly File[];
   has(id: string): boolean;
   clear(): void;
+  selectAll(): void;
   press(file: File, keys: { isRange: boolean; isToggle: boolean }): void;
 }
 
@@ -34,6 +35,7 @@ export function useFileSelection<File extends Listed>(shown: readonly File[]): F
     files,
     has: (id) => ids.has(id),
     clear: () => setIds(new Set()),
+    selectAll: () => select(new Set(shown.map(({ id }) => id))),
     press({ id }, { isRange, isToggle }) {
       const [from, to] = [anchor.current, id].map((end) => shown.findIndex((file) => file.id === end));
       if (isRange && from !== undefined && to !== undefined && from >= 0) {
