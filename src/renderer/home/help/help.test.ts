@@ -81,3 +81,19 @@ it('retries saving the progress after a failure', async () => {
   await vi.advanceTimersByTimeAsync(600_000);
   expect(saved).toEqual([false, false]);
 });
+
+it('keeps the tips disabled that another computer has disabled', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let stored: unknown = null;
+  const invoke = async (channel: string, { helpGuide }: { helpGuide?: object }) => {
+    if (channel === 'help-guide:save') stored = helpGuide;
+    return { success: true, helpGuide: stored };
+  };
+  const guide = createHelpGuide('u', { invoke: invoke as unknown as InvokeMain });
+  await guide.load();
+  stored = { on: false, seen: {} };
+  guide.markSeen('ai-connect');
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(stored).toMatchObject({ on: false, seen: { 'ai-connect': expect.any(String) } });
+});

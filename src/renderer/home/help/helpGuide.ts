@@ -10,6 +10,12 @@ const SAVE_TIMES = { delayMs: 1_000, maxWaitMs: 5_000 };
 const RETRY_DELAYS_MS = [10_000, 60_000];
 const FRESH: HelpGuideState = { on: true, seen: {}, startStep: 0, updatedAt: 0 };
 
+type Change = (state: HelpGuideState) => Partial<HelpGuideState>;
+
+const withChange = (state: HelpGuideState, change: Change): HelpGuideState => {
+  return { ...state, ...change(state), updatedAt: Date.now() };
+};
+
 interface HelpGuideProgress {
   /** Null until the progress is loaded, so that no tip is shown twice. */
   state: HelpGuideState | null;
@@ -24,22 +30,33 @@ export function createHelpGuide(userId: string, { invoke = invokeMain }: { invok
   const saving = createDebouncedRun(() => void save(), SAVE_TIMES);
 
   const retries = createRetries(() => void save(), RETRY_DELAYS_MS);
+  let unsaved: readonly Change[] = [];
 
   async function save(): Promise<void> {
     retries.cancel();
-    const answer = await invoke('help-guide:save', { userId, helpGuide: store.getState().state }).catch(
-      (error: unknown) => ({ success: false as const, error: messageOf(error) }),
-    );
-    if (answer.success) return retries.forget();
-    console.warn('[help-guide] progress was not saved:', answer.error);
-    // Without a retry, tips that were disabled offline would return at the next start.
-    retries.later();
+    const sent = unsaved;
+    try {
+      // Another computer may have disabled the tips since this one has loaded the progress.
+      const stored = await invoke('help-guide:get', { userId });
+      if (!stored.success) throw new Error(stored.error);
+      const state = unsaved.reduce(withChange, normalizeHelpGuideState(stored.helpGuide) ?? FRESH);
+      store.setState({ state });
+      const answer = await invoke('help-guide:save', { userId, helpGuide: state });
+      if (!answer.success) throw new Error(answer.error);
+      unsaved = unsaved.filter((change) => !sent.includes(change));
+      retries.forget();
+    } catch (error) {
+      console.warn('[help-guide] progress was not saved:', messageOf(error));
+      // Without a retry, tips that were disabled offline would return at the next start.
+      retries.later();
+    }
   }
 
-  function change(next: Partial<HelpGuideState>): void {
+  function change(next: Change): void {
     const { state } = store.getState();
     if (!state) return;
-    store.setState({ state: { ...state, ...next, updatedAt: Date.now() } });
+    unsaved = [...unsaved, next];
+    store.setState({ state: withChange(state, next) });
     saving.schedule();
   }
 
@@ -49,16 +66,16 @@ export function createHelpGuide(userId: string, { invoke = invokeMain }: { invok
       const answer = await invoke('help-guide:get', { userId }).catch(() => null);
       if (answer?.success) store.setState({ state: normalizeHelpGuideState(answer.helpGuide) ?? FRESH });
     },
-    setOn: (on: boolean) => change({ on }),
-    restart: () => change({ ...FRESH }),
+    setOn: (on: boolean) => change(() => ({ on })),
+    restart: () => change(() => FRESH),
     finishStep(index: number): void {
       const next = index + 1;
       if (next === store.getState().state?.startStep) store.setState({ leadsOnTo: next });
-      else change({ startStep: next });
+      else change(() => ({ startStep: next }));
     },
     markSeen(tipId: string): void {
-      const seen = store.getState().state?.seen ?? {};
-      change({ seen: { ...seen, [tipId]: new Date().toISOString() } });
+      const seenAt = new Date().toISOString();
+      change(({ seen }) => ({ seen: { ...seen, [tipId]: seenAt } }));
     },
   };
 }
