@@ -47,8 +47,8 @@ export async function findItems(database: Pick<Database, 'sql'>, filter: ItemFil
   if (fileType) conditions.push(`item.file_type = ${value(fileType)}`);
   if (brandName) conditions.push(`item.brand_name = ${value(brandName)}`);
   for (const word of search?.split(/\s+/).filter(Boolean) ?? []) {
-    conditions.push(`position(lower(${value(word)}) in lower(concat_ws(' ', item.name, item.description, item.brand_name,
-      item.product_name, folder.name, array_to_string(item.tags || item.source_tags, ' ')))) > 0`);
+    conditions.push(`position(lower(${value(word)}) in replace(lower(concat_ws(' ', item.name, item.description, item.brand_name,
+      item.product_name, folder.name, array_to_string(item.tags || item.source_tags, ' '))), ' ', '')) > 0`);
   }
   for (const [facet, wanted] of Object.entries(materialFilters ?? {})) {
     if (isMaterialFacet(facet)) conditions.push(`item.source_tags && ${value(tagsOf(facet, wanted))}::text[]`);

@@ -216,6 +216,9 @@ test('stores items in folders, and keeps the items when a folder is deleted', as
     [{ search: ' 가구 ' }, ['b']],
     [{ search: 'SOF', filterType: 'image' }, ['a']],
     [{ search: '평면도' }, ['b']],
+    [{ search: '평면도100' }, ['b']],
+    [{ search: '100 평면도' }, ['b']],
+    [{ search: '평면도 sofa' }, []],
     [{ search: '%' }, ['b']],
   ] as const) {
     expect(await ids(request), JSON.stringify(request)).toEqual(found);

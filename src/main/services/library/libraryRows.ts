@@ -87,14 +87,15 @@ export function createLibraryRows(db: LocalDatabase) {
       }
       const kind = String(filterType ?? '').toLowerCase();
       if (Object.hasOwn(KIND_CONDITIONS, kind)) conditions.push(KIND_CONDITIONS[kind as Kind]);
-      const words = String(search ?? '')
-        .trim()
-        .toLowerCase();
-      if (words) {
+      // Many people write Korean without spaces, so "원목마루" must also find "원목 마루".
+      const text = `replace(${['name', 'category', 'tags', 'brand'].map(lowered).join(' || char(10) || ')}, ' ', '')`;
+      for (const word of String(search ?? '')
+        .toLowerCase()
+        .split(/\s+/)
+        .filter(Boolean)) {
         // Older versions stored the names of files from a Mac with decomposed Hangul syllables.
-        const text = ['name', 'category', 'tags', 'brand'].map(lowered).join(' || char(10) || ');
         conditions.push(`(instr(${text}, ?) OR instr(${text}, ?))`);
-        values.push(words.normalize('NFC'), words.normalize('NFD'));
+        values.push(word.normalize('NFC'), word.normalize('NFD'));
       }
       const where = conditions.join(' AND ');
       const total = countRows(db, 'library_items', where, values);

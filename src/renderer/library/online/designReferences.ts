@@ -1,5 +1,6 @@
 /** Filters interior photos by room and camera view, and describes the materials of their surfaces. */
 import type { Translate } from '../../locales/index.ts';
+import { matchesQuery } from '../../platform/search/search.ts';
 
 export interface ReferenceItem {
   name: string;
@@ -42,13 +43,12 @@ export function filterDesignReferences<Item extends ReferenceItem>(
   koreanLabel: (tag: string) => string,
 ): Item[] {
   const facets = referenceFacets(filters);
-  const wanted = search.trim().toLowerCase();
   return items.filter(({ name, tags }) => {
     const isOfFacets = facets.every((facet) => {
       const chosen = filters[facet];
       return !chosen?.length || tags.some((tag) => chosen.includes(tag));
     });
-    return isOfFacets && (!wanted || [name, ...tags.map(koreanLabel)].join('\n').toLowerCase().includes(wanted));
+    return isOfFacets && matchesQuery([name, ...tags.map(koreanLabel)].join(' '), search);
   });
 }
 

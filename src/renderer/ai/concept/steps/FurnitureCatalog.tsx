@@ -7,6 +7,7 @@ import { onlineItemName } from '../../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
 import { createPromiseCache, invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
+import { matchesQuery } from '../../../platform/search/search.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { Button, Message, SearchField, Select, SkeletonTiles } from '../../../ui/index.ts';
 import { PictureGrid } from '../../kit/source/PictureGrid.tsx';
@@ -100,10 +101,8 @@ export function CatalogItems({ kind, search = '', onPick }: CatalogItemsProps) {
       ...each,
       item: { ...each.item, name: onlineItemName(each.item, i18n.language) },
     }));
-    const words = search.trim().toLowerCase();
-    const isFound = ({ name, tags }: OnlineLibraryListItem) =>
-      [name, ...tags].some((text) => text.toLowerCase().includes(words));
-    return all.filter((each) => (!kind || each.kind === kind) && (!words || isFound(each.item)));
+    const isFound = ({ name, tags }: OnlineLibraryListItem) => matchesQuery([name, ...tags].join(' '), search);
+    return all.filter((each) => (!kind || each.kind === kind) && isFound(each.item));
   }, [loaded, kind, search]);
   return (
     <>
