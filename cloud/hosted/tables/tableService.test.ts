@@ -1,6 +1,7 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startForTest, type TestBackEnd } from '../testing.ts';
+import { createTableService } from './tableService.ts';
 
 let cloud: TestBackEnd;
 let mina: Awaited<ReturnType<TestBackEnd['signUp']>>;
@@ -244,4 +245,14 @@ test('keeps the roles and the order of simultaneous transactions', async () => {
   ]);
   const nested = database.transaction(() => database.sql('select 1'));
   await expect(nested, 'would wait for itself').rejects.toThrow('A transaction is open here');
+});
+
+test('answers again after the database could not be read once', async () => {
+  const { database } = cloud.backEnd;
+  const sql = vi.fn(database.sql).mockRejectedValueOnce(new Error('connection lost'));
+  const readCaller = async () => ({ caller: { role: 'anon', claims: {} } });
+  const answer = createTableService({ database: { ...database, sql }, readCaller: readCaller as never });
+  const request = { method: 'GET', path: '/nothing', headers: {}, query: new URLSearchParams(), body: '' };
+  await expect(answer(request)).rejects.toThrow('connection lost');
+  expect(await answer(request)).toMatchObject({ status: 404, body: { code: 'PGRST205' } });
 });

@@ -35,13 +35,21 @@ export function createTableService({
 }): HostedService {
   let catalog: Promise<Catalog> | null = null;
 
+  function read(): Promise<Catalog> {
+    const reading = readCatalog(database);
+    catalog = reading;
+    // Otherwise, all later requests would fail, too, until the cloud restarts.
+    reading.catch(() => {
+      if (catalog === reading) catalog = null;
+    });
+    return reading;
+  }
+
   /** Reads the catalog again if the name is missing, because tables may have been added since. */
   async function catalogWith(name: string): Promise<Catalog> {
-    catalog ??= readCatalog(database);
-    const { relations, procedures } = await catalog;
-    if (!relations.has(name) && !procedures.some((procedure) => procedure.name === name))
-      catalog = readCatalog(database);
-    return catalog;
+    const known = await (catalog ?? read());
+    const isKnown = known.relations.has(name) || known.procedures.some((procedure) => procedure.name === name);
+    return isKnown ? known : read();
   }
 
   return async (request) => {
