@@ -43,6 +43,7 @@ import { prepareNodesForPaste } from './pasteSizing.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { commitClipboardImage } from './pictures.ts';
 import {
+  hasWebImages,
   readClipboardItems,
   readCopiedSystemPicture,
   readPastedImageUrl,
@@ -249,6 +250,9 @@ async function receive(
   download.finish();
   if (download.isCanceled()) return;
   if (fetched) {
+    // Text that was copied together with the image. It comes first, so that the image gets a free place beside it.
+    const textHtml = pastedRichText(html);
+    if (/\S/.test(textHtml.replace(/<[^>]*>|&nbsp;/g, ''))) pasteText(canvas, textHtml, at);
     await commitClipboardImage(canvas, { type: fetched.type, blob: fetched }, at);
     return;
   }
@@ -257,11 +261,12 @@ async function receive(
     await addLinkCard(canvas, link, at);
     return;
   }
+  if (pictureUrl || hasWebImages(html)) showBoardNotice('canvas:notices.pictureNotFetched', { type: 'warning' });
   const textHtml = html ? pastedRichText(html) : plainToHtml(plain);
-  if (!textHtml) {
-    if (pictureUrl) showBoardNotice('canvas:notices.pictureNotFetched', { type: 'warning' });
-    return;
-  }
+  if (textHtml) pasteText(canvas, textHtml, at);
+}
+
+function pasteText(canvas: BoardCanvasCore, textHtml: string, at: Point): void {
   const place = besideSameNode(canvas.state.getState().scene, 'textNode', at);
   const { node } = newText(place, canvas.viewport.get());
   const merge = `pasted:${node.id}`;

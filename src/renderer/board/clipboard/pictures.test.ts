@@ -8,6 +8,7 @@ import { coreFeature } from '../coreFeature.ts';
 import { handleBoardKey } from '../keyboard/boardKeys.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
+import { followClipboard } from './boardClipboard.ts';
 import { bringDocuments } from './files.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { addPictures } from './pictures.ts';
@@ -65,6 +66,20 @@ test('lets the user redo an edit that was undone while a dropped image was being
   expect(await added).toBe(true);
   redo();
   expect(types().sort()).toEqual(['referenceNode', 'stickerNode']);
+});
+
+test.each([
+  ['an image', '<img src="https://a.example/oak.png">', ['referenceNode']],
+  ['an image with its text', '<p>Oak</p><img src="https://a.example/oak.png">', ['textNode', 'referenceNode']],
+])('adds %s from a website', async (_case, html, expected) => {
+  const { canvas, types } = openBoard();
+  canvas.assets.fetchImage = async () => new Blob(['image'], { type: 'image/png' });
+  const element = document.createElement('div');
+  const stop = followClipboard(canvas, element);
+  const dataTransfer = { types: [], items: [], getData: (type: string) => (type === 'text/html' ? html : '') };
+  element.dispatchEvent(Object.assign(new Event('drop'), { clientX: 0, clientY: 0, dataTransfer }));
+  await vi.waitFor(() => expect(types()).toEqual(expected));
+  stop();
 });
 
 test('undoes a dropped image that is still being saved instead of the edit before', async () => {

@@ -71,6 +71,12 @@ export function readPastedImageUrl(transfer: Pick<Transfer, 'getData'>): { url: 
   return lines.length === 1 ? allowedPicture(lines[0] ?? '') : null;
 }
 
+/** Returns true for content of a website with images, which are not a part of the pasted text. */
+export function hasWebImages(html: string): boolean {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  return body.querySelector('img[src^="http"]') !== null;
+}
+
 function allowedPicture(address: string): { url: string } | null {
   const url = URL.parse(address);
   const isAllowed = url && (url.protocol === 'https:' || url.protocol === 'http:') && !url.username && !url.password;
