@@ -1,8 +1,9 @@
 import { FolderOpen } from 'lucide-react';
 import { useEffect } from 'react';
+import { matchesQuery } from '../../shared/records/matchesQuery.ts';
 import { i18n } from '../locales/index.ts';
 import { openPage } from '../platform/pages/navigation.ts';
-import { addSearchSource, matchesQuery, type SearchSource } from '../platform/search/search.ts';
+import { addSearchSource, type SearchSource } from '../platform/search/search.ts';
 import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
 import { folderWithTeam } from './folderNames.ts';
 import { projects } from './index.ts';

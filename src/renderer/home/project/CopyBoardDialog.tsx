@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { canRenameTeamBoard } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
-import { matchesQuery } from '../../platform/search/search.ts';
+import { matchesQuery } from '../../../shared/records/matchesQuery.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf, listProjects, type ProjectItem } from '../../project/projectItems.ts';
 import { resolveBoardThumbnailAssetId } from '../../project/records/boardRecord.ts';

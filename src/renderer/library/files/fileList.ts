@@ -2,7 +2,7 @@
 import { libraryFileFormat } from '../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
 import type { BoardFileLibraryGroup } from '../../../shared/fileLibrary/boardFileLibraryFormats.ts';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
-import { matchesQuery } from '../../platform/search/search.ts';
+import { matchesQuery } from '../../../shared/records/matchesQuery.ts';
 
 export const FILE_KINDS = ['cad', 'model', 'media', 'document', 'image', 'other'] as const;
 export type FileKind = (typeof FILE_KINDS)[number];

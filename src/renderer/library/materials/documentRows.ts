@@ -3,7 +3,7 @@
 import type { LibraryNote, LibrarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
-import { matchesQuery } from '../../platform/search/search.ts';
+import { matchesQuery } from '../../../shared/records/matchesQuery.ts';
 import { isInCategory } from '../files/fileList.ts';
 
 export const DOCUMENT_KINDS = ['doc', 'office', 'sheet', 'slide'] as const;

@@ -1,6 +1,8 @@
 /** Finds documents of all projects by their title, for the search field of the top bar. */
+
+import { matchesQuery } from '../../../shared/records/matchesQuery.ts';
 import { i18n } from '../../locales/index.ts';
-import { matchesQuery, type SearchHit } from '../../platform/search/search.ts';
+import type { SearchHit } from '../../platform/search/search.ts';
 import { readSpaces } from '../files/readSpaces.ts';
 import { DOCUMENT_ICONS, titleOf, typeOf } from './documentLook.ts';
 import type { MaterialRow } from './documentRows.ts';

@@ -1,6 +1,7 @@
 /** Filters interior photos by room and camera view, and describes the materials of their surfaces. */
+
+import { matchesQuery } from '../../../shared/records/matchesQuery.ts';
 import type { Translate } from '../../locales/index.ts';
-import { matchesQuery } from '../../platform/search/search.ts';
 
 export interface ReferenceItem {
   name: string;

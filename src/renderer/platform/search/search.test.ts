@@ -1,6 +1,7 @@
 import { House } from 'lucide-react';
 import { expect, test, vi } from 'vitest';
-import { addSearchSource, matchesQuery, type SearchResults, searchEverywhere } from './search.ts';
+import { matchesQuery } from '../../../shared/records/matchesQuery.ts';
+import { addSearchSource, type SearchResults, searchEverywhere } from './search.ts';
 
 const hit = (id: string) => ({ id, title: id, icon: House, open() {} });
 

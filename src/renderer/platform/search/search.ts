@@ -1,5 +1,6 @@
 /** The search of the top bar. Boards, projects and files register their own sources. */
 import type { LucideIcon } from 'lucide-react';
+import { matchesQuery, withoutSpaces } from '../../../shared/records/matchesQuery.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import { openPage } from '../pages/navigation.ts';
 import { allPages } from '../pages/pageRegistry.ts';
@@ -70,15 +71,6 @@ export function searchEverywhere(query: string, signal: AbortSignal, show: (resu
   });
 }
 
-/**
- * Returns whether the text contains all words of the query, in any order. Ignores spaces, because many people write
- * Korean without them, and the Unicode normalization form, which differs for Hangul from a Mac.
- */
-export function matchesQuery(text: string, query: string): boolean {
-  const found = withoutSpaces(text);
-  return query.split(/\s+/).every((word) => found.includes(withoutSpaces(word)));
-}
-
 /** Users often type a whole name and press Enter, so "House 1" must come before "House 51". */
 function closestFirst(hits: readonly SearchHit[], query: string): SearchHit[] {
   const wanted = withoutSpaces(query);
@@ -88,10 +80,6 @@ function closestFirst(hits: readonly SearchHit[], query: string): SearchHit[] {
     return text.startsWith(wanted) ? 1 : 2;
   };
   return hits.toSorted((a, b) => distanceOf(a) - distanceOf(b));
-}
-
-function withoutSpaces(text: string): string {
-  return text.normalize('NFC').toLocaleLowerCase().replace(/\s/g, '');
 }
 
 function pageSource(): SearchSource {

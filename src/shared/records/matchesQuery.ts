@@ -1,0 +1,14 @@
+/** The rule of all searches by name in the program. */
+
+/**
+ * Returns whether the text contains all words of the query, in any order. Ignores spaces, because many people write
+ * Korean without them, and the Unicode normalization form, which differs for Hangul from a Mac.
+ */
+export function matchesQuery(text: string, query: string): boolean {
+  const found = withoutSpaces(text);
+  return query.split(/\s+/).every((word) => found.includes(withoutSpaces(word)));
+}
+
+export function withoutSpaces(text: string): string {
+  return text.normalize('NFC').toLocaleLowerCase().replace(/\s/g, '');
+}
