@@ -1,4 +1,5 @@
-import { createTheme } from '@mantine/core';
+import { createTheme, type OptionsFilter } from '@mantine/core';
+import { matchesQuery } from '../../shared/records/matchesQuery.ts';
 
 /** The same layers as in tokens.css. Mantine needs them as numbers. */
 const LAYER = { dialog: 10_000, popover: 10_100 };
@@ -11,6 +12,14 @@ const dialog = {
   closeOnEscape: false,
   transitionProps: { transition: 'fade', duration: 120 },
 } as const;
+
+/** As in all other searches, "한남동빌라" also finds "한남동 빌라". Mantine compares the spaces, too. */
+const findOptions: OptionsFilter = ({ options, search }) =>
+  options.flatMap((option) => {
+    if (!('group' in option)) return matchesQuery(option.label, search) ? option : [];
+    const items = option.items.filter(({ label }) => matchesQuery(label, search));
+    return items.length > 0 ? { ...option, items } : [];
+  });
 
 /** Sizes and colors are in mantine.css. This file has only the settings that Mantine reads in JavaScript. */
 export const mantineTheme = createTheme({
@@ -26,6 +35,7 @@ export const mantineTheme = createTheme({
     Combobox: { defaultProps: floating },
     Menu: { defaultProps: { ...floating, offset: 4 } },
     Tooltip: { defaultProps: { ...floating, openDelay: 500, offset: 6 } },
+    Select: { defaultProps: { filter: findOptions } },
     Slider: { defaultProps: { size: 4, thumbSize: 14 } },
     Switch: { defaultProps: { size: 'sm', withThumbIndicator: false } },
     Checkbox: { defaultProps: { size: 'xs' } },
