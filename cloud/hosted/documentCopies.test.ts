@@ -284,6 +284,25 @@ test('keeps cut documents that another project still shows, and lists the others
   expect((items as { kind: string }[]).map(({ kind }) => kind).sort()).toEqual(['office', 'page']);
 });
 
+test.each([true, false])(
+  'keeps documents that only a project in the trash shows (purged together: %s)',
+  async (isSame) => {
+    const { user, folder, boardId, nodes, ids } = await makeSource();
+    const [target, trashed] = [`board_own_${people}`, `board_trashed_${people}`];
+    await call(user, 'create_private_board_snapshot', user.id, folder, row(target));
+    const cards = nodes.map((node) => ({ ...node, id: `${node.id}-older` }));
+    await call(user, 'create_private_board_snapshot', user.id, folder, row(trashed, cards));
+    await call(user, 'delete_board', user.id, trashed);
+    const cut = [ids, target, nodes.map(({ id }) => id), boardId];
+    expect(await call(user, 'rpc_board_documents_trash_cut', ...cut)).toMatchObject({ success: true, slides: [] });
+    const places = () =>
+      sql('select distinct board_id, deleted_at from internal.documents() where id = any($1) order by 1', [ids]);
+    expect(await places()).toEqual([{ board_id: boardId, deleted_at: null }]);
+    await sql('delete from boards where id = any($1)', [isSame ? [boardId, trashed] : [boardId]]);
+    expect(await places()).toEqual(isSame ? [] : [{ board_id: trashed, deleted_at: null }]);
+  },
+);
+
 test('copies nothing from a project that its owner has moved to the trash for a colleague', async () => {
   const { user, boardId, ids } = await makeSource();
   await sql(`insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $2)`, [

@@ -184,16 +184,17 @@ begin
 end $$;
 
 -- Returns the documents that a card still shows, apart from cards that were cut. Also searches the other projects of their
--- owner, their team and this account, because older versions pasted cards there without copying their documents. Reads each
--- board (canvas) only once, because large ones would block the server for seconds.
+-- owner, their team and this account, because older versions pasted cards there without copying their documents. Deleted
+-- projects and boards count too, because they can be restored. Reads each board (canvas) only once, because large ones would
+-- block the server for seconds.
 create function internal.documents_with_card(p_document_ids text[], p_cut_node_ids text[]) returns setof text
 language sql stable set search_path = public as $$
   with documents as materialized (select id, board_id from internal.documents() where id = any(p_document_ids)),
     pattern as (select string_agg(regexp_replace(id, '([^\w-])', '\\\1', 'g'), '|') as any_id from documents),
     canvases as materialized (select distinct c.id from boards source
-      join boards b on b.id = source.id or (b.deleted_at is null and (b.user_id in (source.user_id, auth.uid())
-        or b.real_project_id in (select id from projects_v2 where org_id = internal.owning_organization(source.id))))
-      join board_canvases c on c.board_id = b.id and c.deleted_at is null
+      join boards b on b.id = source.id or b.user_id in (source.user_id, auth.uid())
+        or b.real_project_id in (select id from projects_v2 where org_id = internal.owning_organization(source.id))
+      join board_canvases c on c.board_id = b.id
       where source.id in (select board_id from documents) and c.nodes_json::text ~ (select any_id from pattern))
   select distinct d.id from canvases join board_canvases c on c.id = canvases.id
     cross join json_array_elements(c.nodes_json) as node
@@ -306,14 +307,14 @@ begin
   end if;
   for v_shown in
     select distinct on (d.id) d.id, d.kind, b.id as board_id, internal.has_had_guests(b.id) as has_guests
-    from boards b join board_canvases c on c.board_id = b.id and c.deleted_at is null
+    from boards b join board_canvases c on c.board_id = b.id
     -- Reading all cards of the account would take too long.
       and (position(old.id in c.nodes_json::text) > 0
         or exists (select from unnest(v_office_file_ids) as id where position(id in c.nodes_json::text) > 0))
     cross join internal.items_on_canvas(c.id) as item
     join internal.documents() d on d.id = item and d.board_id = old.id and d.deleted_at is null
-    where b.user_id = old.user_id and b.id <> old.id and b.deleted_at is null
-    order by d.id, has_guests
+    where b.user_id = old.user_id and b.id <> old.id
+    order by d.id, b.deleted_at is not null, has_guests
   loop
     if v_shown.has_guests then
       v_shown.board_id := internal.home_project(old.user_id);
