@@ -236,6 +236,7 @@ async function receive(
   if (pasted) {
     pasteTable(canvas, pasted.table, at);
     if (!pasted.isWhole) reportMissingCells();
+    if (hasWebImages(html)) showBoardNotice('canvas:notices.pictureNotFetched', { type: 'warning' });
     return;
   }
   // Include files that don't claim to be images: many have a wrong type or none. The import reports those that it can't
