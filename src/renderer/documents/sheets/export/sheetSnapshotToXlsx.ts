@@ -233,7 +233,8 @@ function formulaValue(
   const result = t === BOOLEAN ? v === 1 || v === true : (v ?? undefined);
   const formula = excelFormulaText(renamedSheets(given.slice(1), names));
   const value = result === undefined ? { formula } : { formula, result };
-  return isArrayFormula(given.slice(1)) ? { ...value, shareType: 'array', ref: address } : value;
+  // The types of the library lack these fields, but `Object.assign` accepts them.
+  return isArrayFormula(given.slice(1)) ? Object.assign(value, { shareType: 'array', ref: address }) : value;
 }
 
 function renamedSheets(formula: string, names: ReadonlyMap<string, string>): string {
