@@ -176,7 +176,9 @@ export function createResults(options: ResultsOptions) {
       });
     const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [result] }];
     if (tied.length) edits.push({ type: 'edges.add', edges: tied });
-    target.edit(edits, { merge: job.id, keepsRedo: true });
+    // Placeholders of older versions have no date. Their runs were started before all steps of this window.
+    const startedAt = Date.parse(String(waiting?.data.startedAt)) || 0;
+    target.edit(edits, { merge: job.id, keepsRedo: true, startedAt });
     onPlaced?.(board.boardId, job);
     await acknowledgeResult(target, result, job);
   }

@@ -323,12 +323,11 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
       clip.boardId === targetBoardId
         ? clipWithNewIds(moved, targetBoardId, cutIds)
         : await bringClip(moved, { targetBoardId, canShow, features: canvas.features });
-    // The user may have undone an edit while the files were copied.
-    const isInserted = insertRecords(canvas, records, { merge: addition.merge, keepsRedo: true });
+    const isInserted = insertRecords(canvas, records, addition.undo);
     if (!isInserted) throw codedError('board_read_only');
     if (addition.isCanceled()) {
       // Cut items stay on the clipboard, and their documents must not be deleted.
-      canvas.board.undo();
+      addition.undoLatePart();
       return;
     }
     movedNodes = moved.nodes.flatMap((before, index) => {

@@ -4,11 +4,14 @@
  * edits that take a while, such as a cut that has not removed its items yet.
  */
 import { changesCanvas, type UndoEntry } from '../../../shared/board/editing/history.ts';
+import type { BoardEnvelope } from '../../../shared/board/model.ts';
 import type { OpenBoard } from '../store/openBoard.ts';
 
 export interface PendingAddition {
   /** The merge key for the undo step of the addition, if it arrives in several parts. */
   readonly merge: string;
+  /** For the edits that put the parts on the board: undo first reverts what the user has edited since the start. */
+  readonly undo: Extract<BoardEnvelope['undo'], object>;
   isCanceled(): boolean;
   /** Call it if a part was put on the board after the addition was canceled. */
   undoLatePart(): void;
@@ -72,6 +75,7 @@ export function startAddition(
   const older = new Set(others.flatMap((other) => [other.merge, ...other.separateParts]));
   const addition: Entry = {
     merge,
+    undo: { merge, keepsRedo: true, startedAt: Date.now() },
     separateParts,
     older,
     before: latestStep(board, older)?.id,

@@ -104,9 +104,7 @@ async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImag
     const nodes = saved.filter((node) => typeof node !== 'string');
     failures.push(...saved.filter((node) => typeof node === 'string'));
     if (nodes.length) {
-      // The user may have edited the board, or undone an edit, while the images were saved.
-      const undo = { merge: addition.merge, keepsRedo: true };
-      const result = canvas.edit([{ type: 'nodes.add', nodes: assignToFrames(canvas, nodes) }], undo);
+      const result = canvas.edit([{ type: 'nodes.add', nodes: assignToFrames(canvas, nodes) }], addition.undo);
       if (result.ok) arrived.push(...nodes.map(({ id }) => id));
       else failures.push(...nodes.map(() => result.reason));
       // Saved images that were never on the board count as interrupted, and would return when it is opened again.

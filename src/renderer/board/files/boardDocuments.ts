@@ -16,6 +16,8 @@ export interface ArrivingDocument extends Rect {
   state: DocumentUploadState;
   /** The error, if it is known. */
   failure: unknown;
+  /** The time at which the user added the file, or at which its upload continued after a restart. */
+  startedAt: number;
 }
 
 export interface BoardDocuments {

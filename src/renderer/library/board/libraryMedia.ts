@@ -38,8 +38,7 @@ export async function putMedia(
       : await (await import('../../ai/models/depictModel.ts')).storeModelPicture(assetId, boardId);
     const node = await createMediaNode(canvas, { assetId, mimeType, pictureId, data: { label: item.name } }, at);
     if (addition.isCanceled()) return null;
-    const undo = { merge: addition.merge, keepsRedo: true };
-    const isAdded = node && canvas.edit([{ type: 'nodes.add', nodes: [node] }], undo).ok;
+    const isAdded = node && canvas.edit([{ type: 'nodes.add', nodes: [node] }], addition.undo).ok;
     return isAdded ? null : 'board_import_failed';
   } catch (error) {
     console.warn('[library] a video or model could not be put on the board:', messageOf(error));

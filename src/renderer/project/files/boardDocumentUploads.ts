@@ -91,6 +91,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       sizeBytes,
       state: 'uploading',
       failure: null,
+      startedAt: Date.now(),
     };
     arriving.setState([...arriving.getState(), entry], true);
     void delayCopiesDuring(board.boardId, upload(document));
@@ -163,7 +164,9 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     if (nodes.some(({ id }) => id === stored.sourceFileNodeId)) return true;
     const node = inItsFrame(buildDocumentFileNode(stored, { x, y }), nodes);
     // The merge key tells undo that this step belongs to an addition that the user has started earlier.
-    const add = () => board.edit([{ type: 'nodes.add', nodes: [node] }], { merge: node.id, keepsRedo: true }).ok;
+    const startedAt = arriving.getState().find(({ id }) => id === node.id)?.startedAt;
+    const undo = { merge: node.id, keepsRedo: true, startedAt };
+    const add = () => board.edit([{ type: 'nodes.add', nodes: [node] }], undo).ok;
     // A closing window waits for the document, so the frozen board must accept it. At other times, a board is frozen because
     // its content is about to be replaced, and the document would be lost.
     return windowClose.store.getState().closing ? board.evenIfFrozen(add) : add();

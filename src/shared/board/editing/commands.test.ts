@@ -231,6 +231,19 @@ it('undoes the last edit, and not the images that have arrived since', () => {
   expect(history.undo(undone, () => {})?.content).toEqual(start);
 });
 
+it('undoes an edit before the AI result that was started earlier and has arrived since', () => {
+  const history = createBoardHistory();
+  const set = { data: { label: 'x' } };
+  const named = edited(start, [{ commandId: 'c', type: 'nodes.patch', patches: [{ id: 'a', set }] }]);
+  history.record(start, named);
+  const all = edited(named, [{ commandId: 'c', type: 'nodes.add', nodes: [node('result')] }]);
+  history.record(named, all, { merge: 'job', keepsRedo: true, startedAt: Date.now() - 1000 });
+  const undone = history.undo(all, () => {})?.content ?? all;
+  expect(undone.nodes.map(({ data }) => data.label)).not.toContain('x');
+  expect(undone.nodes).toHaveLength(all.nodes.length);
+  expect(history.undo(undone, () => {})?.content).toEqual(start);
+});
+
 it('undoes a whole word while others type in the same table or schedule, and keeps their words', () => {
   const boardOf = (mine: string, theirs: string) =>
     board({

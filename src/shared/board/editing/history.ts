@@ -14,11 +14,14 @@ export interface UndoEntry {
   conflicted: boolean;
   step: BoardStep;
   mergeKey?: string | undefined;
+  /** The time at which the user made the change, or started what has arrived later. */
+  startedAt: number;
 }
 
 interface RecordOptions {
   merge?: string;
   keepsRedo?: boolean;
+  startedAt?: number | undefined;
   paths?: readonly ChangePath[];
 }
 
@@ -62,7 +65,8 @@ export function createBoardHistory({ limit = 200 } = {}) {
     const next = step.length ? reverted : content;
     write(next);
     from.splice(index, 1);
-    if (step.length) to.push({ id: entry.id, paths: entry.paths, conflicted: skipped.length > 0, step });
+    const { id, paths, startedAt } = entry;
+    if (step.length) to.push({ id, paths, startedAt, conflicted: skipped.length > 0, step });
     return { content: next, skipped };
   }
 
@@ -72,17 +76,22 @@ export function createBoardHistory({ limit = 200 } = {}) {
 
     /**
      * Records a change. Consecutive changes with the same `merge` key become one undo step. With `keepsRedo`, they need
-     * not be consecutive: otherwise, undo would remove what has just arrived instead of the user's last edit.
+     * not be consecutive. With `startedAt`, the step is placed below all edits that the user has made since then. Otherwise,
+     * undo would remove what has just arrived instead of the user's last edit.
      */
-    record(before: BoardContent, after: BoardContent, { merge, keepsRedo = false, paths }: RecordOptions = {}): void {
+    record(before: BoardContent, after: BoardContent, options: RecordOptions = {}): void {
+      const { merge, keepsRedo = false, startedAt, paths } = options;
       const step = describeStep(before, after);
       if (!step.length || (keepsRedo && extendStep(merge, step))) return;
       const last = redoEntries.length ? undefined : undoEntries.at(-1);
       const joined = last && merge !== undefined && last.mergeKey === merge ? joinSteps(last.step, step) : null;
       if (!keepsRedo) redoEntries.length = 0;
       if (joined) undoEntries.pop();
+      const later = startedAt === undefined ? -1 : undoEntries.findIndex((each) => each.startedAt > startedAt);
+      const place = later < 0 ? undoEntries.length : later;
       const entry = { id: Symbol('step'), paths: paths ?? pathsOf(step), conflicted: false, mergeKey: merge };
-      if (joined?.length !== 0) undoEntries.push({ ...entry, step: joined ?? step });
+      const started = startedAt ?? Date.now();
+      if (joined?.length !== 0) undoEntries.splice(place, 0, { ...entry, step: joined ?? step, startedAt: started });
       if (undoEntries.length > limit) undoEntries.shift();
     },
     /** Records a change as a part of the steps that added its records. */
@@ -107,7 +116,7 @@ export function createBoardHistory({ limit = 200 } = {}) {
         index,
         1,
         { ...entry, step: [{ ...added, after: before }] },
-        { id: Symbol('step'), paths: pathsOf(words), conflicted: false, mergeKey: merge, step: words },
+        { ...entry, id: Symbol('step'), paths: pathsOf(words), conflicted: false, mergeKey: merge, step: words },
       );
     },
     /**
