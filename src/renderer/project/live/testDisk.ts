@@ -14,5 +14,8 @@ export function createTestDisk(): UnsentEdits {
       document = next;
     },
     readDocument: async () => document,
+    async removeDocument() {
+      document = null;
+    },
   };
 }

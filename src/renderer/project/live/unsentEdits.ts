@@ -39,6 +39,7 @@ export interface UnsentEdits {
   confirm(operationIds: readonly string[]): Promise<void>;
   keepDocument(document: LiveDocument): Promise<void>;
   readDocument(): Promise<LiveDocument | null>;
+  removeDocument(): Promise<void>;
 }
 
 const database = createLocalDatabase('tarvexbrd-shared-boards', (created) => {
@@ -148,5 +149,6 @@ export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace, proj
         ['documents'],
         async (documents) => (await answerOf<LiveDocument | undefined>(documents.get(place))) ?? null,
       ),
+    removeDocument: () => database.write(['documents'], (documents) => documents.delete(place)),
   };
 }

@@ -6,6 +6,7 @@ import {
   TEAM_EXTERNAL_BOARD_ACCESS_MODE,
 } from '../../../shared/board/access/boardAccessMode.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
+import { changesPlanning } from '../../../shared/board/editing/history.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { node } from '../../../shared/board/testBoards.ts';
@@ -84,6 +85,21 @@ it('lists the local copies offline and opens the most recent one', async () => {
   await vi.advanceTimersByTimeAsync(2_000);
   const opened = await opening;
   expect(opened.ok && [opened.session.canvasId, opened.session.projectName()]).toEqual(['Bath', 'House']);
+});
+
+it('undoes an edit of the schedule also after another board of the project was opened', async () => {
+  const { openBoards, answers, localBodies } = await setUp();
+  answers['project:get-board-detail'] = () => Promise.reject(new Error('offline'));
+  await openBoards.open('b', 'Kitchen');
+  const planning = { ganttTasks: [{ id: 'tiles', text: 'Tiles' }] };
+  const bath = localBodies.held.get('Bath');
+  if (bath) await localBodies.save(bath.copy, { ...textBoard('Bath'), planning });
+  openBoards.get('b')?.board.edit([{ type: 'planning.set', planning }]);
+  await openBoards.open('b', 'Bath');
+  const board = openBoards.get('b')?.board;
+  expect(board?.store.getState()).toMatchObject({ content: { planning }, canUndoPlanning: true });
+  board?.undo(changesPlanning);
+  expect(board?.store.getState().content.planning.ganttTasks ?? []).toEqual([]);
 });
 
 it('keeps a new board in the list if an earlier read is answered late', async () => {
@@ -424,6 +440,23 @@ it.each([
   expect(opened.ok && labelsOf(opened.session.board.store.getState().content)).toEqual(['armchair', 'rug']);
 });
 
+it('opens a board offline that was not opened since sharing has started, and merges its edits later', async () => {
+  const { openBoards, answers, canvasId, setMode } = await setUpSharing();
+  setMode('private');
+  await openBoards.open('b', canvasId);
+  await openBoards.get('b')?.saveLocally();
+  await openBoards.close('b');
+  setMode('shared');
+  answers['project:get-board-detail'] = () => Promise.reject(new Error('offline'));
+  vi.mocked(openLiveStorage).mockRejectedValueOnce(codedError('board_collaboration_connect_timed_out'));
+  await openBoards.open('b', canvasId);
+  const board = openBoards.get('b')?.board;
+  board?.edit([{ type: 'nodes.add', nodes: [node('rug', { data: { label: 'rug' } })] }]);
+  vi.mocked(openLiveStorage).mockResolvedValueOnce(sharedDocument(canvasId, textBoard('sofa', 'lamp')));
+  await openBoards.followSharing();
+  expect(board && labelsOf(board.store.getState().content)).toEqual(['sofa', 'rug', 'lamp']);
+});
+
 it('adds only what was edited here to a board that somebody has shared meanwhile', async () => {
   const { openBoards, canvasId, setMode, localBodies } = await setUpSharing();
   const stored = textBoard('sofa');
@@ -448,7 +481,7 @@ it('moves unsynced edits of a shared document to the row after sharing has ended
   await unsent.stage({ operationId: 'rug', documentId, update: state });
   setMode('private');
   await openBoards.open('b', canvasId);
-  await vi.waitFor(async () => expect(await unsent.pending()).toEqual([]));
+  await vi.waitFor(async () => expect([await unsent.pending(), await unsent.readDocument()]).toEqual([[], null]));
   const unsynced = localBodies.held.get(canvasId);
   expect(unsynced && [unsynced.copy.unsaved, labelsOf(unsynced.content)]).toEqual([true, ['sofa', 'rug']]);
 });
