@@ -134,7 +134,7 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
       kept.continueFrom(backEnd.history);
       return kept;
     },
-    continueHistory(earlier: BoardHistory): void {
+    continueHistory(earlier: Parameters<BoardHistory['continueFrom']>[0]): void {
       backEnd.history.continueFrom(earlier);
       refresh();
     },

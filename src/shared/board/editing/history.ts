@@ -127,6 +127,15 @@ export function createBoardHistory({ limit = 200 } = {}) {
       undoEntries.unshift(...earlier.undoEntries);
       redoEntries.unshift(...earlier.redoEntries);
     },
+    /** Removes the steps that change the schedule, and returns them for another board of the project. */
+    takePlanningSteps(): Pick<BoardHistory, 'undoEntries' | 'redoEntries'> {
+      const take = (entries: UndoEntry[]) => {
+        const taken = entries.filter(changesPlanning);
+        entries.splice(0, entries.length, ...entries.filter((entry) => !taken.includes(entry)));
+        return taken;
+      };
+      return { undoEntries: take(undoEntries), redoEntries: take(redoEntries) };
+    },
     /** Reverts the latest step, or the latest one for which `isMeant` returns true. */
     undo: (...given: Move): HistoryMove | null => move([undoEntries, redoEntries], ...given),
     redo: (...given: Move): HistoryMove | null => move([redoEntries, undoEntries], ...given),
