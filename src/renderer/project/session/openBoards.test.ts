@@ -440,6 +440,23 @@ it.each([
   expect(opened.ok && labelsOf(opened.session.board.store.getState().content)).toEqual(['armchair', 'rug']);
 });
 
+it('opens a board offline that was not opened since sharing has started, and merges its edits later', async () => {
+  const { openBoards, answers, canvasId, setMode } = await setUpSharing();
+  setMode('private');
+  await openBoards.open('b', canvasId);
+  await openBoards.get('b')?.saveLocally();
+  await openBoards.close('b');
+  setMode('shared');
+  answers['project:get-board-detail'] = () => Promise.reject(new Error('offline'));
+  vi.mocked(openLiveStorage).mockRejectedValueOnce(codedError('board_collaboration_connect_timed_out'));
+  await openBoards.open('b', canvasId);
+  const board = openBoards.get('b')?.board;
+  board?.edit([{ type: 'nodes.add', nodes: [node('rug', { data: { label: 'rug' } })] }]);
+  vi.mocked(openLiveStorage).mockResolvedValueOnce(sharedDocument(canvasId, textBoard('sofa', 'lamp')));
+  await openBoards.followSharing();
+  expect(board && labelsOf(board.store.getState().content)).toEqual(['sofa', 'rug', 'lamp']);
+});
+
 it('adds only what was edited here to a board that somebody has shared meanwhile', async () => {
   const { openBoards, canvasId, setMode, localBodies } = await setUpSharing();
   const stored = textBoard('sofa');
@@ -464,7 +481,7 @@ it('moves unsynced edits of a shared document to the row after sharing has ended
   await unsent.stage({ operationId: 'rug', documentId, update: state });
   setMode('private');
   await openBoards.open('b', canvasId);
-  await vi.waitFor(async () => expect(await unsent.pending()).toEqual([]));
+  await vi.waitFor(async () => expect([await unsent.pending(), await unsent.readDocument()]).toEqual([[], null]));
   const unsynced = localBodies.held.get(canvasId);
   expect(unsynced && [unsynced.copy.unsaved, labelsOf(unsynced.content)]).toEqual([true, ['sofa', 'rug']]);
 });

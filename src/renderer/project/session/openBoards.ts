@@ -198,10 +198,13 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       if (storage) closeStorage(storage);
       return { ok: false, reason: 'account-changed' };
     }
+    // Offline, a board that wasn't opened here since sharing has started exists only as a copy of its row. When the
+    // connection is back, `followSharing` merges its edits into the shared document.
+    const opensRowCopy = joined === 'unreachable' && answer.kind === 'unreachable' && Boolean(localCopy);
     // Don't fall back to a read-only view of the row: it would stay read-only when the connection is back.
-    if (joined === 'unreachable') return { ok: false, reason: joined };
+    if (joined === 'unreachable' && !opensRowCopy) return { ok: false, reason: joined };
 
-    const isOwn = own !== null && !isShared;
+    const isOwn = own !== null && (!isShared || opensRowCopy);
     const plan = planOpening({ answer, localCopy, isOwn, isOnlyHere: isOnlyHere(boardId) });
     if (answer.kind === 'board' && plan.kind !== 'closed') {
       rows.adoptBoardRevision(answer.board);
@@ -222,6 +225,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const unregister = registry.open(identity, session.work).close;
     held.set(boardId, { session, userId, identity, teamAuthority, unregister });
     opened.setState((count) => count + 1, true);
+    if (opensRowCopy) moveRetries.later();
     if (isOwn && !session.viewOnly) {
       await takeUnsyncedSchedule(session, own.userId);
       void queue.run(boardId, () => takeLeftoverEdits(saving.place));
@@ -264,14 +268,18 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   async function takeLeftoverEdits(place: LivePlace): Promise<void> {
     const unsent = unsentOf(place);
     try {
-      const pending = await unsent.pending();
-      const document = pending.length ? await unsent.readDocument() : null;
+      const [pending, document] = await Promise.all([unsent.pending(), unsent.readDocument()]);
       if (!document) return;
       const { readLeftoverEdits } = await import('../live/leftoverEdits.ts');
       const open = held.get(place.boardId);
       if (open?.session.canvasId !== place.canvasId || open.userId !== place.userId || !canReturnToRow(open)) return;
-      open.session.takeEdits(readLeftoverEdits(place.boardId, document, pending));
-      if (await open.session.saveLocally()) await unsent.confirm(pending.map(({ operationId }) => operationId));
+      if (pending.length) {
+        open.session.takeEdits(readLeftoverEdits(place.boardId, document, pending));
+        if (!(await open.session.saveLocally())) return;
+        await unsent.confirm(pending.map(({ operationId }) => operationId));
+      }
+      // If the board is shared again, an offline start would open this old document instead of the newer row copy.
+      await unsent.removeDocument();
     } catch (error) {
       console.warn('[boards] edits of an earlier sharing wait:', messageOf(error));
     }
