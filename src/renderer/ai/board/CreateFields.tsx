@@ -7,6 +7,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { ActionMenu, Popover, TextArea } from '../../ui/index.ts';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import {
   CREATE_MODELS,
   type CreateReference,
@@ -82,19 +83,21 @@ interface ReferencesProps extends CreateFieldProps {
 }
 
 /** The reference pictures, each with its purpose. */
-export function References({ assets, addSelected, settings, onChange }: ReferencesProps) {
+export function References({ boardId, assets, addSelected, settings, onChange }: ReferencesProps) {
   const { t } = useTranslation('textToImage');
   const takes = CREATE_MODELS.find(({ id }) => id === settings.model)?.takesReferences === true;
   if (!takes) return null;
   const { references } = settings;
   const change = (next: readonly CreateReference[]) => onChange({ references: [...next] });
+  const assetsFor = (reference: CreateReference) =>
+    reference.boardId && reference.boardId !== boardId ? assetsOfBoard(reference.boardId) : assets;
   return (
     <>
       {references.map((reference) => (
         <Popover key={reference.assetId} position="top" width={260}>
           <Popover.Target>
             <button type="button" className={styles.reference} aria-label={t('reference', { name: reference.label })}>
-              <Thumbnail assets={assets} assetId={reference.assetId} />
+              <Thumbnail assets={assetsFor(reference)} assetId={reference.assetId} />
               {reference.refPrompt && <span className={styles.dot} />}
             </button>
           </Popover.Target>

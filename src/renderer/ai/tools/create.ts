@@ -11,6 +11,7 @@ import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
+import { sourceFor } from '../kit/source/sourcePicture.ts';
 import { withTeamFields } from '../run/teamScope.ts';
 import { pictureData, type Restore, type SubmitTool } from './tool.ts';
 
@@ -41,7 +42,13 @@ function modelOf(id: string, aspects: readonly string[], takesReferences = false
   return { id, label: IMAGE_MODEL_LABELS[id] ?? id, aspects, takesReferences };
 }
 
-export type CreateReference = { assetId: string; label: string; refPrompt: string };
+export type CreateReference = {
+  assetId: string;
+  label: string;
+  refPrompt: string;
+  /** The project whose board contains the picture. Undefined for the account's own pictures. */
+  boardId?: ProjectId;
+};
 
 export type CreateSettings = {
   prompt: string;
@@ -77,9 +84,11 @@ export function readCreateSettings(settings: PlainRecord, models = CREATE_MODELS
 function readReferences(saved: unknown): CreateReference[] {
   return listOf(saved)
     .map(recordOf)
-    .flatMap(({ assetId, label, refPrompt }) =>
-      textOf(assetId) ? [{ assetId: textOf(assetId), label: textOf(label), refPrompt: String(refPrompt ?? '') }] : [],
-    );
+    .flatMap(({ assetId, label, refPrompt, boardId }) => {
+      if (!textOf(assetId)) return [];
+      const reference = { assetId: textOf(assetId), label: textOf(label), refPrompt: String(refPrompt ?? '') };
+      return [{ ...reference, ...(textOf(boardId) && { boardId: textOf(boardId) }) }];
+    });
 }
 
 export const submitCreate: SubmitTool = async ({ request, settings, assets, invoke }) => {
@@ -94,18 +103,34 @@ export const submitCreate: SubmitTool = async ({ request, settings, assets, invo
   if (model !== NANO_BANANA) return invoke('text-to-image:submit', asked);
   const guides = references.slice(0, MOST_REFERENCES);
   const normalizedRefImages = await Promise.all(
-    guides.map(async ({ assetId, label, refPrompt }) => ({
-      ...(await pictureData(assets, assetId, 1024)),
-      refAssetId: assetId,
-      assetId,
-      label,
-      refPrompt: refPrompt.trim(),
-      role: 'reference',
-    })),
+    guides.map(async (reference) => {
+      const { label, refPrompt } = reference;
+      const assetId = await readableReference(reference, request.boardId ?? null);
+      return {
+        ...(await pictureData(assets, assetId, 1024)),
+        refAssetId: assetId,
+        assetId,
+        label,
+        refPrompt: refPrompt.trim(),
+        role: 'reference',
+      };
+    }),
   );
   const providerPrompt = buildReferencePromptText({ prompt, referenceImages: guides }) ?? asked.prompt;
   return invoke('text-to-image:submit', { ...asked, aspectRatio, providerPrompt, normalizedRefImages });
 };
+
+/**
+ * The references are kept when the user opens another project. If a colleague has added the picture to the first one, the
+ * run needs a copy, because it can't read the original.
+ */
+async function readableReference(
+  { assetId, label, boardId }: CreateReference,
+  target: ProjectId | null,
+): Promise<string> {
+  if (!boardId || boardId === target) return assetId;
+  return sourceFor({ assetId, name: label, boardId, nodeId: null }, target, 'reference');
+}
 
 /**
  * Returns the prompt for the model, followed by the purpose of each reference picture. Returns null if no reference has

@@ -35,7 +35,7 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   /** Adds the picture as the board shows it, including its rotation. */
   function addPicture(node: BoardNode): void {
     const label = typeof node.data.label === 'string' ? node.data.label : '';
-    void withShownPicture(canvas, node, (assetId) => addReference({ assetId, label, refPrompt: '' }));
+    void withShownPicture(canvas, node, (assetId) => addReference({ assetId, label, refPrompt: '', boardId }));
   }
 
   function generate(): void {

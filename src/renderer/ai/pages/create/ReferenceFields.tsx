@@ -25,7 +25,7 @@ export function ReferenceFields({ boardId, references, onChange }: ReferenceFiel
       {references.map((reference) => (
         <div key={reference.assetId} className={styles.reference}>
           <span>
-            <Thumbnail assets={assetsOfBoard(boardId)} assetId={reference.assetId} />
+            <Thumbnail assets={assetsOfBoard(reference.boardId ?? boardId)} assetId={reference.assetId} />
           </span>
           <TextField
             aria-label={t('referencePrompt')}
