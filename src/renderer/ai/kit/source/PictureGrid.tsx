@@ -45,17 +45,19 @@ interface ThumbnailProps {
 
 /** Shows a thumbnail, or nothing while it is loading or if it no longer exists. */
 export function Thumbnail({ assets, assetId, turns = 0 }: ThumbnailProps) {
-  const [address, setAddress] = useState<string | null>(null);
+  const [loaded, setLoaded] = useState<{ assetId: string; address: string | null } | null>(null);
   useEffect(() => {
     let isCurrent = true;
     readThumbnail(assets, assetId, turns).then(
-      (loaded) => isCurrent && setAddress(loaded),
+      (address) => isCurrent && setLoaded({ assetId, address }),
       (error) => console.warn('[ai] a small picture is missing:', error),
     );
     return () => {
       isCurrent = false;
     };
   }, [assets, assetId, turns]);
+  // Otherwise, a tool would show the picture that was selected before, and the user would pay for the wrong one.
+  const address = loaded?.assetId === assetId ? loaded.address : null;
   return address ? <img src={address} alt="" draggable={false} /> : null;
 }
 
