@@ -7,7 +7,7 @@ import { normalizePlanningStatus, PLANNING_STATUSES } from '../../../../shared/p
 import { Checkbox, Form, Select, TextArea, TextField } from '../../../ui/index.ts';
 import styles from '../EntryDialog.module.css';
 import { ColorChoice, DayInput, EntryDialog } from '../EntryDialog.tsx';
-import { lastDayOfForm } from './eventEdits.ts';
+import { endOfForm } from './eventEdits.ts';
 
 interface EventDialogProps {
   form: CalendarEventForm;
@@ -21,10 +21,9 @@ export function EventDialog({ form: given, isNew, onSave, onDelete, onClose }: E
   const { t } = useTranslation('canvas');
   const [form, setForm] = useState(given);
   const change = (part: Partial<CalendarEventForm>) => setForm((current) => ({ ...current, ...part }));
-  // If only the start time was changed, the end time is just the old one, and the event lasts an hour.
-  const endKey = form.endTime === given.endTime ? form.endKey : lastDayOfForm(form);
+  const end = endOfForm(form, given);
   // Without this, the event would get an English title in every language.
-  const save = () => onSave({ ...form, endKey, title: form.title.trim() || t('planning.untitled') });
+  const save = () => onSave({ ...form, ...end, title: form.title.trim() || t('planning.untitled') });
   return (
     <EntryDialog
       title={t(isNew ? 'planning.addEvent' : 'planning.editEvent')}
@@ -63,9 +62,9 @@ export function EventDialog({ form: given, isNew, onSave, onDelete, onClose }: E
           )}
         </div>
         <div className={styles.columns}>
-          <DayInput label={t('planning.endDate')} value={endKey} onCommit={(day) => change({ endKey: day })} />
+          <DayInput label={t('planning.endDate')} value={end.endKey} onCommit={(endKey) => change({ endKey })} />
           {!form.allDay && (
-            <TimeInput label={t('planning.endTime')} value={form.endTime} onChange={(endTime) => change({ endTime })} />
+            <TimeInput label={t('planning.endTime')} value={end.endTime} onChange={(endTime) => change({ endTime })} />
           )}
         </div>
         <Select

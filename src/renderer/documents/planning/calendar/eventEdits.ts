@@ -6,6 +6,7 @@ import {
   normalizeCalendarEvent,
 } from '../../../../shared/pages/planning/calendarEvent.ts';
 import { addDaysToKey } from '../../../../shared/pages/planning/planningDates.ts';
+import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
 
 /**
  * Updates the event. Adds it if it is missing, for example because somebody else has deleted it meanwhile. `before` is
@@ -25,13 +26,24 @@ export function saveEvent(form: CalendarEventForm, before: CalendarEventForm, no
 }
 
 /**
- * Returns the last day of the event. If the end time is before the start time, this is the next day: night work from
- * 22:00 to 06:00 would otherwise be saved as one hour.
+ * Returns the end for the form. It differs from the fields if these would end the event before its start. Without this,
+ * such an event would be saved with a length of one hour. `before` is the form when it was opened.
  */
-export function lastDayOfForm({ allDay, startKey, endKey, startTime, endTime }: CalendarEventForm): string {
-  const isOvernight = !allDay && endKey === startKey && endTime < startTime;
-  return isOvernight ? addDaysToKey(startKey, 1) : endKey;
+export function endOfForm(
+  { allDay, startKey, startTime, endKey, endTime }: CalendarEventForm,
+  before: CalendarEventForm,
+): Pick<CalendarEventForm, 'endKey' | 'endTime'> {
+  if (allDay || endKey !== startKey || endTime > startTime) return { endKey, endTime };
+  // Night work from 22:00 to 06:00 ends on the next day.
+  if (endTime !== before.endTime) return { endKey: endTime < startTime ? addDaysToKey(startKey, 1) : endKey, endTime };
+  // The user has only moved the start, so the event keeps its length.
+  const length = timeIn(before.startKey, before.endTime) - timeIn(before.startKey, before.startTime);
+  if (before.endKey !== before.startKey || length <= 0) return { endKey, endTime };
+  const end = new Date(timeIn(startKey, startTime) + length);
+  return { endKey: dateKeyOf(end), endTime: end.toTimeString().slice(0, 5) };
 }
+
+const timeIn = (day: string, time: string): number => new Date(`${day}T${time}`).getTime();
 
 export function deleteEvent(eventId: string): PlanningUpdate {
   return (plan) => ({ ...plan, calendarEvents: plan.calendarEvents.filter(({ id }) => id !== eventId) });
