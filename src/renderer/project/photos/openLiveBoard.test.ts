@@ -6,13 +6,16 @@ import { createLiveBoardOpening } from './openLiveBoard.ts';
 afterEach(() => vi.unstubAllGlobals());
 
 /** A shared project whose board `openCanvas` is open. */
-function setUp(openCanvas: string | null) {
+function setUp(openCanvas: string | null, people: object | null = {}) {
   vi.stubGlobal('location', { hash: '#/home' });
   const board = { id: 'b', name: 'House', collaborationSharingMode: 'shared' };
   const projects = { store: { getState: () => ({ projects: [{ id: 'p', name: 'P', boards: [board] }] }) } };
   const saved = { getState: () => ({ status: 'saved', state: 'none' }), subscribe: () => () => {} };
   const sessionOf = (canvasId: string) =>
-    ({ canvasId, viewOnly: false, show: () => () => {}, saving: saved, pictures: saved }) as unknown as BoardSession;
+    ({
+      ...{ canvasId, people, viewOnly: false, show: () => () => {} },
+      ...{ saving: saved, pictures: saved },
+    }) as unknown as BoardSession;
   const window = { openCanvas };
   const openLiveBoard = createLiveBoardOpening({
     projects: projects as unknown as ProjectStore,
@@ -44,4 +47,10 @@ it('does not replace a board that is being edited with another one of its projec
   const { window, openLiveBoard } = setUp('bath');
   expect(await openLiveBoard({ boardId: 'b', canvasId: 'kitchen' })).toBeNull();
   expect(window.openCanvas).toBe('bath');
+});
+
+it('reports a shared board that is only open as a local copy, because its edits are not sent yet', async () => {
+  const { window, openLiveBoard } = setUp(null, null);
+  await expect(openLiveBoard({ boardId: 'b', canvasId: 'kitchen' })).rejects.toThrow('photo_board_unreachable');
+  expect(window.openCanvas).toBeNull();
 });

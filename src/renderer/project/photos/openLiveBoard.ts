@@ -63,6 +63,8 @@ export function createLiveBoardOpening({
         await release();
         return null;
       }
+      // Offline, the copy of the row may have been opened instead of the shared document. Its edits reach nobody yet.
+      if (!session.people) throw codedError('photo_board_unreachable');
       const hide = session.show();
       return {
         session,
