@@ -50,6 +50,9 @@ const STEADY_ARGUMENTS = [
   '--disable-search-engine-choice-screen',
   '--disable-sync',
   '--hide-crash-restore-bubble',
+  // Without this, the browser deletes the stored data of pages when less than 2 GB of the disk are free, including
+  // unsynced edits.
+  '--unlimited-storage',
   // Without these, the browser asks for the password of the system's keyring at every start.
   '--password-store=basic',
   '--use-mock-keychain',
