@@ -16,7 +16,7 @@ import { timeAgo } from '../../ui/timeAgo.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { placeNowOrLater } from './board/officeCards.ts';
 import { callOffice, describeOfficeError } from './officeCalls.ts';
-import { type AddedFile, givenFile } from './officeCommands.ts';
+import { type AddedFile, givenFile, showRemovedMacros } from './officeCommands.ts';
 import { loadOfficeRows } from './officeRows.ts';
 
 const { t } = i18n;
@@ -61,6 +61,7 @@ async function addNewVersion(boardId: ProjectId, { id: fileId, title: name }: Ad
     const request = { fileId, ...(await givenFile(given)) };
     await holdWindowDuring(callOffice('office-files:add-version', request), 'close_import_running');
     showNewVersion(name);
+    showRemovedMacros(given.name);
   } catch (error) {
     showFailure(name, error);
   } finally {

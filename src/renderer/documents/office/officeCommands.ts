@@ -56,6 +56,7 @@ async function importAll(
     try {
       const added = await callOffice('office-files:import-bytes', { boardId, ...(await givenFile(file)) });
       if (added.hasMissingLinks) void showMissingLinks(name);
+      showRemovedMacros(name);
       onAdded?.(added.file, index);
     } catch (error) {
       notifyFailure(name, describeOfficeError(error), { type: 'error', duration: 0 });
@@ -64,6 +65,13 @@ async function importAll(
     }
   }
   await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list shows an error with a retry button.
+}
+
+/** Call it after adding a file, because the project stores Excel files without their macros. */
+export function showRemovedMacros(name: string): void {
+  if (!/\.xlsm$/i.test(name)) return;
+  const [title, message] = [t('officeFiles:macrosRemoved', { name }), t('officeFiles:macrosRemovedDetail')];
+  addToast({ type: 'warning', title, message, duration: 0 });
 }
 
 /** Files on this computer are passed by path, so that their content needn't be copied through the page. */

@@ -92,6 +92,8 @@ const officeFiles: English<typeof korean> = {
   createFailed: 'Couldn’t create the document',
   renameFailed: 'Couldn’t rename the file',
   copyFailed: 'Couldn’t copy the file',
+  macrosRemoved: 'Macros in “{{name}}” were removed',
+  macrosRemovedDetail: 'Projects store Excel files without macros. Keep the original file if you need them.',
   copied: 'Copied to “{{name}}”.',
   removeFailed: 'Couldn’t delete the file',
   removeQuestion: 'Delete “{{name}}”?',

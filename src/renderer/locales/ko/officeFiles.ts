@@ -89,6 +89,8 @@ const officeFiles = {
   createFailed: '문서를 만들지 못했어요',
   renameFailed: '이름을 바꾸지 못했어요',
   copyFailed: '복사하지 못했어요',
+  macrosRemoved: '‘{{name}}’ 파일에서 매크로가 빠졌어요',
+  macrosRemovedDetail: '프로젝트에는 엑셀 파일이 매크로 없이 저장돼요. 매크로가 필요하면 원본 파일을 보관해 주세요.',
   copied: '‘{{name}}’ 프로젝트로 복사했어요.',
   removeFailed: '삭제하지 못했어요',
   removeQuestion: '‘{{name}}’ 파일을 삭제할까요?',
