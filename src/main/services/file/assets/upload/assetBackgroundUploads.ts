@@ -16,9 +16,12 @@ interface BackgroundUploadEntry {
   /** The error of the last attempt. */
   failed: unknown;
   tries: number;
+  retry?: NodeJS.Timeout;
 }
 
 const FAILED_CODE = 'asset_background_upload_failed';
+const FIRST_RETRY_MS = 15_000;
+const LONGEST_RETRY_MS = 600_000;
 /** The requests of the upload itself also contain the id, so they must not wait. */
 const UPLOAD_ROUTES = ['/api/assets/upload-session/', '/api/team/assets/upload-session/', '/api/account/write-lease/'];
 
@@ -32,7 +35,16 @@ export function start({ userId, assetId, upload }: { userId: string; assetId: st
   const key = keyOf(userId, assetId);
   const known = entries.get(key);
   if (known && !known.failed) return;
-  const entry = { key, userId, assetId, upload, promise: Promise.resolve(), failed: null, tries: 0 };
+  const entry: BackgroundUploadEntry = {
+    key,
+    userId,
+    assetId,
+    upload,
+    promise: Promise.resolve(),
+    failed: null,
+    tries: 0,
+  };
+  clearTimeout(known?.retry);
   entries.delete(key);
   entries.set(key, entry);
   run(entry);
@@ -76,6 +88,7 @@ export function isPending(assetId: string): boolean {
 
 function run(entry: BackgroundUploadEntry): void {
   const retry = entry.tries > 0;
+  clearTimeout(entry.retry);
   entry.tries += 1;
   entry.failed = null;
   const current: Promise<void> = new Promise<void>((next) => void setImmediate(next))
@@ -85,10 +98,23 @@ function run(entry: BackgroundUploadEntry): void {
         if (entries.get(entry.key) === entry) entries.delete(entry.key);
       },
       (error: unknown) => {
-        if (entry.promise === current) entry.failed = error || codedError(FAILED_CODE);
+        if (entry.promise !== current) return;
+        entry.failed = error || codedError(FAILED_CODE);
+        retryLater(entry);
       },
     );
   entry.promise = current;
+}
+
+/**
+ * Requests that contain the image retry the upload, too. But boards are saved without such a request, and other computers
+ * would lack the image until the next start.
+ */
+function retryLater(entry: BackgroundUploadEntry): void {
+  const delay = Math.min(FIRST_RETRY_MS * 2 ** (entry.tries - 1), LONGEST_RETRY_MS);
+  entry.retry = setTimeout(() => {
+    if (entry.failed && entries.get(entry.key) === entry) run(entry);
+  }, delay).unref();
 }
 
 async function settleAll(named: BackgroundUploadEntry[]): Promise<void> {
