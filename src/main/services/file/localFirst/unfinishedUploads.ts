@@ -40,6 +40,8 @@ export function createUnfinishedUploads({
 }: UnfinishedUploadsOptions) {
   /** By operation id. Every refusal doubles the delay before the next attempt. */
   const refused = new Map<string, { times: number; nextPass: number }>();
+  /** The uploads of earlier runs. Without a connection at the start, they fail and have to be tried again. */
+  let interrupted = { times: 0, nextPass: 0 };
   let passes = 0;
   let lastIncarnation = 0;
   let isRunning = false;
@@ -64,8 +66,13 @@ export function createUnfinishedUploads({
     if (incarnation !== lastIncarnation) {
       lastIncarnation = incarnation;
       refused.clear();
+      interrupted = { times: 0, nextPass: 0 };
+    }
+    if (passes >= interrupted.nextPass) {
       const ownWrites = new Set(records.map(({ writeId }) => writeId));
-      await finishInterrupted(scope, { isResumedElsewhere: (writeId) => ownWrites.has(writeId) });
+      const { pending } = await finishInterrupted(scope, { isResumedElsewhere: (writeId) => ownWrites.has(writeId) });
+      const { times } = interrupted;
+      interrupted = { times: times + 1, nextPass: pending > 0 ? passes + passesAfter(times) : Infinity };
     }
     // Sort by the last attempt, oldest first, so that an upload that ends every pass does not block the others.
     const waiting = records.filter(isUnfinished).sort((a, b) => Date.parse(a.updatedAt) - Date.parse(b.updatedAt));
@@ -77,8 +84,7 @@ export function createUnfinishedUploads({
       if (outcome?.state !== 'failed') continue;
       // Without a network, the other uploads would fail as well.
       if (outcome.errorCode === 'asset_local_first_remote_uncertain') return;
-      const wait = Math.min(2 ** times, MOST_PASSES_BETWEEN_TRIES);
-      refused.set(record.operationId, { times: times + 1, nextPass: passes + wait });
+      refused.set(record.operationId, { times: times + 1, nextPass: passes + passesAfter(times) });
     }
   }
 
@@ -90,4 +96,9 @@ export function createUnfinishedUploads({
       setInterval(pass, PASS_INTERVAL_MS).unref();
     },
   };
+}
+
+/** Returns the number of passes to wait after a failure. */
+function passesAfter(failures: number): number {
+  return Math.min(2 ** failures, MOST_PASSES_BETWEEN_TRIES);
 }

@@ -16,7 +16,7 @@ export interface InterruptedUploadsOptions {
   isResumedElsewhere?: (writeId: string) => boolean;
 }
 
-/** Processes one upload at a time, so that new saves can run in between. The next start retries those that fail. */
+/** Processes one upload at a time, so that new saves can run in between. The caller retries those that are pending. */
 export async function finishInterruptedUploads(
   scope: AccountScope,
   {
