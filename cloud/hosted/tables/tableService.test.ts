@@ -251,7 +251,10 @@ test('answers again after the database could not be read once', async () => {
   const { database } = cloud.backEnd;
   const sql = vi.fn(database.sql).mockRejectedValueOnce(new Error('connection lost'));
   const readCaller = async () => ({ caller: { role: 'anon', claims: {} } });
-  const answer = createTableService({ database: { ...database, sql }, readCaller: readCaller as never });
+  const answer = createTableService({
+    database: { ...database, sql } as never,
+    readCaller: readCaller as never,
+  });
   const request = { method: 'GET', path: '/nothing', headers: {}, query: new URLSearchParams(), body: '' };
   await expect(answer(request)).rejects.toThrow('connection lost');
   expect(await answer(request)).toMatchObject({ status: 404, body: { code: 'PGRST205' } });
