@@ -119,8 +119,10 @@ function Materials({ groups, folderId, search, onPick }: MaterialsProps) {
   const { t } = useTranslation('materialVisualizer');
   const [isTaking, setTaking] = useState(false);
   const isOpen = useIsMounted();
-  const list = usePages(PAGE, async (offset) => {
+  const list = usePages<OnlineLibraryListItem>(PAGE, async (offset) => {
     if (search) await pause(SEARCH_DELAY_MS);
+    // The user is still typing. Otherwise, each part of a Korean syllable would send a request.
+    if (search && !isOpen.current) return { items: [], total: 0 };
     const folderIds = folderId ? [folderId] : groups.flatMap((group) => group.folderIds);
     const query = { ...(folderIds.length > 0 && { folderIds }), ...(search && { search }) };
     return invokeMain('online-library:list-items', { ...query, limit: PAGE, offset });
