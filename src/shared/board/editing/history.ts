@@ -128,7 +128,7 @@ export function createBoardHistory({ limit = 200 } = {}) {
       redoEntries.unshift(...earlier.redoEntries);
     },
     /** Removes the steps that change the schedule, and returns them for another board of the project. */
-    takePlanningSteps(): Pick<BoardHistory, 'undoEntries' | 'redoEntries'> {
+    takePlanningSteps(): { undoEntries: readonly UndoEntry[]; redoEntries: readonly UndoEntry[] } {
       const take = (entries: UndoEntry[]) => {
         const taken = entries.filter(changesPlanning);
         entries.splice(0, entries.length, ...entries.filter((entry) => !taken.includes(entry)));
