@@ -48,6 +48,15 @@ test.each<[string, (surface: Workspace['surface']) => Promise<void>, string[]]>(
   expect(surface.storedObjects().map(({ sornDrawingMediaId, id }) => sornDrawingMediaId ?? id)).toEqual(expected);
 });
 
+test('adds the other photos if one of them is damaged', async () => {
+  const importPicture = vi
+    .fn(async () => ({ id: 'ash', width: 10, height: 10 }))
+    .mockRejectedValueOnce(new Error('unreadable'));
+  const { surface, insertPictures } = await openPage([], { importPicture });
+  await insertPictures(['oak', 'ash'].map((name) => new File([name], `${name}.png`)));
+  expect(surface.storedObjects()).toHaveLength(1);
+});
+
 test('places a text below the images that were pasted with it', async () => {
   const { surface, insertText } = await openPage([]);
   const image = new Rect({ id: 'image', left: 100, top: 50, width: 200, height: 40 });

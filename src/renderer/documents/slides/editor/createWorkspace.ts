@@ -7,7 +7,7 @@ import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDo
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { withStableAppearance } from '../../../project/pictures/prepareImage.ts';
 import { loadSlideFonts } from '../canvas/fonts.ts';
@@ -207,6 +207,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   async function placePictures(files: readonly File[], middle: XY, { signal, apply }: PendingInsert): Promise<void> {
     const added: FabricObject[] = [];
+    /** By error code, so that ten damaged files cause one message. */
+    const failures = new Map<string, unknown>();
     let left = files.length;
     waitingImages += left;
     const removeDrafts = () => {
@@ -216,8 +218,12 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     signal.addEventListener('abort', removeDrafts);
     try {
       for (const file of files) {
-        const image = await withStableAppearance(file);
-        const picture = await session.importPicture(new Uint8Array(await image.arrayBuffer()));
+        // A damaged file must not keep out the images after it.
+        const picture = await importFile(file).catch((error: unknown) => {
+          failures.set(codeOf(error) ?? messageOf(error), error);
+          return null;
+        });
+        if (!picture) continue;
         const page = surface.page();
         const box = page && picturePlaces(files.length, page, middle)[added.length];
         if (!box) return;
@@ -238,9 +244,15 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     } catch (error) {
       ports.onFailure(error);
     } finally {
+      for (const failure of failures.values()) ports.onFailure(failure);
       waitingImages -= left;
       if (added.length > 0) apply(() => keepPictures(added));
     }
+  }
+
+  async function importFile(file: File) {
+    const image = await withStableAppearance(file);
+    return session.importPicture(new Uint8Array(await image.arrayBuffer()));
   }
 
   function keepPictures(drafts: readonly FabricObject[]): void {
