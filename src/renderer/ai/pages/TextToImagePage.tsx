@@ -6,6 +6,7 @@ import { AspectShape } from '../board/CreateFields.tsx';
 import { sizeOfAspect } from '../board/places.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
+import { storedReferences } from '../kit/source/storedReferences.ts';
 import { type CreateSettings, createModelsOn, readCreateSettings } from '../tools/create.ts';
 import { IMAGE_SIZES } from '../tools/quality.ts';
 import { CreatePresets } from './create/CreatePresets.tsx';
@@ -70,7 +71,11 @@ export default function TextToImagePage({ params }: PageProps) {
       action={{
         label: t('generate'),
         isPossible: settings.prompt.trim() !== '',
-        run: () => void session.run(settings, { size: sizeOfAspect(settings.aspectRatio) }),
+        run: () =>
+          void session.run(
+            async ({ boardId }) => ({ ...settings, references: await storedReferences(settings, boardId) }),
+            { size: sizeOfAspect(settings.aspectRatio) },
+          ),
       }}
     />
   );

@@ -11,7 +11,6 @@ import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
-import { sourceFor } from '../kit/source/sourcePicture.ts';
 import { withTeamFields } from '../run/teamScope.ts';
 import { pictureData, type Restore, type SubmitTool } from './tool.ts';
 
@@ -103,34 +102,18 @@ export const submitCreate: SubmitTool = async ({ request, settings, assets, invo
   if (model !== NANO_BANANA) return invoke('text-to-image:submit', asked);
   const guides = references.slice(0, MOST_REFERENCES);
   const normalizedRefImages = await Promise.all(
-    guides.map(async (reference) => {
-      const { label, refPrompt } = reference;
-      const assetId = await readableReference(reference, request.boardId ?? null);
-      return {
-        ...(await pictureData(assets, assetId, 1024)),
-        refAssetId: assetId,
-        assetId,
-        label,
-        refPrompt: refPrompt.trim(),
-        role: 'reference',
-      };
-    }),
+    guides.map(async ({ assetId, label, refPrompt }) => ({
+      ...(await pictureData(assets, assetId, 1024)),
+      refAssetId: assetId,
+      assetId,
+      label,
+      refPrompt: refPrompt.trim(),
+      role: 'reference',
+    })),
   );
   const providerPrompt = buildReferencePromptText({ prompt, referenceImages: guides }) ?? asked.prompt;
   return invoke('text-to-image:submit', { ...asked, aspectRatio, providerPrompt, normalizedRefImages });
 };
-
-/**
- * The references are kept when the user opens another project. If a colleague has added the picture to the first one, the
- * run needs a copy, because it can't read the original.
- */
-async function readableReference(
-  { assetId, label, boardId }: CreateReference,
-  target: ProjectId | null,
-): Promise<string> {
-  if (!boardId || boardId === target) return assetId;
-  return sourceFor({ assetId, name: label, boardId, nodeId: null }, target, 'reference');
-}
 
 /**
  * Returns the prompt for the model, followed by the purpose of each reference picture. Returns null if no reference has

@@ -8,10 +8,6 @@ import { buildReferencePromptText } from './create.ts';
 import { magicEraseWorkingSize } from './erase.ts';
 import { aiToolOf, registerAiTools } from './registry.ts';
 
-vi.mock('../kit/source/sourcePicture.ts', async (original) => ({
-  ...(await original<object>()),
-  sourceFor: async ({ assetId }: { assetId: string }, boardId: string) => `${assetId} for ${boardId}`,
-}));
 registerAiTools(AI_TOOLS);
 
 const request = { jobId: 'job', tempTaskId: 'task', boardId: 'b', expectedUserId: 'u' };
@@ -81,18 +77,6 @@ test.each([
   ],
 ])('writes the prompt for %j with references', (prompt, referenceImages, text) => {
   expect(buildReferencePromptText({ prompt, referenceImages })).toBe(text);
-});
-
-test('copies reference pictures that were chosen in another project', async () => {
-  const invoke = vi.fn();
-  const references = [
-    { ...lamp, boardId: 'b' },
-    { ...lamp, boardId: 'colleague' },
-  ];
-  const settings = { prompt: 'a red chair', references };
-  await aiToolOf('create')?.submit?.({ request, settings, source, assets, invoke });
-  const normalizedRefImages = [{ refAssetId: 'lamp' }, { refAssetId: 'lamp for b' }];
-  expect(invoke.mock.lastCall?.[1]).toMatchObject({ normalizedRefImages });
 });
 
 test('restores the reference pictures of a created picture', () => {

@@ -1,15 +1,19 @@
 import { ArrowUp, History, Maximize2, X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardNode } from '../../../../shared/board/model.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import { selectedItems } from '../../../board/canvas/selection.ts';
 import { togglePanel, useIsPanelOpen } from '../../../board/screen/sidePanel.ts';
-import { IconButton } from '../../../ui/index.ts';
+import { addToast, IconButton } from '../../../ui/index.ts';
 import { openTool } from '../../kit/page/openTool.ts';
+import { sourceFailureText } from '../../kit/source/sourcePicture.ts';
+import { storedReferences } from '../../kit/source/storedReferences.ts';
 import { startRun } from '../../run/runs.ts';
 import type { DockPanelProps } from '../../tools/registry.ts';
 import { AspectChoice, ModelChoice, References } from '../CreateFields.tsx';
+import { finishOnBoard } from '../finishOnBoard.ts';
 import { addReference, changeSettings, suggestedReference, useSettingsOn } from '../generateDock.ts';
 import { placeInView } from '../places.ts';
 import { withShownPicture } from '../shownPicture.ts';
@@ -26,7 +30,8 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   const selection = useCanvasState((state) => state.selection);
   const field = useRef<HTMLTextAreaElement>(null);
   const selected = selectedItems(scene, selection).map(({ node }) => node);
-  const isReady = settings.prompt.trim() !== '';
+  const [isStarting, setStarting] = useState(false);
+  const isReady = settings.prompt.trim() !== '' && !isStarting;
   const offered = suggestedReference(selected, settings.references);
   const fields = { boardId, settings, onChange: changeSettings };
 
@@ -39,9 +44,20 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   }
 
   function generate(): void {
-    if (!isReady) return;
-    const destination = placeInView(canvas, settings.aspectRatio);
-    void startRun({ tool: 'create', settings, assets: canvas.assets, destination });
+    if (isReady) void finishOnBoard(canvas, start);
+  }
+
+  async function start(): Promise<void> {
+    setStarting(true);
+    try {
+      const references = await storedReferences(settings, boardId);
+      const destination = placeInView(canvas, settings.aspectRatio);
+      void startRun({ tool: 'create', settings: { ...settings, references }, assets: canvas.assets, destination });
+    } catch (error) {
+      console.warn('[ai] a reference image could not be copied:', messageOf(error));
+      addToast({ type: 'error', message: sourceFailureText(error) });
+    }
+    setStarting(false);
   }
 
   return (

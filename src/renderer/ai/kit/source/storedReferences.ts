@@ -1,0 +1,21 @@
+import type { ProjectId } from '../../../../shared/ids.ts';
+import { CREATE_MODELS, type CreateReference, type CreateSettings } from '../../tools/create.ts';
+import { sourceFor } from './sourcePicture.ts';
+
+/**
+ * Returns the reference images for a run on this board. They stay in the prompt bar when the user opens another project,
+ * which can't read what a colleague has added to the first one. Such images are copied if the model uses them.
+ */
+export async function storedReferences(
+  { model, references }: Pick<CreateSettings, 'model' | 'references'>,
+  boardId: ProjectId | null,
+): Promise<CreateReference[]> {
+  const isUsed = CREATE_MODELS.some(({ id, takesReferences }) => id === model && takesReferences);
+  const stored = references.map(async (reference) => {
+    const { boardId: from, ...copy } = reference;
+    if (!from || from === boardId) return reference;
+    const source = { assetId: copy.assetId, name: copy.label, boardId: from, nodeId: null };
+    return isUsed ? { ...copy, assetId: await sourceFor(source, boardId, 'reference') } : null;
+  });
+  return (await Promise.all(stored)).filter((reference) => reference !== null);
+}
