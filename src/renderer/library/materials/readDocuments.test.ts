@@ -6,7 +6,7 @@ vi.mock('../files/libraryCalls.ts', () => ({
   fileLibraryRequest: async () => ({ items: [], categories: [], writable: true, next: null }),
 }));
 
-const BOARDS = ['house', 'office', 'site'].map((id) => ({ id, name: id, home: false }));
+const BOARDS = ['house', 'office', 'teamboard_site'].map((id) => ({ id, name: id, home: false }));
 const row = (id: string, more = {}) => ({
   id,
   title: id,
@@ -38,19 +38,19 @@ test.each([
 
 test.each([
   // Nobody else could add slides to "office".
-  ['personal', ['own in house', 'by others in house', 'by others in site']],
-  ['shared', ['own in house', 'by others in house', 'by others in office', 'by others in site']],
+  ['personal', ['own in house', 'by others in house', 'by others in teamboard_site']],
+  ['shared', ['own in house', 'by others in house', 'by others in office', 'by others in teamboard_site']],
 ])('lists slides by other people in the space "%s"', async (space, expected) => {
   projects.store.setState({
     projects: [
       { id: 'general', name: '', boards: [{ id: 'house', collaborationSharingMode: 'shared' }, { id: 'office' }] },
-      { id: 'team', name: '', scopeType: 'team', boards: [{ id: 'site', collaborationSharingMode: 'shared' }] },
+      { id: 'team', name: '', boards: [{ id: 'teamboard_site', collaborationSharingMode: 'shared' }] },
     ] as never,
   });
   const invoke = async (channel: string, { documentSpace, boardId }: Record<string, unknown>) => {
     if (channel === 'sheets:list') return { success: true, sheets: [], more: false };
     const isTeam = (documentSpace as { kind: string }).kind === 'team';
-    expect(isTeam).toBe(boardId === 'site');
+    expect(isTeam).toBe(boardId === 'teamboard_site');
     const own = [row('own in house'), row('in no project', { boardId: null })];
     const byOthers = row(`by others in ${boardId}`, { boardId: isTeam ? null : boardId });
     return { ok: true, documents: [...(isTeam ? [] : own), ...(boardId ? [byOthers] : [])] };
