@@ -32,7 +32,7 @@ export function AdjustmentLayerPanel({ layer }: { layer: AdjustmentLayer }) {
       onChange={(name, value) => {
         const params = setAdjustmentParam(layer.kind, layer.params, name, value);
         document.change((doc) => changeLayer(doc, layer.id, () => ({ ...layer, params }) as AdjustmentLayer), {
-          mergeKey: `adjust-${name}`,
+          mergeKey: `adjust-${layer.id}-${name}`,
         });
       }}
     />
