@@ -1,9 +1,10 @@
-/** Reads from the editor what its sheets show, for printing: formatted values, and colors of conditional formats. */
+/** Reads from the editor what its sheets show, for printing: formatted values, and the looks of conditional formats. */
+import { type IConditionalFormattingCellData, iconMap } from '@univerjs/preset-sheets-conditional-formatting';
 import { FontCache } from '@univerjs/preset-sheets-core';
 import { type FUniver, getDisplayValueFromCell, isDefaultFormat, type Worksheet } from '@univerjs/presets';
 import type { CellRange, CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
 import { formattedParts } from '../export/formattedParts.ts';
-import type { PrintedCell, PrintedSheet } from '../export/sheetDocument.ts';
+import type { PrintedBar, PrintedCell, PrintedSheet } from '../export/sheetDocument.ts';
 import { roundToFit } from './generalNumbers.ts';
 
 const TEXT = 1;
@@ -32,7 +33,7 @@ function readSheet(sheet: Worksheet, isGridHidden: boolean): PrintedSheet {
     for (let column = 0; column <= sheet.getLastColumnWithContent(); column += 1) {
       const cell = readCell(sheet, row, column);
       line.push(cell);
-      if (!cell.text && !cell.style.bg?.rgb && !hasBorder(cell.style)) continue;
+      if (!cell.text && !cell.style.bg?.rgb && !cell.bar && !cell.icon && !hasBorder(cell.style)) continue;
       lastRow = row;
       lastColumn = Math.max(lastColumn, column);
     }
@@ -69,7 +70,11 @@ function readCell(sheet: Worksheet, row: number, column: number): PrintedCell {
   const raw = sheet.getCellRaw(row, column);
   const isNumber = typeof raw?.v === 'number' && raw.t !== TEXT && raw.t !== BOOLEAN && raw.t !== FORCED_TEXT;
   const isGeneral = isNumber && isDefaultFormat(style.n?.pattern);
-  const text = isGeneral ? generalNumber(Number(raw.v), style, sheet, column) : getDisplayValueFromCell(cell);
+  const { dataBar, iconSet }: IConditionalFormattingCellData = cell ?? {};
+  const isHidden = dataBar?.isShowValue === false || iconSet?.isShowValue === false;
+  const shown = isGeneral ? generalNumber(Number(raw.v), style, sheet, column) : getDisplayValueFromCell(cell);
+  const text = isHidden ? '' : shown;
+  const icon = iconSet && iconMap[iconSet.iconType]?.[Number(iconSet.iconId)];
   const parts = formattedParts(raw?.p);
   const range = sheet.getMergedCell(row, column) ?? { startColumn: column, endColumn: column };
   const shownStyle = shrunkToFit(style, text, range, sheet);
@@ -78,9 +83,17 @@ function readCell(sheet: Worksheet, row: number, column: number): PrintedCell {
     textWidth: widthOf(text, shownStyle),
     align: isNumber ? 'right' : raw?.t === BOOLEAN ? 'center' : 'left',
     style: shownStyle,
-    ...(parts?.some((part) => part.style) && { parts }),
+    ...(!isHidden && parts?.some((part) => part.style) && { parts }),
+    ...(dataBar && { bar: barOf(dataBar) }),
+    ...(icon && { icon }),
   };
 }
+
+/** The value is in percent of the room on its side of the start. */
+function barOf({ color, isGradient, startPoint: start, value }: DataBar): PrintedBar {
+  return { color, isGradient, start, length: (value * (value > 0 ? 100 - start : start)) / 100 };
+}
+type DataBar = NonNullable<IConditionalFormattingCellData['dataBar']>;
 
 /** Returns a smaller font if the user has chosen that for texts that are too long. */
 function shrunkToFit(

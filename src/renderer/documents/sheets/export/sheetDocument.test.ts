@@ -30,6 +30,19 @@ test('prints what the sheet shows, with the frozen rows on every page', () => {
   expect(sheetDocument([{ ...SHEET, rows: [], cells: [] }], OPTIONS)).toBeNull();
 });
 
+test.each([
+  [{ start: 0, length: 50 }, 'to right,#FF0000,#fff) 0.00% 50%/50.00% 80% no-repeat'],
+  [{ start: 40, length: -20 }, 'to left,#FF0000,#fff) 25.00% 50%/20.00% 80% no-repeat'],
+])('prints the bars and icons of conditional formats: %j', (place, css) => {
+  const marked = {
+    ...cell('3', { bg: { rgb: '#00ff00' } }),
+    bar: { color: '#f00', isGradient: true, ...place },
+    icon: 'data:,x',
+  };
+  const html = sheetDocument([{ ...SHEET, rows: [20], cells: [[marked]], merges: [] }], OPTIONS);
+  expect(html).toContain(`background:url(&quot;data:,x&quot;) 3px 50%/15px no-repeat,linear-gradient(${css},#00FF00`);
+});
+
 test('turns wide sheets and scales them down to the page', () => {
   const html = (columns: number[]) => sheetDocument([{ ...SHEET, columns }], OPTIONS);
   expect(html([300, 300, 0])).toMatch(/page:portrait"><table style="zoom:1\.0000/);

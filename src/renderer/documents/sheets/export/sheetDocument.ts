@@ -13,6 +13,18 @@ export interface PrintedCell {
   style: CellStyle;
   /** Set if the text has several formats. */
   parts?: readonly FormattedPart[];
+  /** The bar of a conditional format. */
+  bar?: PrintedBar;
+  /** The icon of a conditional format, as a data URL. */
+  icon?: string;
+}
+
+export interface PrintedBar {
+  color: string;
+  isGradient: boolean;
+  /** In percent of the cell. Negative bars grow from `start` to the left. */
+  start: number;
+  length: number;
 }
 
 export interface PrintedSheet {
@@ -52,6 +64,7 @@ const CLIP = 2;
 const WRAP = 3;
 /** On both sides of a cell. */
 const PADDING = 3;
+const ICON = 15;
 /** The looks of border lines by the number that the editor stores. */
 const LINES = [
   '',
@@ -194,7 +207,7 @@ function rangeOf({ merges }: PrintedSheet, row: number, column: number): CellRan
   return merge ?? { startRow: row, endRow: row, startColumn: column, endColumn: column };
 }
 
-function textCss({ style, align }: PrintedCell): string {
+function textCss({ style, align, bar, icon }: PrintedCell): string {
   const { ht, vt, tb, tr } = style;
   const isTurnedDown = (tr?.a ?? 0) > 0;
   return [
@@ -202,7 +215,8 @@ function textCss({ style, align }: PrintedCell): string {
     `vertical-align:${isTilted(style) ? (isTurnedDown ? 'top' : 'bottom') : (VERTICAL[vt ?? 0] ?? 'bottom')}`,
     tb === WRAP && 'white-space:pre-wrap;overflow-wrap:anywhere',
     fontCss(style),
-    fillCss(style),
+    fillCss(style, [icon && `url("${icon}") ${PADDING}px 50%/${ICON}px no-repeat`, bar && barCss(bar)]),
+    icon && `padding-left:${ICON + 2 * PADDING}px`,
   ]
     .filter(Boolean)
     .join(';');
@@ -224,10 +238,22 @@ function fontCss({ bl, it, ul, st, fs, ff, cl }: CellStyle): string {
     .join(';');
 }
 
-/** Diagonal lines are a part of the background. */
-function fillCss({ bg, bd }: CellStyle): string {
-  const layers = [diagonalCss(bd?.tl_br, 'top right'), diagonalCss(bd?.bl_tr, 'bottom right'), cssColor(bg)];
+/** Diagonal lines are a part of the background, like the given marks. */
+function fillCss({ bg, bd }: CellStyle, marks: readonly (string | undefined)[]): string {
+  const lines = [diagonalCss(bd?.tl_br, 'top right'), diagonalCss(bd?.bl_tr, 'bottom right')];
+  const layers = [...lines, ...marks, cssColor(bg)];
   return layers.some(Boolean) ? `background:${layers.filter(Boolean).join()}` : '';
+}
+
+function barCss({ color: given, isGradient, start, length }: PrintedBar): string | undefined {
+  const color = cssColor({ rgb: given });
+  if (!color) return undefined;
+  const width = Math.max(1, Math.abs(length));
+  const left = length < 0 ? start - width : start;
+  // A position of 100% means that the right edges meet.
+  const position = width < 100 ? (left / (100 - width)) * 100 : 0;
+  const side = length < 0 ? 'left' : 'right';
+  return `linear-gradient(to ${side},${color},${isGradient ? '#fff' : color}) ${position.toFixed(2)}% 50%/${width.toFixed(2)}% 80% no-repeat`;
 }
 
 /** The middle of a gradient to a corner leads through the two other corners. */
