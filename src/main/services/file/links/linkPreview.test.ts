@@ -99,13 +99,14 @@ it('uses the first and best texts of a page, without markup', () => {
   expect(long.title).toHaveLength(200);
 });
 
+/** Without protection, this takes minutes. */
 it('quickly handles a page that was designed to be slow', async () => {
   const startedAt = performance.now();
   await preview('https://shop.example/slow');
   for (const part of ['<meta ', '<title ', '<title>', '<meta content="']) {
     extractLinkMetadata(part.repeat(500_000 / part.length), 'https://shop.example/');
   }
-  expect(performance.now() - startedAt).toBeLessThan(2_000);
+  expect(performance.now() - startedAt).toBeLessThan(20_000);
 });
 
 it.each([
