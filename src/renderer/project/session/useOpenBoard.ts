@@ -21,9 +21,9 @@ export type BoardOpening =
 const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
 
 /**
- * Opens a board for its page. Without `canvasId`, it opens the last open board of the project, or the first one. A shared
- * board can't be opened without the server, so this tries again until the server answers. A board of a team is not found
- * until the team's projects are listed, so this then tries again, too.
+ * Opens a board for its page. Without `canvasId`, it opens the last open board of the project, or the first one. A board
+ * without a copy on this computer can't be opened offline, so this tries again until the server answers. A board of a team
+ * is not found until the team's projects are listed, so this then tries again, too.
  */
 export function useOpenBoard(boardId: ProjectId, canvasId: BoardId | null = null): BoardOpening {
   const [attempt, setAttempt] = useState(0);
