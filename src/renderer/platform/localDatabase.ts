@@ -39,6 +39,14 @@ export function createLocalDatabase(name: string, create: (database: IDBDatabase
   };
 }
 
+/**
+ * Returns whether a write may have failed because the disk is full. Chromium then reports `DataError` for large values and
+ * `UnknownError` for small ones.
+ */
+export function isStorageFullError(error: unknown): boolean {
+  return ['QuotaExceededError', 'DataError', 'UnknownError'].includes((error as DOMException | null)?.name ?? '');
+}
+
 export function answerOf<Answer>(request: IDBRequest<Answer>): Promise<Answer> {
   return new Promise((resolve, reject) => {
     request.onsuccess = () => resolve(request.result);

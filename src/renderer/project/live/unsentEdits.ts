@@ -6,7 +6,7 @@
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
-import { answerOf, createLocalDatabase } from '../../platform/localDatabase.ts';
+import { answerOf, createLocalDatabase, isStorageFullError } from '../../platform/localDatabase.ts';
 
 export interface LivePlace {
   userId: string;
@@ -122,7 +122,7 @@ export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace, proj
       try {
         await write();
       } catch (error) {
-        if ((error as DOMException | null)?.name !== 'QuotaExceededError') throw error;
+        if (!isStorageFullError(error)) throw error;
         await removeSyncedDocuments();
         await write();
       }

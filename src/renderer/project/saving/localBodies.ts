@@ -5,7 +5,7 @@
 
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardId, FolderId, ProjectId } from '../../../shared/ids.ts';
-import { answerOf, createLocalDatabase } from '../../platform/localDatabase.ts';
+import { answerOf, createLocalDatabase, isStorageFullError } from '../../platform/localDatabase.ts';
 import type { BodyFingerprint } from './bodyFingerprints.ts';
 
 export interface BodyKey {
@@ -88,7 +88,7 @@ function createLocalBodies(): LocalBodies {
       try {
         await keep(base);
       } catch (error) {
-        if ((error as DOMException | null)?.name !== 'QuotaExceededError') throw error;
+        if (!isStorageFullError(error)) throw error;
         // Make room: copies without unsynced edits can be read from the server again, and edits can be merged without
         // their base.
         await removeSynced();
