@@ -4,6 +4,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
+import { createFileNotices } from '../../../platform/errors/fileNotices.ts';
 import { Button, Dialog, Progress, Skeleton } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import type { SlideSession } from '../session/slideSession.ts';
@@ -45,6 +46,10 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
       (next) => {
         opened = next;
         if (!isShown) return next.close();
+        const notify = createFileNotices();
+        for (const { name, failure } of next.refused) {
+          notify(name, describeSlideError(drawingPdfImportErrorCode(failure)));
+        }
         setSources(next);
         setChosen(new Set(next.pages.map(({ key }) => key)));
         setPhase('choosing');

@@ -24,6 +24,8 @@ export interface SourcePage {
 
 export interface OpenedSources {
   pages: SourcePage[];
+  /** The files that can't be read, for example because of a password. */
+  refused: readonly { name: string; failure: unknown }[];
   close: () => void;
 }
 
@@ -37,39 +39,50 @@ export function isImportable({ type }: File): boolean {
   return type === 'application/pdf' || ALLOWED_SOURCE_MIMES.some((known) => known === type);
 }
 
+/** Throws only if no file can be read. */
 export async function openSources(files: readonly File[]): Promise<OpenedSources> {
   const documents: PdfPages[] = [];
   const addresses: string[] = [];
   const pages: SourcePage[] = [];
-  for (const file of files.filter((one) => isImportable(one) || isDeck(one))) {
-    // The main process converts presentations to PDF first.
-    if (isDeck(file)) {
-      const { pdf } = await processPPT(file);
-      documents.push(pdf);
-      for (let number = 1; number <= pdf.numPages; number++) pages.push(await pdfPage(file, pdf, number));
-      continue;
-    }
-    if (file.type !== 'application/pdf') {
+  const refused: OpenedSources['refused'][number][] = [];
+
+  async function open(file: File): Promise<SourcePage[]> {
+    if (!isDeck(file) && file.type !== 'application/pdf') {
       const image = await withStableAppearance(file);
       const address = URL.createObjectURL(image);
       addresses.push(address);
-      pages.push(await picturePage(file.name, image, address));
-      continue;
+      return [await picturePage(file.name, image, address)];
     }
-    if (file.size > MAX_SLIDES_PDF_BYTES) throw codedError('drawing_pdf_too_large');
-    const document = await openPdf(new Uint8Array(await file.arrayBuffer()));
+    // The main process converts presentations to PDF first.
+    const document = isDeck(file) ? (await processPPT(file)).pdf : await openPdfFile(file);
     documents.push(document);
-    for (let number = 1; number <= document.numPages; number++) pages.push(await pdfPage(file, document, number));
+    const opened: SourcePage[] = [];
+    for (let number = 1; number <= document.numPages; number++) opened.push(await pdfPage(file, document, number));
+    return opened;
   }
-  if (pages.length === 0) throw codedError('drawing_document_source_signature_invalid');
+
+  for (const file of files.filter((one) => isImportable(one) || isDeck(one))) {
+    try {
+      pages.push(...(await open(file)));
+    } catch (failure) {
+      refused.push({ name: file.name, failure });
+    }
+  }
+  if (pages.length === 0) throw refused[0]?.failure ?? codedError('drawing_document_source_signature_invalid');
   return {
     pages,
+    refused,
     close() {
       // Otherwise the worker of each document would keep the whole file in memory.
       for (const document of documents) void document.loadingTask.destroy();
       for (const address of addresses) URL.revokeObjectURL(address);
     },
   };
+}
+
+async function openPdfFile(file: File): Promise<PdfPages> {
+  if (file.size > MAX_SLIDES_PDF_BYTES) throw codedError('drawing_pdf_too_large');
+  return openPdf(new Uint8Array(await file.arrayBuffer()));
 }
 
 /** Returns the page size of a new document. */
