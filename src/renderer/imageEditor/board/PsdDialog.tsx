@@ -5,7 +5,8 @@ import { useStore } from 'zustand';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import { addPictures } from '../../board/clipboard/pictures.ts';
-import { addToast, Button, Dialog } from '../../ui/index.ts';
+import { createFileNotices } from '../../platform/errors/fileNotices.ts';
+import { Button, Dialog } from '../../ui/index.ts';
 import { flattenPsd } from '../document/psd/psdFiles.ts';
 import { openInEditor } from '../page/openRequests.ts';
 import { psdDrops } from './psdDrops.ts';
@@ -24,14 +25,14 @@ export function PsdDialog() {
 
   async function addFlat(): Promise<void> {
     setReading(true);
-    const unreadable: string[] = [];
+    const notify = createFileNotices();
     const flattened = files.map(async (file) => {
       try {
         const flat = await flattenPsd(file);
         return [new File([flat], file.name.replace(/\.psd$/i, '.png'), { type: flat.type })];
       } catch (error) {
         console.warn('[image editor] a Photoshop file could not be read:', messageOf(error));
-        unreadable.push(file.name);
+        notify(file.name, t('psd.unreadable'));
         return [];
       }
     });
@@ -39,8 +40,6 @@ export function PsdDialog() {
     // Reading a large file takes a while. The user may have canceled, and may even have dropped another file.
     if (isOpen()) {
       close();
-      if (unreadable.length > 0)
-        addToast({ type: 'error', title: unreadable.join(', '), message: t('psd.unreadable') });
       if (pictures.length > 0) await addPictures(canvas, pictures, at);
     }
     setReading(false);
