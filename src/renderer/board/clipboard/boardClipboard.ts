@@ -43,7 +43,7 @@ import { prepareNodesForPaste } from './pasteSizing.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { commitClipboardImage } from './pictures.ts';
 import {
-  hasWebImages,
+  hasLinkedImages,
   readClipboardItems,
   readCopiedSystemPicture,
   readPastedImageUrl,
@@ -236,7 +236,7 @@ async function receive(
   if (pasted) {
     pasteTable(canvas, pasted.table, at);
     if (!pasted.isWhole) reportMissingCells();
-    if (hasWebImages(html)) showBoardNotice('canvas:notices.pictureNotFetched', { type: 'warning' });
+    if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
     return;
   }
   // Include files that don't claim to be images: many have a wrong type or none. The import reports those that it can't
@@ -262,7 +262,8 @@ async function receive(
     await addLinkCard(canvas, link, at);
     return;
   }
-  if (pictureUrl || hasWebImages(html)) showBoardNotice('canvas:notices.pictureNotFetched', { type: 'warning' });
+  if (pictureUrl) showBoardNotice('canvas:notices.pictureNotFetched', { type: 'warning' });
+  else if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
   const textHtml = html ? pastedRichText(html) : plainToHtml(plain);
   if (textHtml) pasteText(canvas, textHtml, at);
 }

@@ -71,10 +71,10 @@ export function readPastedImageUrl(transfer: Pick<Transfer, 'getData'>): { url: 
   return lines.length === 1 ? allowedPicture(lines[0] ?? '') : null;
 }
 
-/** Returns true for content of a website with images, which are not a part of the pasted text. */
-export function hasWebImages(html: string): boolean {
+/** Returns true if the content has images of which the clipboard only contains the address, as from Word and websites. */
+export function hasLinkedImages(html: string): boolean {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  return body.querySelector('img[src^="http"]') !== null;
+  return body.querySelector('img[src^="http"], img[src^="file:"]') !== null;
 }
 
 function allowedPicture(address: string): { url: string } | null {

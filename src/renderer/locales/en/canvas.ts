@@ -306,6 +306,7 @@ const canvas: English<typeof korean> = {
     refusedMore_one: '{{names}}, and {{count}} more',
     refusedMore_other: '{{names}}, and {{count}} more',
     pictureNotFetched: 'Couldn’t get the image from its website. Download it, then drop the file here.',
+    imagesNotPasted: 'The images in the copied content weren’t pasted. Copy them one by one, or drop their files here.',
     pictureFailed: 'Couldn’t save the image. Check the file and add it again.',
     picturesFull_one: 'Too many images are still uploading. When they’re done, add {{count}} image again.',
     picturesFull_other: 'Too many images are still uploading. When they’re done, add {{count}} images again.',

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
-import { hasWebImages } from '../../../board/clipboard/readTransfer.ts';
+import { hasLinkedImages } from '../../../board/clipboard/readTransfer.ts';
 import { WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { i18n } from '../../../locales/index.ts';
@@ -112,7 +112,7 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   const lines = isOfCells ? textToLines(plain).map((line) => line.join('\t')) : [plain];
   const text = lines.join('\n');
   const pictures = isOfCells ? [] : [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
-  const lacksImages = other !== null && pictures.length === 0 && hasWebImages(other.getData('text/html'));
+  const lacksImages = other !== null && pictures.length === 0 && hasLinkedImages(other.getData('text/html'));
   return ({ commands, editor, insertPictures, insertText, insertTable }) => {
     if (lacksImages) void showMissingImages();
     const { cells: selected } = editor.store.getState();
@@ -130,10 +130,9 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   };
 }
 
-/** Content of a website only contains the addresses of its images. */
 async function showMissingImages(): Promise<void> {
   await i18n.loadNamespaces('canvas');
-  addToast({ type: 'warning', message: i18n.t('canvas:notices.pictureNotFetched') });
+  addToast({ type: 'warning', message: i18n.t('canvas:notices.imagesNotPasted') });
 }
 
 /**
