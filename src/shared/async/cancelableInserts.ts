@@ -5,6 +5,8 @@
 export interface PendingInsert {
   /** Aborted when the user cancels the insert. */
   signal: AbortSignal;
+  /** The time at which the user started it. Its undo step belongs below the edits that the user has made since. */
+  startedAt: number;
   /** Changes the document, unless the insert was canceled. */
   apply(change: () => void): void;
 }
@@ -40,7 +42,8 @@ export function createCancelableInserts<Change>(
       const entry: Entry<Change> = { before: latestChange(), canceling: new AbortController(), isPartlyApplied: false };
       pending.add(entry);
       try {
-        return await insert({ signal: entry.canceling.signal, apply: (change) => apply(entry, change) });
+        const { signal } = entry.canceling;
+        return await insert({ signal, startedAt: Date.now(), apply: (change) => apply(entry, change) });
       } finally {
         pending.delete(entry);
       }

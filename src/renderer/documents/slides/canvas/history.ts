@@ -7,17 +7,22 @@ export interface PageState {
   page: string;
 }
 
+interface Step extends PageState {
+  /** The time of the change. */
+  at: number;
+}
+
 const MAX_STEPS = 100;
 const MERGE_MS = 1_000;
 
 export type History = ReturnType<typeof createHistory>;
 
 export function createHistory(start: PageState) {
-  let steps: PageState[] = [start];
+  let steps: Step[] = [{ ...start, at: 0 }];
   let position = 0;
   let last = { key: '', time: 0 };
 
-  const current = () => steps[position] ?? start;
+  const current = (): PageState => steps[position] ?? start;
 
   return {
     /** Returns the same object again after later steps were undone. */
@@ -30,6 +35,10 @@ export function createHistory(start: PageState) {
      */
     rewrite(texts: ReadonlyMap<string, string>): void {
       for (const step of steps) step.objects = step.objects.map((json) => texts.get(json) ?? json);
+    },
+    /** Call it after the objects of the page were created again, because their JSON may have more fields now. */
+    replaceCurrent(objects: readonly string[]): void {
+      this.rewrite(new Map(current().objects.map((json, index) => [json, objects[index] ?? json])));
     },
     /**
      * Returns false if nothing has changed. Changes with the same key that quickly follow each other become one step.
@@ -47,9 +56,29 @@ export function createHistory(start: PageState) {
       const time = Date.now();
       const isMerged = key !== '' && key === last.key && time - last.time < MERGE_MS;
       last = { key, time };
-      steps = [...steps.slice(0, isMerged ? position : position + 1), next].slice(-MAX_STEPS);
+      steps = [...steps.slice(0, isMerged ? position : position + 1), { ...next, at: time }].slice(-MAX_STEPS);
       position = steps.length - 1;
       return true;
+    },
+    /**
+     * Adds objects that were loading while the user went on editing. Their step is placed below the edits since `startedAt`.
+     * Otherwise, undo would remove them instead of the last edit.
+     */
+    insert(added: readonly string[], startedAt: number): void {
+      const place = Math.max(
+        0,
+        steps.findLastIndex(({ at }, index) => index <= position && at <= startedAt),
+      );
+      const below = steps[place] ?? start;
+      const next = { ...below, objects: [...below.objects, ...added], at: startedAt };
+      for (const step of steps.slice(place + 1)) step.objects = [...step.objects, ...added];
+      steps = steps.toSpliced(place + 1, 0, next);
+      position += 1;
+      if (steps.length > MAX_STEPS) {
+        steps = steps.slice(1);
+        position -= 1;
+      }
+      last.key = '';
     },
     undo(): PageState | null {
       if (position === 0) return null;

@@ -31,6 +31,8 @@ export interface CanvasPage {
   viewKey: string;
   measure: DrawingPageMeasure;
   isReadOnly: boolean;
+  /** The page has the same content as before, for example after it was renamed. */
+  keepsHistory?: boolean;
   /**
    * Identifies the page. Images are loaded before a page is shown, so the caller needs it to check which page is on the
    * canvas.
@@ -119,7 +121,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     for (const object of master) object.set({ sornMasterObject: true, excludeFromExport: true });
     canvas.add(createPaper(next, next.background), ...own, ...master);
     for (const object of [...own, ...master]) applyAccess(object);
-    history = createHistory(stateOf());
+    const state = stateOf();
+    if (next.keepsHistory) history.replaceCurrent(state.objects);
+    else history = createHistory(state);
     isSwapping = false;
     view.showPage(next, next.viewKey);
     resumeTextEditing(own);
@@ -165,6 +169,20 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     changeCount += 1;
     refreshLegend();
     if (history.record(stateOf(), key)) ports.onChange();
+    ports.onSelection();
+    canvas.requestRenderAll();
+  }
+
+  /** Does the same as `commit` for objects that were loading while the user may have edited the page. */
+  function commitArrived(arrived: readonly FabricObject[], startedAt: number): void {
+    changeCount += 1;
+    refreshLegend();
+    const texts = stateOf().objects;
+    const added = ownObjects().flatMap((object, index) => (arrived.includes(object) ? (texts[index] ?? []) : []));
+    if (added.length > 0) {
+      history.insert(added, startedAt);
+      ports.onChange();
+    }
     ports.onSelection();
     canvas.requestRenderAll();
   }
@@ -362,6 +380,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       rewriteHistory: (texts) => history.rewrite(texts),
     }),
     commit,
+    commitArrived,
     endTextEditing,
     suspendTextEditing,
     /**

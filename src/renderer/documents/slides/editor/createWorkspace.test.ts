@@ -2,6 +2,7 @@
 import { type FabricObject, IText, Rect } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
+import { pause } from '../../../../shared/async/pause.ts';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
@@ -55,6 +56,47 @@ test('adds the other photos if one of them is damaged', async () => {
   const { surface, insertPictures } = await openPage([], { importPicture });
   await insertPictures(['oak', 'ash'].map((name) => new File([name], `${name}.png`)));
   expect(surface.storedObjects()).toHaveLength(1);
+});
+
+test('undoes the last edit, and not the photo that has arrived since', async () => {
+  const photo = Promise.withResolvers();
+  const { surface, insertPictures, source } = await openPage([], { importPicture: () => photo.promise });
+  const draw = (id: string) => {
+    surface.add(new Rect({ id, width: 10, height: 10 }));
+    surface.commit();
+  };
+  const shown = () => surface.storedObjects().map(({ sornDrawingMediaId, id }) => sornDrawingMediaId ?? id);
+  draw('wall');
+  void insertPictures([new File(['oak'], 'oak.png')]);
+  await pause(5);
+  draw('door');
+  photo.resolve({ id: 'oak', width: 10, height: 10 });
+  await source.waitForInserts();
+  const steps = [shown()];
+  for (const step of ['undo', 'undo', 'redo', 'redo'] as const) {
+    await surface[step]();
+    steps.push(shown());
+  }
+  const all = ['wall', 'door', 'oak'];
+  expect(steps).toEqual([all, ['wall', 'oak'], ['wall'], ['wall', 'oak'], all]);
+});
+
+test.each([
+  ['keeps the undo steps of a page that was renamed or moved', 'door', true],
+  ['ends the undo history if somebody else has changed the page', 'stairs', false],
+])('%s', async (_case, id, expected) => {
+  Object.assign(document, { fonts: { load: async () => [] } });
+  const store = createStore(() => CLOSED_SLIDES);
+  const { surface, source, showPage } = await openPage([], { store });
+  await surface.show({ ...BLANK, own: [], key: 0 });
+  surface.add(new Rect({ id: 'door', width: 10, height: 10 }));
+  surface.commit();
+  const overlayJson = JSON.parse(JSON.stringify(source.content().overlayJson).replace('door', id));
+  const page = { overlayJson, chromeOverrides: {}, canvasBackground: {} };
+  store.setState({ document: { pages: [], page, masterPage: {}, pageSetup: {} } as never });
+  store.setState({ canvasVersion: 1 });
+  await showPage();
+  expect(surface.canUndo()).toBe(expected);
 });
 
 test('places a text below the images that were pasted with it', async () => {
@@ -190,7 +232,7 @@ async function openPage(own: LooseRecord[], more: object = {}) {
     },
     ...more,
   };
-  const { surface, editor, commands, pageTrash, insertPictures, insertText } = createWorkspace(
+  const { surface, editor, commands, pageTrash, insertPictures, insertText, showPage } = createWorkspace(
     document.createElement('canvas'),
     session as unknown as SlideSession,
     {
@@ -202,5 +244,14 @@ async function openPage(own: LooseRecord[], more: object = {}) {
     },
   );
   await surface.show({ ...BLANK, own });
-  return { surface, editor, commands, pageTrash, insertPictures, insertText, source: source as unknown as PageSource };
+  return {
+    surface,
+    editor,
+    commands,
+    pageTrash,
+    insertPictures,
+    insertText,
+    showPage,
+    source: source as unknown as PageSource,
+  };
 }

@@ -1,6 +1,7 @@
 /** Connects the open document with the canvas: shows its pages there, and saves what the user draws. */
 import type { FabricObject, XY } from 'fabric';
 import { createCancelableInserts, type PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
+import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import { type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
@@ -8,6 +9,7 @@ import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingI
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { parsedJson } from '../../../../shared/records/looseValues.ts';
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { withStableAppearance } from '../../../project/pictures/prepareImage.ts';
 import { loadSlideFonts } from '../canvas/fonts.ts';
@@ -20,6 +22,7 @@ import type { MeasureTexts } from '../objects/measures.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import { createDocumentMedia } from '../session/media.ts';
 import type { SlideSession } from '../session/slideSession.ts';
+import type { PageContent } from '../session/slideState.ts';
 import { createThumbnails } from '../session/thumbnails.ts';
 import { createPastedTable, createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
 import type { CopiedObjects } from './clipboard.ts';
@@ -60,11 +63,22 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     onSelection: () => editor.refresh(),
     onView: () => editor.followView(),
   });
-  session.store.subscribe(({ canvasVersion, document }, before) => {
+  /** True if the canvas will be filled with the same objects, for example because its page was renamed or moved. */
+  let keepsHistory = false;
+  session.store.subscribe(({ canvasVersion, document, isMasterOpen }, before) => {
     if (canvasVersion === before.canvasVersion) return;
-    // The canvas is about to be filled again, which ends its undo history.
-    const losesSteps = surface.page()?.key === before.canvasVersion && surface.canUndo();
+    // The canvas is about to be filled again, which ends the undo history of another page.
+    const isFilled = surface.page()?.key === before.canvasVersion;
+    const losesSteps = isFilled && surface.canUndo();
     const isSamePage = document?.activePageId === before.document?.activePageId;
+    const { overlayJson = null } = (isMasterOpen ? document?.masterPage : document?.page) ?? {};
+    keepsHistory =
+      (isFilled || keepsHistory) &&
+      isSamePage &&
+      isMasterOpen === before.isMasterOpen &&
+      // Undo must restore a page that was deleted after the last change of this one.
+      !pageTrash.isChanging() &&
+      isSameValue(parsedJson(JSON.stringify(content().overlayJson)), overlayJson);
     if (losesSteps || (isSamePage && !pageTrash.isChanging())) pageTrash.forgetUndo();
   });
   const numberBase = () => {
@@ -116,22 +130,24 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       surface.endTextEditing();
     },
     waitForInserts: () => Promise.all(inserts),
-    content() {
-      const { document, isMasterOpen } = session.store.getState();
-      const objects = surface.storedObjects();
-      const page = surface.page();
-      return {
-        overlayJson: overlayOf(
-          isMasterOpen ? objects.map(unboundText) : objects,
-          document?.pageSetup,
-          (isMasterOpen ? document?.masterPage : document?.page)?.overlayJson,
-        ),
-        measure: page?.measure ?? { mmPerPx: null, unit: 'mm', calibratedAt: null },
-        viewport: surface.view.get(),
-      };
-    },
+    content,
     preview: () => surface.preview(PREVIEW_WIDTH),
   });
+
+  function content(): PageContent {
+    const { document, isMasterOpen } = session.store.getState();
+    const objects = surface.storedObjects();
+    const page = surface.page();
+    return {
+      overlayJson: overlayOf(
+        isMasterOpen ? objects.map(unboundText) : objects,
+        document?.pageSetup,
+        (isMasterOpen ? document?.masterPage : document?.page)?.overlayJson,
+      ),
+      measure: page?.measure ?? { mmPerPx: null, unit: 'mm', calibratedAt: null },
+      viewport: surface.view.get(),
+    };
+  }
 
   async function showPage(): Promise<void> {
     const { document, isMasterOpen, access, canvasVersion } = session.store.getState();
@@ -153,6 +169,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       measure: page.measure,
       isReadOnly: access !== 'editing',
       key: canvasVersion,
+      keepsHistory,
     });
     waitingInput.continue();
   }
@@ -205,7 +222,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   let waitingImages = 0;
 
-  async function placePictures(files: readonly File[], middle: XY, { signal, apply }: PendingInsert): Promise<void> {
+  async function placePictures(
+    files: readonly File[],
+    middle: XY,
+    { signal, startedAt, apply }: PendingInsert,
+  ): Promise<void> {
     const added: FabricObject[] = [];
     /** By error code, so that ten damaged files cause one message. */
     const failures = new Map<string, unknown>();
@@ -246,7 +267,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     } finally {
       for (const failure of failures.values()) ports.onFailure(failure);
       waitingImages -= left;
-      if (added.length > 0) apply(() => keepPictures(added));
+      if (added.length > 0) apply(() => keepPictures(added, startedAt));
     }
   }
 
@@ -255,12 +276,12 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     return session.importPicture(new Uint8Array(await image.arrayBuffer()));
   }
 
-  function keepPictures(drafts: readonly FabricObject[]): void {
+  function keepPictures(drafts: readonly FabricObject[], startedAt: number): void {
     surface.canvas.remove(...drafts);
     for (const object of drafts) object.set({ sornDraft: false, excludeFromExport: false });
     surface.add(...drafts);
     selectAdded(surface, drafts);
-    surface.commit();
+    surface.commitArrived(drafts, startedAt);
   }
 
   /** The undo steps of a page begin when it is shown. Before that, the last change may have been a deleted page. */

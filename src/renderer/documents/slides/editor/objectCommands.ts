@@ -77,7 +77,10 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
   }
 
   /** Returns the new objects, or none if the user has canceled the insert. */
-  async function place({ objects, ...source }: CopiedObjects, { apply }: PendingInsert): Promise<FabricObject[]> {
+  async function place(
+    { objects, ...source }: CopiedObjects,
+    { startedAt, apply }: PendingInsert,
+  ): Promise<FabricObject[]> {
     const records: LooseRecord[] = [];
     let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
     const distance = distanceToCopies(objects);
@@ -103,7 +106,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       // The page that the measures were copied from can have another scale.
       for (const object of created) surface.redrawMeasure(object);
       selectAdded(surface, placed());
-      commit();
+      surface.commitArrived(placed(), startedAt);
     });
     return placed();
   }
