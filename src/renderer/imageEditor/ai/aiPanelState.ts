@@ -13,12 +13,18 @@ import type { Scope } from './startEditorRun.ts';
 export const AI_TOOL_IDS = ['imgEdit', 'erase', 'cutOut', 'stylise', 'focusExtend', 'create'] as const;
 export type AiToolId = (typeof AI_TOOL_IDS)[number];
 
+/** Requests are kept when a picture of another project is opened, which may not be able to read their references. */
+export type DraftReference = EditReference & {
+  /** The project that the picture was stored for. Null for the account's own pictures. */
+  boardId: ProjectId | null;
+};
+
 export interface EditDraft {
   id: string;
   prompt: string;
   /** The selected area of the request. "current" means whatever is selected when the tool starts. */
   area: Selection | 'current' | null;
-  reference: EditReference | null;
+  reference: DraftReference | null;
 }
 
 export interface AiPanelState {

@@ -46,7 +46,7 @@ export async function reopenRecipe(
     reopenedId: layer.id,
     scope: 'picture',
     isSizeChosen: true,
-    ...panelStateOf(tool, settings),
+    ...panelStateOf(tool, settings, boardId),
   });
   if (tool === 'imgEdit') await restoreAreas(editor, readImageEditSettings(settings), layer, boardId);
   if (layer.type !== 'raster') return true;
@@ -68,7 +68,7 @@ export function prepareEdit(settings: PlainRecord, boardId: ProjectId | null): v
     scope: 'picture',
     isSizeChosen: true,
     prepared: { settings, boardId },
-    ...panelStateOf('imgEdit', settings),
+    ...panelStateOf('imgEdit', settings, boardId),
   });
 }
 
@@ -134,10 +134,14 @@ function reportLostArea(error: unknown): null {
   return null;
 }
 
-function panelStateOf(tool: AiToolId, settings: Parameters<typeof readImageEditSettings>[0]): Partial<AiPanelState> {
+function panelStateOf(tool: AiToolId, settings: PlainRecord, boardId: ProjectId | null): Partial<AiPanelState> {
   if (tool === 'imgEdit') {
     const { requests, tier, size } = readImageEditSettings(settings);
-    const drafts = requests.map(({ prompt, reference }) => ({ ...newRequest(), prompt, reference }));
+    const drafts = requests.map(({ prompt, reference }) => ({
+      ...newRequest(),
+      prompt,
+      reference: reference && { ...reference, boardId },
+    }));
     return { quality: { tier, size }, ...(drafts.length > 0 && { requests: drafts }) };
   }
   if (tool === 'focusExtend') {

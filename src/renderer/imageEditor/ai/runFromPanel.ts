@@ -6,6 +6,7 @@ import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import { completeStyle } from '../../ai/kit/presets/presetGroups.ts';
+import { sourceFor } from '../../ai/kit/source/sourcePicture.ts';
 import { storePicture } from '../../ai/run/storePicture.ts';
 import { nearestAspect, readCreateSettings } from '../../ai/tools/create.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
@@ -13,9 +14,9 @@ import type { ImageEditor } from '../editor/imageEditor.ts';
 import { checkDocumentSize } from '../editor/notices.ts';
 import { IDENTITY } from '../editor/transformLayer.ts';
 import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement } from '../focusExtend/frame.ts';
-import { type AiPanelState, type EditDraft, hasRequest } from './aiPanelState.ts';
+import { type AiPanelState, type DraftReference, type EditDraft, hasRequest } from './aiPanelState.ts';
 import { extendDocument } from './extendDocument.ts';
-import type { FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
+import type { EditReference, FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
 import { maskFileOf, type PreparedSource, startEditorRun, startNewPicture } from './startEditorRun.ts';
 
 /** The longer side of the pictures that the provider works with. */
@@ -96,13 +97,26 @@ async function runImageEdit(
         requests: await Promise.all(
           wanted.map(async ({ id, prompt, reference }, index) => {
             const area = areas[index];
-            return { id, prompt, reference, maskAssetId: await store(area ? selectionOutlinePath(area) : '') };
+            return {
+              id,
+              prompt,
+              reference: reference && (await storedReference(reference, boardId)),
+              maskAssetId: await store(area ? selectionOutlinePath(area) : ''),
+            };
           }),
         ),
       };
       return cloneBoardRecord(settings);
     },
   });
+}
+
+async function storedReference(
+  { assetId, label, boardId: from }: DraftReference,
+  boardId: ProjectId | null,
+): Promise<EditReference> {
+  const source = { assetId, name: label, boardId: from, nodeId: null };
+  return { assetId: await sourceFor(source, boardId, 'reference'), label };
 }
 
 async function runErase(editor: ImageEditor, { scope }: AiPanelState, boardId: ProjectId | null) {

@@ -3,12 +3,11 @@ import { MantineProvider } from '@mantine/core';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import type { EditReference } from '../imageEditSettings.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 
-const picker = vi.hoisted(() => ({ onPick: (_: EditReference) => {} }));
+const picker = vi.hoisted(() => ({ onPick: (_: DraftReference) => {} }));
 vi.mock('./FloatingReferencePicker.tsx', () => ({
   FloatingReferencePicker: ({ onPick }: typeof picker) => {
     picker.onPick = onPick;
@@ -17,7 +16,7 @@ vi.mock('./FloatingReferencePicker.tsx', () => ({
 }));
 vi.mock('../../page/editorContext.ts', () => ({ useEditorDocument: () => null, useImageEditor: () => ({}) }));
 
-import { aiPanel, newRequest } from '../aiPanelState.ts';
+import { aiPanel, type DraftReference, newRequest } from '../aiPanelState.ts';
 import { EditRequests } from './EditRequests.tsx';
 
 test('keeps what the user has typed while the reference was being stored', async () => {
@@ -32,7 +31,7 @@ test('keeps what the user has typed while the reference was being stored', async
     ),
   );
   aiPanel.setState({ requests: [{ ...request, prompt: 'a green sofa' }] });
-  const reference = { assetId: 'sofa', label: 'Sofa' };
+  const reference = { assetId: 'sofa', label: 'Sofa', boardId: null };
   await act(async () => picker.onPick(reference));
   expect(aiPanel.getState().requests).toEqual([{ ...request, prompt: 'a green sofa', reference }]);
 });

@@ -101,7 +101,7 @@ function Request({ request, number, boardId, hasArea, onChange, onRemove }: Requ
       {reference ? (
         <div className={styles.row}>
           <span className={styles.picture}>
-            <Thumbnail assets={assetsOfBoard(boardId)} assetId={reference.assetId} />
+            <Thumbnail assets={assetsOfBoard(reference.boardId)} assetId={reference.assetId} />
           </span>
           <span>{reference.label}</span>
           <IconButton

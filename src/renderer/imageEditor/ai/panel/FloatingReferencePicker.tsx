@@ -17,8 +17,7 @@ import { shiftLayer } from '../../editor/layerEdits.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useImageEditor } from '../../page/editorContext.ts';
 import { LayerThumbnail } from '../../panels/LayerThumbnail.tsx';
-import { aiPanel } from '../aiPanelState.ts';
-import type { EditReference } from '../imageEditSettings.ts';
+import { aiPanel, type DraftReference } from '../aiPanelState.ts';
 import styles from './FloatingReferencePicker.module.css';
 
 interface PickerItem extends Size {
@@ -36,7 +35,7 @@ interface FloatingReferencePickerProps {
   /** The button that opens the picker. */
   children: ReactNode;
   onClose: () => void;
-  onPick: (reference: EditReference) => void;
+  onPick: (reference: DraftReference) => void;
 }
 
 const LARGEST_SIDE = 2048;
@@ -79,7 +78,7 @@ export function FloatingReferencePicker({ open, boardId, children, onClose, onPi
           isForSettings
           boardId={boardId}
           onClose={() => setElsewhere(false)}
-          onPick={({ assetId, name }) => onPick({ assetId, label: name })}
+          onPick={({ assetId, name, boardId: from }) => onPick({ assetId, label: name, boardId: from })}
         />
       )}
     </>
@@ -105,7 +104,7 @@ function LayerItems({
     aiPanel.setState({ isStoringReference: true });
     try {
       const assetId = await storeLayer(editor, layerId, boardId);
-      if (assetId) onPick({ assetId, label });
+      if (assetId) onPick({ assetId, label, boardId });
       else notifyEditor('imageEditor:ai.blocked.noLayer', { type: 'warning' });
     } catch (error) {
       console.warn('[ai] a layer could not be stored as a reference:', messageOf(error));
