@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
+import { useOnlineRetry } from '../../../platform/useOnlineRetry.ts';
 import { openBoards, projects } from '../../../project/index.ts';
 import type { BoardSession } from '../../../project/session/boardSession.ts';
 import { leaveBoard } from '../../../project/tabs.ts';
@@ -73,7 +74,10 @@ export function useResultBoard(boardId: ProjectId | null): ResultBoard {
   const moved = useStore(openBoards.moved, (counts) => counts[boardId ?? ''] ?? 0);
   const hasTab = useStore(projects.store, ({ openTabs }) => openTabs.some((tab) => tab.boardId === boardId));
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `moved` and `hasTab` reopen a board that was moved, or closed with its tab
+  // Otherwise, later results would only be added to the history.
+  const attempt = useOnlineRetry(opened?.session === null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the others reopen a board that was moved, closed with its tab, or not reachable
   useEffect(() => {
     let isShown = true;
     if (!boardId) return;
@@ -87,7 +91,7 @@ export function useResultBoard(boardId: ProjectId | null): ResultBoard {
     return () => {
       isShown = false;
     };
-  }, [boardId, moved, hasTab]);
+  }, [boardId, moved, hasTab, attempt]);
   useEffect(() => (boardId ? hold(boardId) : undefined), [boardId]);
 
   if (!boardId) return { status: 'none', session: null };
