@@ -28,6 +28,7 @@ import { magicWandTool } from '../tools/magicWand.ts';
 import { calibrateTool, legendTool, measureTool, polygonTool } from '../tools/measureTools.ts';
 import type { ToolContext, ToolEvent, ToolRun } from '../tools/toolContext.ts';
 import type { ToolId } from '../tools/toolList.ts';
+import { ignoreTinyDrags } from './ignoreTinyDrags.ts';
 import { leaveTextField } from './leaveTextField.ts';
 import { type SelectionRecord, selectionRecordOf } from './selectionRecord.ts';
 import { createTextEditing, type OpenText } from './textEditing.ts';
@@ -200,6 +201,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
   // The browser moves the focus after the click has changed the selection. By then, the text of an open field would be
   // applied to the newly selected object.
   canvas.upperCanvasEl.addEventListener('pointerdown', leaveTextField);
+  ignoreTinyDrags(canvas, () => get().tool === 'select');
   canvas.on('mouse:down', (info) => {
     const { e, viewportPoint } = info;
     if (isPanning(e)) {
