@@ -163,6 +163,8 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
               data-page-id={page.id}
               draggable={canEdit && renaming !== page.id}
               onDragStart={() => setDragged(page.id)}
+              // Also sent if the drag was canceled. Otherwise, the next file that is dropped here would move the page.
+              onDragEnd={() => setDragged(null)}
               onDragOver={(event) => dragged && event.preventDefault()}
               onDrop={() => {
                 if (dragged && dragged !== page.id) void order(dragged, index);
