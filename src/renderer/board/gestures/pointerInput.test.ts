@@ -32,3 +32,24 @@ test('draws a straight line while the board scrolls at the edge of the window', 
   expect(points.length).toBeGreaterThan(5);
   expect(points.map(({ x }) => x)).toEqual(points.map(({ x }) => x).toSorted((first, second) => first - second));
 });
+
+test('resizes with a drag of a handle, but not with a click that moves the pointer a little', () => {
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: {} });
+  const board = createOpenBoard({ boardId: 'board', backEnd });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  const element = document.createElement('div');
+  element.setPointerCapture = () => {};
+  const input = createPointerInput({ canvas, gestureOf: () => null });
+  input.attach(element);
+  const eventAt = (type: string, clientX: number) =>
+    Object.assign(new MouseEvent(type, { clientX, clientY: 300, buttons: 1 }), { isPrimary: true }) as PointerEvent;
+  const drag = (...places: number[]) => {
+    const move = vi.fn();
+    input.startGesture({ movesBoard: true, move, end() {}, cancel() {} }, eventAt('pointerdown', 400));
+    for (const place of places) element.dispatchEvent(eventAt('pointermove', place));
+    element.dispatchEvent(eventAt('pointerup', 400));
+    return move.mock.calls.length;
+  };
+  expect(drag(401, 403)).toBe(0);
+  expect(drag(403, 410, 402)).toBe(2);
+});

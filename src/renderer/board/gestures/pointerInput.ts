@@ -5,7 +5,7 @@
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { isMenuClick } from '../keyboard/shortcuts.ts';
-import type { BeginGesture, Gesture } from './gesture.ts';
+import { type BeginGesture, CLICK_DISTANCE, type Gesture } from './gesture.ts';
 import { beginPan, isTouch } from './touch.ts';
 
 /** The distance from the window's edge at which scrolling starts, and its maximum speed, both in window pixels. */
@@ -31,6 +31,8 @@ export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): 
   let gesture: Gesture | null = null;
   let last: PointerEvent | null = null;
   let pressed: Pick<PointerEvent, 'clientX' | 'clientY'> = { clientX: 0, clientY: 0 };
+  /** True until a handle is dragged. A click on it often moves the pointer a little, which must not resize anything. */
+  let isOnlyPressed = false;
   let frame = 0;
 
   function placeOf({ clientX, clientY }: PointerEvent): Point {
@@ -42,12 +44,13 @@ export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): 
     if (!event.isPrimary || gesture || isOwnPointer(event.target)) return;
     const begin = gestureOf(canvas.state.getState().tool) ?? (isTouch(event) ? beginPan : null);
     canvas.editText(null);
-    startGesture(begin?.({ canvas, point: placeOf(event), event }) ?? null, event);
+    start(begin?.({ canvas, point: placeOf(event), event }) ?? null, event);
   }
 
-  function startGesture(next: Gesture | null, event: PointerEvent): void {
+  function start(next: Gesture | null, event: PointerEvent): void {
     if (!next || !element) return;
     gesture = next;
+    isOnlyPressed = false;
     pressed = event;
     last = null;
     element.setPointerCapture(event.pointerId);
@@ -60,6 +63,9 @@ export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): 
       release(event);
       return;
     }
+    const distance = Math.hypot(event.clientX - pressed.clientX, event.clientY - pressed.clientY);
+    if (isOnlyPressed && distance < CLICK_DISTANCE) return;
+    isOnlyPressed = false;
     canvas.hideToolbar('gesture');
     last = event;
     gesture.move(placeOf(event), event);
@@ -108,7 +114,10 @@ export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): 
   }
 
   return {
-    startGesture,
+    startGesture(next, event) {
+      start(next, event);
+      isOnlyPressed = true;
+    },
     cancel,
     attach(next) {
       element = next;

@@ -5,6 +5,7 @@ import type { Size } from '../../../../shared/board/model.ts';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, type TableModel } from '../../../../shared/board/table/tableModel.ts';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
+import { CLICK_DISTANCE } from '../../gestures/gesture.ts';
 import type { BorderMove } from './boardTables.ts';
 import styles from './TableNode.module.css';
 import { edgesOf } from './tableEdges.ts';
@@ -101,6 +102,8 @@ function Border({ axis, border, edge, size, onChange, onSettle, onPress }: Borde
     axis === 'column' ? (['clientX', size.width, 'left'] as const) : (['clientY', size.height, 'top'] as const);
   const drag = (event: PointerEvent) => {
     if (last.current === null) return;
+    // The mouse often moves a little during a click, which selects the cell.
+    if (!hasMoved.current && Math.abs(event[along] - last.current) < CLICK_DISTANCE) return;
     const delta = (event[along] - last.current) / viewport.get().zoom / length;
     if (!delta) return;
     last.current = event[along];
