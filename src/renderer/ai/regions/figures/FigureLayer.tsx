@@ -19,6 +19,9 @@ interface FigureLayerProps {
   onChange: (id: string, changes: Partial<Figure>, isContinued: boolean) => void;
 }
 
+/** In screen pixels. A shorter drag counts as a click. */
+const SMALLEST_DRAG = 4;
+
 interface Drag {
   kind: 'move' | 'resize';
   from: Point;
@@ -51,8 +54,9 @@ export function FigureLayer({ areas, size, activeId, isLocked, onChoose, onChang
     const frame = layer.current?.getBoundingClientRect();
     if (!dragged || !frame) return;
     const { kind, from, figure, hasMoved } = dragged;
+    // The mouse often moves a little during a click, which only selects the figure.
+    if (!hasMoved && Math.hypot(clientX - from.x, clientY - from.y) < SMALLEST_DRAG) return;
     const by = { x: (clientX - from.x) / frame.width, y: (clientY - from.y) / frame.height };
-    if (by.x === 0 && by.y === 0) return;
     const changes = kind === 'move' ? { foot: footAt(figure, by) } : { height: limitHeight(figure.height - by.y) };
     onChange(id, changes, hasMoved);
     dragged.hasMoved = true;
