@@ -28,6 +28,8 @@ export interface ChangeOptions {
   mergeKey?: string;
   /** The user can still redo earlier steps. Use it for AI results, which arrive at any time. */
   keepsRedo?: boolean;
+  /** The time at which the user started it. Undo reverts later edits first. Only together with `keepsRedo`. */
+  startedAt?: number | undefined;
   /** If undefined, the selection stays the same. */
   selection?: Selection | null;
   /** New canvases, or canvases that replace others. `undefined` removes a canvas. */
@@ -136,7 +138,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     state,
     surfaces,
     reduced,
-    change(change, { mergeKey, keepsRedo, selection, surfaces: replaced = [] } = {}) {
+    change(change, { mergeKey, keepsRedo, startedAt, selection, surfaces: replaced = [] } = {}) {
       // Finish the stroke first. Otherwise, it would later restore the document from before this change.
       painting?.commit();
       const { doc: docBefore, selection: selectionBefore } = state.getState();
@@ -149,7 +151,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
         return { layerId, field, before, after };
       });
       const entry = { patches: [], swaps, docBefore, docAfter, selectionBefore, selectionAfter };
-      add(entry, mergeKey, keepsRedo ? change : undefined);
+      add(entry, { mergeKey, startedAt, changeUndone: keepsRedo ? change : undefined });
       if (docAfter !== docBefore || swaps.length > 0) notify(EVERYWHERE);
     },
     select(selection) {

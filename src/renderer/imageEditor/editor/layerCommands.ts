@@ -17,6 +17,7 @@ import { i18n } from '../../locales/index.ts';
 import { confirm } from '../../ui/index.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { mergeVisibleLayers } from '../document/documentActions.ts';
+import type { ChangeOptions } from '../document/editorDocument.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, copyCanvas, createCanvas, penOf, type SurfaceField } from '../document/surfaces.ts';
 import { selectedPixels } from '../tools/movePixels.ts';
@@ -63,8 +64,9 @@ export function createLayerCommands(editor: ImageEditor) {
   const chosen = () => ui.getState().selectedIds;
 
   /** Adds a layer, optionally with pixels, and makes it active. */
-  function add(layer: ImageLayer, surfaces: readonly SurfaceChange[] = []): void {
-    document.change((each) => addLayerAbove(each, each.activeLayerId, layer), { surfaces });
+  function add(layer: ImageLayer, options: ChangeOptions = {}): void {
+    const { activeLayerId } = doc();
+    document.change((each) => addLayerAbove(each, activeLayerId, layer), options);
     editor.chooseLayer(layer.id);
   }
 
@@ -252,10 +254,11 @@ export function createLayerCommands(editor: ImageEditor) {
       const { selection } = document.state.getState();
       const piece = selection && selectedPixels(editor, selection);
       const layer = { ...newRasterLayer(doc()), ...piece?.box };
-      if (piece) add(layer, [[layer.id, 'canvas', piece.canvas]]);
+      if (piece) add(layer, { surfaces: [[layer.id, 'canvas', piece.canvas]] });
       else this.duplicate();
     },
-    addPicture(canvas: Canvas, name: string, at?: Point): void {
+    /** `startedAt` is the time at which the user added a picture that had to be loaded first. */
+    addPicture(canvas: Canvas, name: string, { at, startedAt }: { at?: Point; startedAt?: number } = {}): void {
       const { width, height } = doc();
       const { x, y } = at ?? {
         x: Math.round((width - canvas.width) / 2),
@@ -263,14 +266,16 @@ export function createLayerCommands(editor: ImageEditor) {
       };
       const layer = { ...newRasterLayer(doc(), name), x, y, width: canvas.width, height: canvas.height };
       const surfaces: readonly SurfaceChange[] = [[layer.id, 'canvas', canvas]];
+      const options = { surfaces, keepsRedo: startedAt !== undefined, startedAt };
       if (ui.getState().textId === null) {
-        add(layer, surfaces);
+        add(layer, options);
         return;
       }
       // Large pictures take a while to load. A text that the user is writing by then stays open.
-      document.change((each) => activateLayer(addLayerAbove(each, each.activeLayerId, layer), each.activeLayerId), {
-        surfaces,
-      });
+      document.change(
+        (each) => activateLayer(addLayerAbove(each, each.activeLayerId, layer), each.activeLayerId),
+        options,
+      );
     },
     /** Shows the transform handles. The layers are changed when the transform is applied. */
     startTransform(): void {

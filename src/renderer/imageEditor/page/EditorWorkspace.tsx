@@ -193,12 +193,12 @@ export function EditorWorkspace({
 
 async function addPicture({ editor, layers }: EditorParts, { assetId, boardId, name }: SourcePicture): Promise<void> {
   try {
-    await editor.document.inserts.run(async ({ apply }) => {
+    await editor.document.inserts.run(async ({ apply, startedAt }) => {
       const bitmap = await readPicture(assetsOfBoard(boardId), assetId);
       const canvas = createCanvas(bitmap.width, bitmap.height);
       penOf(canvas).drawImage(bitmap, 0, 0);
       bitmap.close();
-      apply(() => layers.addPicture(canvas, name));
+      apply(() => layers.addPicture(canvas, name, { startedAt }));
     });
   } catch {
     notifyEditor('imageEditor:notices.unreadable', { type: 'error' });

@@ -26,7 +26,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       await navigator.clipboard.write([item]).catch(() => {});
     };
     const { inserts } = editor.document;
-    const add = async (file: File, { apply }: PendingInsert) => {
+    const add = async (file: File, { apply, startedAt }: PendingInsert) => {
       const bitmap = await createImageBitmap(file);
       const canvas = createCanvas(bitmap.width, bitmap.height);
       penOf(canvas).drawImage(bitmap, 0, 0);
@@ -34,12 +34,17 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       // The clipboard gives every picture the same name, which is not a useful name for a layer.
       const name = nameWithoutExtension(file.name);
       const isUnnamed = ['image', 'clipboard', ''].includes(name);
-      apply(() => layers.addPicture(canvas, isUnnamed ? i18n.t('imageEditor:layers.pastedName') : name));
+      const layerName = isUnnamed ? i18n.t('imageEditor:layers.pastedName') : name;
+      apply(() => layers.addPicture(canvas, layerName, { startedAt }));
     };
     const addFiles = (files: readonly File[]) => {
-      for (const file of files) {
-        inserts.run((insert) => add(file, insert)).catch(() => notifyEditor('imageEditor:notices.unreadable'));
-      }
+      // One after another. Otherwise, small images would come before large ones.
+      void inserts.run(async (insert) => {
+        for (const file of files) {
+          if (insert.signal.aborted) return;
+          await add(file, insert).catch(() => notifyEditor('imageEditor:notices.unreadable'));
+        }
+      });
     };
     /** Images of a board can take a while to load. */
     const readUnlessCanceled = (readFiles: () => Promise<readonly File[]>) =>
@@ -52,7 +57,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       if (editor.isReadOnly) return;
       const own = commands.pasted();
       // Each pasted layer needs its own canvas. Otherwise, painting on one of them would change all.
-      if (own) layers.addPicture(copyCanvas(own.canvas), i18n.t('imageEditor:layers.pastedName'), own.box);
+      if (own) layers.addPicture(copyCanvas(own.canvas), i18n.t('imageEditor:layers.pastedName'), { at: own.box });
       else void readUnlessCanceled(readFiles).then(addFiles, () => notifyEditor(failure));
     };
     return {
