@@ -29,7 +29,7 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
   const view = useWaitingView(waiting);
   const remove = () => place.board.edit([{ type: 'nodes.remove', ids: [node.id] }]);
   const reword = () => {
-    reusePromptInDock(waiting.generation.settings);
+    reusePromptInDock(waiting.generation.settings, place.board.boardId);
     remove();
   };
   const tool = aiToolOf(waiting.generation.tool);

@@ -31,9 +31,14 @@ export function changeSettings(changes: Partial<CreateSettings>): void {
   generateDock.setState({ settings: readCreateSettings({ ...settings, ...changes }) });
 }
 
-/** Opens the dock with the prompt of an earlier picture. */
-export function reusePromptInDock(settings: PlainRecord): void {
-  generateDock.setState({ isOpen: true, tool: 'create', settings: readCreateSettings(settings) });
+/**
+ * Opens the dock with the prompt of an earlier picture on this board. The board can read all its references, even if
+ * another user has created the picture, or if it was pasted from another project.
+ */
+export function reusePromptInDock(made: PlainRecord, boardId: ProjectId): void {
+  const settings = readCreateSettings(made);
+  const references = settings.references.map((reference) => ({ ...reference, boardId }));
+  generateDock.setState({ isOpen: true, tool: 'create', settings: { ...settings, references } });
 }
 
 export const toggleDock = () => generateDock.setState(({ isOpen }) => ({ isOpen: !isOpen }));

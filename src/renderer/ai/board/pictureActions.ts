@@ -43,7 +43,7 @@ const RESULT: readonly ResultAction[] = [
     icon: TextCursorInput,
     label: 'tools:ai.reword',
     isFor: ({ made }) => made?.tool === 'create',
-    run: ({ made }) => made && reusePromptInDock(made.settings),
+    run: ({ canvas, made }) => made && reusePromptInDock(made.settings, canvas.board.boardId),
   },
   {
     id: 'ai-settings',
