@@ -40,6 +40,7 @@ describe('edit leases of pages', () => {
     const refuse = (error: string) => async () => ({ success: false as const, error });
     const leases = createPageEditLeases(client());
     await leases.deleteWithLease('p', refuse('page_not_found'));
+    await leases.deleteWithLease('p', refuse('page_asset_release_failed'));
     await expect(leases.deleteWithLease('p', refuse('page_edit_forbidden'))).rejects.toThrow('page_edit_forbidden');
     await createPageEditLeases(client({ success: false, error: 'page_not_found' })).deleteWithLease('p', vi.fn());
   });

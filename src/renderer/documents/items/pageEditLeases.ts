@@ -88,7 +88,8 @@ export function createPageEditLeases(client: PageLeaseClient, item: 'page' | 'sh
         const answer = await withPageEditLease(pageId, operation);
         if (!answer.success) throw codedError(answer.error);
       } catch (error) {
-        if (codeOf(error) !== `${item}_not_found`) throw error;
+        // With the second code, the document is deleted, too. Only the references to its images remain.
+        if (![`${item}_not_found`, `${item}_asset_release_failed`].includes(codeOf(error) ?? '')) throw error;
       }
     },
     /** Returns the other users who are editing, by page. Pages whose lease cannot be read are left out. */
