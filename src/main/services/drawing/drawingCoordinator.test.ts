@@ -112,6 +112,11 @@ test('sends unsent edits and deletions of all spaces', async () => {
   };
   expect(await documents.sendUnsent()).toBe(false);
   expect(sent.sort()).toEqual([[null], ['deleted'], ['edited', id]]);
+  sync.sendUnsent = async () => true;
+  expect(await documents.sendUnsent()).toBe(true);
+  vi.spyOn(console, 'warn').mockReturnValue();
+  sync.unsentDocuments = () => Promise.reject(new Error('another program has locked the file'));
+  expect(await documents.sendUnsent()).toBe(false);
 });
 
 test('allows one window at a time to edit a document', async () => {

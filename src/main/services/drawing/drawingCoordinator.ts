@@ -343,20 +343,21 @@ export function createDrawingDocumentCoordinator({
       const server = requireServer();
       const personal = capture({ documentSpace: PERSONAL_SPACE });
       const { rootDir: personalFolder } = personal.repository;
-      let isComplete = true;
       const folders = [personalFolder, ...(await teamFoldersOf(personal.scope))];
+      // A folder that can't be read now, for example because another program has locked a file, is tried again later.
+      const left = new Set(folders);
       await forEachIndependently(folders, '[drawing] unsent edits of a space wait:', async (folder) => {
         const unsent = await server.unsentDocuments(folder);
         let scoped = personal;
         if (folder !== personalFolder) {
           const boardId = unsent[0]?.boardId ?? (await server.boardOfDeletions(folder));
-          if (!boardId) return;
+          if (!boardId) return void left.delete(folder);
           const expectedAccountUserId = personal.scope?.userId;
           scoped = capture({ documentSpace: { kind: 'team', boardId }, expectedAccountUserId });
         }
-        if (!(await server.sendUnsent(scoped, new Set(unsent.map(({ id }) => id))))) isComplete = false;
+        if (await server.sendUnsent(scoped, new Set(unsent.map(({ id }) => id)))) left.delete(folder);
       });
-      return isComplete;
+      return left.size === 0;
     },
 
     /**
