@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { Select } from '../../../ui/index.ts';
+import { destinationProblemOf } from './destinationProblem.ts';
 import { NewProjectButton, useHasNoProject } from './NewProjectButton.tsx';
 import styles from './ToolPage.module.css';
 import type { ToolSession } from './useTool.ts';
@@ -10,7 +11,7 @@ const HISTORY_ONLY = 'history';
 /** Lets the user choose a board for the result, or only the history. */
 export function DestinationChoice({ session }: { session: ToolSession }) {
   const { t } = useTranslation('aiTools');
-  const { boards, boardId, board, change } = session;
+  const { boards, boardId, change } = session;
   const { needsBoard = false } = session.tool;
   const hasNoProject = useHasNoProject(boards);
   const select = (boardId: ProjectId | null) => change({ boardId });
@@ -22,8 +23,7 @@ export function DestinationChoice({ session }: { session: ToolSession }) {
       </div>
     );
   }
-  const isReadOnly = Boolean(board.session?.viewOnly);
-  const isFailed = board.status === 'failed';
+  const problem = destinationProblemOf(session);
   return (
     <div>
       <Select
@@ -34,13 +34,13 @@ export function DestinationChoice({ session }: { session: ToolSession }) {
         value={boardId ?? (needsBoard ? null : HISTORY_ONLY)}
         onChange={(value) => select(value === HISTORY_ONLY ? null : value)}
       />
-      {(isReadOnly || isFailed) && (
+      {problem && (
         <p className={styles.warning} role="status">
-          {isReadOnly ? t('destination.readOnly') : t(needsBoard ? 'destination.notOpened' : 'destination.failed')}
+          {t(`destination.${problem.text}`)}
         </p>
       )}
       {/* The user may only have boards of others. */}
-      {isReadOnly && needsBoard && <NewProjectButton onCreated={select} />}
+      {problem?.text === 'readOnly' && needsBoard && <NewProjectButton onCreated={select} />}
     </div>
   );
 }

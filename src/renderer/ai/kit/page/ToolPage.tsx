@@ -15,6 +15,7 @@ import { TeamHistoryList } from '../../history/TeamHistoryList.tsx';
 import { teamScopeOf } from '../../run/teamScope.ts';
 import { type AiTool, allAiTools } from '../../tools/registry.ts';
 import { DestinationChoice } from './DestinationChoice.tsx';
+import { destinationProblemOf } from './destinationProblem.ts';
 import { openTool } from './openTool.ts';
 import styles from './ToolPage.module.css';
 import { type ToolResult, ToolStage } from './ToolStage.tsx';
@@ -45,7 +46,8 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
   const { isHistoryShown, showHistory, onPicked } = useHistoryColumn(startsWithoutHistory);
   const { tool, isStarting } = session;
   useRestoreUndo(tool.id);
-  const isReady = action.isPossible && session.board.status !== 'opening' && !isStarting;
+  const isBlocked = destinationProblemOf(session)?.isBlocking === true;
+  const isReady = action.isPossible && session.board.status !== 'opening' && !isStarting && !isBlocked;
   return (
     <div className={styles.page} data-history={isHistoryShown || undefined}>
       <section className={styles.settings} aria-label={textOf(tool.label)}>
@@ -73,7 +75,7 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
             <IconButton icon={PanelRight} label={t('history.show')} onClick={() => showHistory(true)} />
           </span>
         )}
-        <ToolStage {...stage} session={session} onAgain={action.run} />
+        <ToolStage {...stage} session={session} onAgain={isBlocked ? undefined : action.run} />
       </section>
       {isHistoryShown && (
         <aside className={styles.history} aria-label={t('history.title')}>

@@ -27,7 +27,8 @@ import type { ToolSession } from './useTool.ts';
 
 interface ToolStageProps extends Pick<ToolPageProps, 'stage' | 'empty' | 'result'> {
   session: ToolSession;
-  onAgain: () => void;
+  /** Undefined while no result can be added to the chosen board. */
+  onAgain: (() => void) | undefined;
 }
 
 export interface ToolResult {
@@ -137,7 +138,7 @@ interface RunProps {
   session: ToolSession;
   show: (result: ToolResult) => ReactNode;
   run: Extract<ShownResult, { kind: 'run' }>;
-  onAgain: () => void;
+  onAgain: ToolStageProps['onAgain'];
 }
 
 function Run({ session, run, show, onAgain }: RunProps) {
@@ -161,7 +162,7 @@ function Run({ session, run, show, onAgain }: RunProps) {
             : failureText(state?.reason ?? '', 'activity:unconfirmedDetail')
         }
       >
-        {(!isFailed || canRetry(state?.reason ?? '')) && (
+        {(!isFailed || (onAgain && canRetry(state?.reason ?? ''))) && (
           <Button
             icon={RotateCw}
             variant="primary"
