@@ -9,6 +9,7 @@ import { isEditingText } from '../../board/keyboard/isEditableTarget.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
+import { useDroppedFiles } from '../../ui/useDroppedFiles.ts';
 import type { AiToolId } from '../ai/aiPanelState.ts';
 import { aiPanel, resetPanelFor } from '../ai/aiPanelState.ts';
 import { AiLockOverlay } from '../ai/panel/AiRunWaitingRow.tsx';
@@ -96,6 +97,7 @@ export function EditorWorkspace({
     if (isCropping && !isReadOnly) editor.chooseTool('crop');
   }, [editor, isCropping, isReadOnly]);
   useEffect(loadEditorModulesInBackground, []);
+  useDroppedFiles((files) => !isReadOnly && clipboard.addFiles(files));
   useEffect(() => {
     const files = takeEarlyFiles();
     if (!isReadOnly) clipboard.addFiles(files);
@@ -142,15 +144,7 @@ export function EditorWorkspace({
         </header>
         <OptionBar />
         <ToolRail onPickPicture={() => setPicking(true)} />
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: files can also be added with a toolbar button */}
-        <div
-          className={styles.stage}
-          onDragOver={(event) => event.preventDefault()}
-          onDrop={(event) => {
-            event.preventDefault();
-            if (!isReadOnly) clipboard.addFiles([...event.dataTransfer.files]);
-          }}
-        >
+        <div className={styles.stage}>
           <EditorCanvas onMenu={openMenu}>
             <ZoomBar />
             {notices}

@@ -10,6 +10,9 @@ import styles from './LayersPanel.module.css';
 import { LayerThumbnail } from './LayerThumbnail.tsx';
 import { LAYER_INDENT } from './layerIndent.ts';
 
+/** The type of the drag data of layers. */
+export const LAYER_DRAG_TYPE = 'application/x-image-layer';
+
 export type DropSide = 'above' | 'below' | 'inside';
 
 interface LayerRowProps {
@@ -42,6 +45,8 @@ export function LayerRow(props: LayerRowProps) {
   };
 
   function dragOver(event: DragEvent<HTMLLIElement>): void {
+    // Files are added by the page.
+    if (!event.dataTransfer.types.includes(LAYER_DRAG_TYPE)) return;
     event.preventDefault();
     const { top, height } = event.currentTarget.getBoundingClientRect();
     const share = (event.clientY - top) / height;
@@ -60,7 +65,7 @@ export function LayerRow(props: LayerRowProps) {
       draggable={!editor.isReadOnly && !isRenamed}
       onDragStart={(event) => {
         event.dataTransfer.effectAllowed = 'move';
-        event.dataTransfer.setData('application/x-image-layer', id);
+        event.dataTransfer.setData(LAYER_DRAG_TYPE, id);
         if (!editor.ui.getState().selectedIds.has(id)) editor.chooseLayer(id);
       }}
       onDragOver={dragOver}

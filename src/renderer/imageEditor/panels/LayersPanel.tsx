@@ -21,7 +21,7 @@ import { type LayerPlace, placeOf } from '../editor/layerEdits.ts';
 import { layerMenu } from '../editor/menus.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import { AdjustmentLayerPanel } from './AdjustmentLayerPanel.tsx';
-import { type DropSide, LayerRow } from './LayerRow.tsx';
+import { type DropSide, LAYER_DRAG_TYPE, LayerRow } from './LayerRow.tsx';
 import styles from './LayersPanel.module.css';
 
 export const ADJUSTMENT_KINDS = Object.keys(ADJUSTMENT_RANGES) as AdjustmentKind[];
@@ -68,6 +68,7 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
   }
 
   function dropOn(event: DragEvent): void {
+    if (!event.dataTransfer.types.includes(LAYER_DRAG_TYPE)) return;
     event.preventDefault();
     const place = drop && placeAt(drop.id, drop.side);
     setDrop(null);
