@@ -6,6 +6,7 @@ import path from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { withHiddenPage } from '../../../desktop/system/hiddenPage.ts';
+import { printToPdf } from '../../../desktop/system/printToPdf.ts';
 import { launchTestBrowser } from '../../../desktop/system/testBrowser.ts';
 import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { bindAppPaths } from '../../utils/appPaths.ts';
@@ -241,6 +242,32 @@ it.each(['saved', 'canceled'])('deletes the temporary file of a PDF that was %s'
   expect(answer.success).toBe(outcome === 'saved');
   expect(fs.existsSync(at('slides.pdf'))).toBe(outcome === 'saved');
   expect(fs.existsSync(pdf.localPath)).toBe(false);
+});
+
+it('removes the metadata of photos from PDF files', async () => {
+  const photo = sharp({ create: { width: 400, height: 300, channels: 3, background: '#7a8' } });
+  const bytes = await photo
+    .withExif({ IFD0: { Artist: 'Owner of the camera' } })
+    .jpeg()
+    .toBuffer();
+  const browser = await launchTestBrowser();
+  try {
+    const print = () =>
+      withHiddenPage(browser.protocol, async (session) => {
+        const image = `<img src="data:image/jpeg;base64,${bytes.toString('base64')}">`;
+        await session.send('Runtime.evaluate', {
+          expression: `document.body.innerHTML = '${image}'; document.images[0].decode()`,
+          awaitPromise: true,
+        });
+        return { pdf: await printToPdf(session), readiness: {} as never };
+      });
+    const answer = await printHtmlToPdf({ html: '<p>x' }, { print });
+    const pdf = Buffer.from((answer.success && answer.base64) || '', 'base64').toString('latin1');
+    expect(pdf).toContain('/DCTDecode');
+    expect(pdf).not.toContain('Owner of the camera');
+  } finally {
+    await browser.close();
+  }
 });
 
 it('prints a document on paper without an image that never loads', async () => {

@@ -8,6 +8,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
+import { removePhotoMetadata } from './pdfMetadata.ts';
 
 type PdfCall = Calls['export:page-print-to-pdf'];
 type PrintCall = Calls['export:page-print'];
@@ -40,6 +41,7 @@ export async function printHtmlToPdf(
       { html },
       { printBackground: true, preferCssPageSize: true, scale: normalizePrintScale(scale) },
     );
+    await removePhotoMetadata(pdf);
     const content = toFile
       ? { base64: '', localPath: await writeTemporaryPdf(pdf) }
       : { base64: Buffer.from(pdf.buffer, pdf.byteOffset, pdf.length).toString('base64') };

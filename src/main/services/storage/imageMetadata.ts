@@ -1,6 +1,6 @@
 /** Finds the metadata in photos. Keeps what browsers need to show them: the color profile and the orientation. */
 import { crc32 } from 'node:zlib';
-import type { ByteReader, Mask } from './privateMetadata.ts';
+import type { ByteReader, Mask } from './metadataMasks.ts';
 
 const PNG_SIGNATURE = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
 const SHOWN_PNG_CHUNK =

@@ -12,6 +12,7 @@ import type { VrPublicProjectConfig } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
 import { createPublicVrProjectConfig } from '../../../../shared/vr/publicForm.ts';
 import { localFileStorageService } from '../../storage/localFileStorageService.ts';
+import { hideMetadata, type Mask } from '../../storage/metadataMasks.ts';
 import { HUFFMAN_ONLY, type ZipStreamEntry, zipStream } from '../../storage/zipStream.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 import {
@@ -21,7 +22,7 @@ import {
 } from './exportAssetSources.ts';
 import { readExportFile } from './exportFile.ts';
 import type { ExportTask } from './exportTask.ts';
-import { findPrivateMetadata, hideMetadata, type Mask } from './privateMetadata.ts';
+import { findPrivateMetadata } from './privateMetadata.ts';
 
 export interface VrExportPackagePlan {
   readonly normalizedProject: VrPublicProjectConfig;

@@ -3,22 +3,10 @@
  * versions of the image. The stored file stays unchanged. The published bytes have the same length, so that the
  * positions that are stored in a video remain correct.
  */
+import { imageMetadataIn } from '../../storage/imageMetadata.ts';
+import type { Mask } from '../../storage/metadataMasks.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
-import { imageMetadataIn } from './imageMetadata.ts';
 import { videoMetadataIn } from './videoMetadata.ts';
-
-/** The bytes from `start` to `end` are replaced with `content` and then zeros. */
-export interface Mask {
-  readonly start: number;
-  readonly end: number;
-  readonly content?: Uint8Array;
-}
-
-export interface ByteReader {
-  readonly size: number;
-  /** Returns fewer bytes at the end of the file. */
-  read(position: number, length: number): Promise<Buffer>;
-}
 
 const WINDOW_BYTES = 64 * 1024;
 
@@ -40,16 +28,4 @@ export async function findPrivateMetadata(path: string): Promise<Mask[]> {
   for await (const mask of imageMetadataIn({ size, read })) masks.push(mask);
   for await (const mask of videoMetadataIn({ size, read })) masks.push(mask);
   return masks.filter(({ start, end }) => end > start);
-}
-
-/** Changes a part of the file that begins at `position`. */
-export function hideMetadata(piece: Uint8Array, position: number, masks: readonly Mask[]): void {
-  for (const { start, end, content } of masks) {
-    if (start >= position + piece.length || end <= position) continue;
-    // A `Buffer` throws an error if the end lies outside.
-    piece.fill(0, Math.max(0, start - position), Math.min(end - position, piece.length));
-    if (!content) continue;
-    const shown = content.subarray(Math.max(0, position - start), Math.min(end, position + piece.length) - start);
-    piece.set(shown, Math.max(0, start - position));
-  }
 }

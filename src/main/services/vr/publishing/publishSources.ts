@@ -2,9 +2,9 @@
 import type { FileHandle } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { SLICE_BYTES, streamOf } from '../../../utils/byteSlices.ts';
+import { hideMetadata, type Mask } from '../../storage/metadataMasks.ts';
 import { assertCurrentVrAccountFence } from '../account/vrAccountScope.ts';
 import { type FileIdentity, openSameFile, sameFileIdentity } from '../assets/fileIdentity.ts';
-import { hideMetadata, type Mask } from '../exports/privateMetadata.ts';
 
 export interface FileSource extends FileIdentity {
   readonly kind: 'file';

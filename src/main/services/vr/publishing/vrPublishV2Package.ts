@@ -24,6 +24,7 @@ import {
 } from '../../../../shared/vr/publishing/packageManifest.ts';
 import { CONFIG_MIME, CONFIG_PATH, SUPPORTED_VIEWER_VERSIONS } from '../../../../shared/vr/publishing/publishShapes.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
+import { hideMetadata } from '../../storage/metadataMasks.ts';
 import { vrAssetDir } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 import { fileIdentityOf, sameFileIdentity } from '../assets/fileIdentity.ts';
@@ -32,7 +33,7 @@ import {
   collectManifestAssetSources,
   type VrExportAssetSource,
 } from '../exports/exportAssetSources.ts';
-import { findPrivateMetadata, hideMetadata } from '../exports/privateMetadata.ts';
+import { findPrivateMetadata } from '../exports/privateMetadata.ts';
 import { readStoredProject } from '../projects/vrProjectFile.ts';
 import { assertPublicSafeSnapshot } from './publicSnapshot.ts';
 import type { FileSource, VrPublishPackageSource } from './publishSources.ts';
