@@ -1,8 +1,10 @@
 import { createHash } from 'node:crypto';
 import { expect, it, vi } from 'vitest';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { authSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
+import { testSession } from '../../../../supabase/auth/testBackEnd.ts';
 import type { AccountWriteLeaseExecution } from '../../../account/accountWriteLeaseExecution.ts';
-import { materializationBatches } from './boardAssetMaterializeMainService.ts';
+import { materializationBatches, materializeSharedAssetsToBoard } from './boardAssetMaterializeMainService.ts';
 import { createBoardAssetMaterializeServerClient } from './boardAssetMaterializeServerClient.ts';
 import {
   createBoardAssetMaterializeServerExecution,
@@ -128,4 +130,30 @@ it('is unavailable while write leases are switched off', async () => {
   await expect(withLeaseSession(({ materialize }) => materialize(batch))).rejects.toMatchObject({
     code: 'board_asset_materialize_server_unavailable',
   });
+});
+
+it('uploads an image before pasting it on a team board, if it was added to its board a moment ago', async () => {
+  const stored = new Set<string>();
+  const materialize = async ({ assetIds }: SessionBatch) => {
+    if (!assetIds.every((id) => stored.has(id))) throw codedError('board_asset_source_missing', { status: 409 });
+    return { assets: assetIds.map(asset), fallback: false, documentAdmissions: [] };
+  };
+  const uploads = {
+    isAwaitingUpload: async (assetId: string) => assetId === idOf(0),
+    ensureAssetRemote: async ({ assetId }: { assetId?: string | null }) => {
+      stored.add(String(assetId));
+      return { ok: true as const, assetId: String(assetId), mimeType: 'image/png' };
+    },
+  };
+  authSessionProvider.beginSessionIncarnation(testSession(ID));
+  const account = { expectedUserId: ID, expectedAccountScope: authSessionProvider.captureAccountScope() };
+  const place = { operationId: ID, sourceBoardId: 'board_1', targetBoardId: 'teamboard_1' };
+  const paste = (assetId: string) =>
+    materializeSharedAssetsToBoard(
+      { ...place, ...account, sourceAssetIds: [assetId] },
+      (use) => use({ materialize }),
+      uploads,
+    );
+  expect(await paste(idOf(0))).toMatchObject({ assets: [asset(idOf(0))] });
+  await expect(paste(idOf(1))).rejects.toMatchObject({ code: 'board_asset_source_missing' });
 });

@@ -1,15 +1,16 @@
 /**
  * Copies pasted assets to the account on the server, so that the target board can show them. The bytes are not
- * transferred to this computer. This module neither retries nor rolls back: the window can repeat the call with the
- * same operation id.
+ * transferred to this computer. This module doesn't roll back: the window can repeat the call with the same operation id.
  */
 
 import { z } from 'zod';
-import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../../shared/ids.ts';
 import { readExact } from '../../../../../shared/records/exactRecord.ts';
 import { sha256Hex, uuid } from '../../../../../shared/records/shapes.ts';
+import { namesTeamBoard } from '../../../../../shared/teams/teamValues.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
+import { ensureAssetRemote, isAwaitingUpload } from '../save/assetMirror.ts';
 import { createRequiredAssetWriteAccountGuard } from '../save/assetWriteAccountGuard.ts';
 import {
   areDistinct,
@@ -71,11 +72,38 @@ const request = z
 
 const { withLeaseSession } = createBoardAssetMaterializeServerExecution();
 
-export function materializeSharedAssetsToBoard(
+export async function materializeSharedAssetsToBoard(
   input: BoardAssetMaterializeInput,
   withSession: typeof withLeaseSession = withLeaseSession,
+  uploads = { isAwaitingUpload, ensureAssetRemote },
 ): Promise<BoardAssetMaterializeResult> {
-  return withSession((session) => materialize(input, session));
+  const copy = () => withSession((session) => materialize(input, session));
+  try {
+    return await copy();
+  } catch (error) {
+    if (codeOf(error) !== 'board_asset_source_missing' || !(await uploadMissing(input, uploads))) throw error;
+    return copy();
+  }
+}
+
+/**
+ * Uploads images that were copied right after they were added to their board. Otherwise, the user would read that they
+ * were deleted. Returns false if there are none.
+ */
+async function uploadMissing(
+  input: BoardAssetMaterializeInput,
+  uploads: { isAwaitingUpload: typeof isAwaitingUpload; ensureAssetRemote: typeof ensureAssetRemote },
+): Promise<boolean> {
+  const { sourceBoardId, targetBoardId, documentDescriptors, expectedUserId, expectedAccountScope } = input;
+  // Private boards read all images of the account, so they need no copies and don't have to wait.
+  if (!documentDescriptors && ![sourceBoardId, targetBoardId].some(namesTeamBoard)) return false;
+  let isUploaded = false;
+  for (const assetId of input.sourceAssetIds) {
+    if (!(await uploads.isAwaitingUpload(assetId))) continue;
+    const { ok } = await uploads.ensureAssetRemote({ assetId, expectedUserId, expectedAccountScope });
+    isUploaded ||= ok;
+  }
+  return isUploaded;
 }
 
 async function materialize(

@@ -126,7 +126,7 @@ export async function deleteLocalAssetCache({ assetId }: { assetId?: string | nu
 }
 
 /** Checks all accounts, because they share the file. */
-async function isAwaitingUpload(assetId: string): Promise<boolean> {
+export async function isAwaitingUpload(assetId: string): Promise<boolean> {
   if (backgroundUploads.isPending(assetId)) return true;
   const { localFirst, teamAssets } = assetStorePorts;
   if ((await localFirst.isAwaitingUpload(assetId)) || (await teamAssets.isPending(assetId))) return true;
