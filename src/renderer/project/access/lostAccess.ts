@@ -1,4 +1,4 @@
-/** Detects lost access in windows that show a single document. The main window uses its project list instead. */
+/** Follows the access rights in windows that show a single document. The main window uses its project list instead. */
 
 import { createThrottle } from '../../../shared/async/throttle.ts';
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
@@ -38,7 +38,7 @@ export function followLostAccess(boardId: ProjectId, tell: (isLost: boolean) => 
   };
 }
 
-/** Returns null if the server did not answer. */
+/** Also updates the rights in this window. Returns null if the server did not answer. */
 async function readIsLost(boardId: ProjectId): Promise<boolean | null> {
   const place = findBoard(projects.store.getState().projects, boardId);
   // Project lists don't contain the hidden home project.
@@ -47,5 +47,10 @@ async function readIsLost(boardId: ProjectId): Promise<boolean | null> {
   const wish = { expectedUserId: scope.userId, forceRemote: true, ...LISTS[resolveBoardAuthority(place).ownership] };
   const answer = await invokeMain('project:get-all', wish).catch(() => null);
   if (!isAccountScopeCurrent(scope) || !Array.isArray(answer)) return null;
-  return findBoard(normalizeProjects(answer), boardId) === null;
+  const current = findBoard(normalizeProjects(answer), boardId)?.project;
+  if (!current) return true;
+  // The role may have changed. Without this, the document would stay read-only for somebody who may edit it now.
+  const others = projects.store.getState().projects.filter(({ id }) => id !== current.id);
+  projects.store.setState({ projects: [current, ...others] });
+  return false;
 }
