@@ -1,4 +1,4 @@
-import { type PointerEvent, useState } from 'react';
+import { type PointerEvent, useEffect, useState } from 'react';
 import type { PlanningCalendarEvent } from '../../../../shared/pages/planning/calendarEvent.ts';
 import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
 import { eventDays, moveEvent } from './monthEntries.ts';
@@ -20,6 +20,23 @@ interface Dragged {
 /** Lets the user move and extend events, and select the days for a new one. */
 export function useCalendarDrag({ events, onMove, onChoose }: CalendarDragOptions) {
   const [drag, setDrag] = useState<Dragged | null>(null);
+  const isDragging = drag !== null;
+  useEffect(() => {
+    if (!isDragging) return;
+    const ending = new AbortController();
+    const { signal } = ending;
+    const cancel = () => setDrag(null);
+    // Outside the calendar, `end` isn't called, and the event would follow the pointer without a pressed button.
+    addEventListener('pointerup', cancel, { signal });
+    addEventListener('pointercancel', cancel, { signal });
+    const cancelWithKey = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      event.stopPropagation();
+      cancel();
+    };
+    addEventListener('keydown', cancelWithKey, { signal, capture: true });
+    return () => ending.abort();
+  }, [isDragging]);
   const dragged = drag?.target && events.find(({ id }) => id === drag.target?.id);
   const moved = drag && dragged && drag.from !== drag.to ? draggedEvent(dragged, drag) : null;
   const [first, last] = drag ? [drag.from, drag.to].toSorted() : [];
