@@ -77,13 +77,19 @@ export function useStagePointer(
       start.stopImmediatePropagation();
       element?.focus();
       element?.setPointerCapture(start.pointerId);
+      let isDrag = false;
+      const moveOn = (event: PointerEvent) => {
+        // The mouse often moves a little during a click. A selected sofa would snap to the wall beside it.
+        isDrag ||= Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY) > CLICK_PX;
+        if (isDrag) move(event);
+      };
       const stop = () => {
         newest.current.showGuides([]);
-        element?.removeEventListener('pointermove', move);
+        element?.removeEventListener('pointermove', moveOn);
         element?.removeEventListener('pointerup', stop);
         element?.removeEventListener('pointercancel', stop);
       };
-      element?.addEventListener('pointermove', move);
+      element?.addEventListener('pointermove', moveOn);
       element?.addEventListener('pointerup', stop);
       element?.addEventListener('pointercancel', stop);
     }
