@@ -31,11 +31,23 @@ export function dragOntoBoard({ canvas, start, element, create }: PulledThing): 
     if (carried) carried.style.translate = `${clientX}px ${clientY}px`;
   });
 
-  const letGo = (event: MouseEvent) => {
+  const ending = new AbortController();
+  const { signal } = ending;
+  const stop = () => {
+    ending.abort();
     stopFollowing();
-    if (!carried) return;
+    carried?.remove();
+  };
+  const cancel = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    // The panel that the drag has started from would close with the same key.
+    event.stopImmediatePropagation();
+    stop();
+  };
+  const letGo = (event: MouseEvent) => {
+    if (!carried) return stop();
     const target = findCanvasDropTarget(carried, event);
-    carried.remove();
+    stop();
     // A drop on a panel or toolbar over the board cancels the drag.
     if (!target || target.closest('[data-own-pointer]') || !canvas.isEditable()) return;
     const point = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
@@ -45,5 +57,6 @@ export function dragOntoBoard({ canvas, start, element, create }: PulledThing): 
     addNode(canvas, { ...node, position });
     canvas.setTool(SELECT_TOOL);
   };
-  addEventListener('mouseup', letGo, { once: true });
+  addEventListener('mouseup', letGo, { signal });
+  addEventListener('keydown', cancel, { signal, capture: true });
 }
