@@ -15,7 +15,10 @@ export function DroppedFiles() {
       event.stopPropagation();
       if (!canvas.isEditable()) return;
       const at = canvas.viewport.toBoard({ x, y });
-      for (const file of readDraggedFiles(dataTransfer)) fileCards.place(canvas, { ...file, title: file.name }, at);
+      const merge = `files ${crypto.randomUUID()}`;
+      for (const file of readDraggedFiles(dataTransfer)) {
+        fileCards.place(canvas, { ...file, title: file.name }, at, merge);
+      }
     }
     // Runs before the board's own listener, which would treat the drop as pasted content.
     addEventListener('drop', take, { capture: true });

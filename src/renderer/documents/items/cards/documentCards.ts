@@ -56,13 +56,13 @@ export function createCards<Document extends CardDocument>(
   const cardsToPlace = new Map<string, Document[]>();
   let lastOpened: BoardCanvasCore | null = null;
 
-  /** Returns the area of the card. */
-  function place(canvas: BoardCanvasCore, document: Document, about?: Point): Rect {
+  /** Returns the area of the card. Cards with the same `merge` are one undo step. */
+  function place(canvas: BoardCanvasCore, document: Document, about?: Point, merge?: string): Rect {
     const { size } = BOARD_NODE_KINDS[type];
     const position = findFreePlace(canvas, size, about);
     const shown = { ...document, title: splitAssetIds(document.title) };
     const node = create(shown, { position, boardId: document.boardId ?? canvas.board.boardId });
-    if (node) addNode(canvas, node);
+    if (node) addNode(canvas, node, merge ? { merge } : {});
     return { ...position, ...size };
   }
 
