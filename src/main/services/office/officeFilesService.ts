@@ -3,6 +3,7 @@
 import type { ChannelEvent, Desktop, Page } from '../../../desktop/contract.ts';
 import type { OfficeFailure, OfficeFilesCalls } from '../../../shared/channels/officeFiles.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { cleanFileStem } from '../../../shared/files/fileNames.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { MAX_OFFICE_PREVIEW_BYTES } from '../../../shared/limits.ts';
 import {
@@ -238,7 +239,7 @@ export function createOfficeFilesService({
       const { title, kind } = current.file;
       const path = await dialogs.save({
         window: windows.fromPage(sender),
-        defaultPath: `${safeTitle(title)}.${kind}`,
+        defaultPath: `${cleanFileStem(title) || 'document'}.${kind}`,
         filters: [{ name: kind.toUpperCase(), extensions: [kind] }],
       });
       if (!path) return refusal('cancelled');
