@@ -24,7 +24,8 @@ function VideoNode(props: NodeViewProps) {
     const assetId = String(node.data.assetId);
     const box = turnedBox(pictureOf(node).turns, size);
     const shown = { assets, assetId, poster, zoom, box, hasControls: isSelected };
-    return <VideoPlayer {...shown} name={nodeDisplayTitle(node)} />;
+    // With the same key, the player would keep showing the old video after it was replaced.
+    return <VideoPlayer key={assetId} {...shown} name={nodeDisplayTitle(node)} />;
   }
   const hasRoom = Math.min(size.width, size.height) * zoom >= SMALLEST;
   return (
