@@ -12,6 +12,8 @@ export function FindBar({ surface }: { surface: RefObject<HTMLElement | null> })
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.code !== 'KeyF') return;
+      // The bar would open behind the dialog.
+      if (event.target instanceof Element && event.target.closest('[role="dialog"]')) return;
       event.preventDefault();
       setOpen(true);
     };
