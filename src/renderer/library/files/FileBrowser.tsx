@@ -91,8 +91,12 @@ export function FileBrowser(props: FileBrowserProps) {
     else onChooseProject?.(categoryId, added);
   };
 
+  const chooseProject = () => {
+    showNewFiles();
+    onChooseProject?.(categoryId);
+  };
   const upload = canUpload && (
-    <Button icon={Upload} onClick={() => (target ? void choose(target) : onChooseProject?.(categoryId))}>
+    <Button icon={Upload} onClick={() => (target ? void choose(target) : chooseProject())}>
       {t('upload')}
     </Button>
   );
