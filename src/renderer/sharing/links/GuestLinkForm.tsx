@@ -7,7 +7,6 @@ import {
   PUBLIC_BOARD_LINK_PASSWORD,
   type PublicBoardLink,
   type PublicBoardLinkCanvas,
-  type PublicBoardLinkDays,
   type PublicBoardLinkKind,
 } from '../../../shared/channels/publicBoardLink.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -15,7 +14,7 @@ import { openBoards } from '../../project/index.ts';
 import { Button, Form, NumberField, PasswordField, SegmentedControl, Select, TextField } from '../../ui/index.ts';
 import { scrollIntoDialogView } from '../../ui/scrollIntoDialogView.ts';
 import styles from './GuestLinkSection.module.css';
-import { createGuestLink, type GuestLinkChanges, updateGuestLink } from './guestLinks.ts';
+import { createGuestLink, updateGuestLink } from './guestLinks.ts';
 
 interface GuestLinkFormProps {
   boardId: ProjectId;
@@ -51,7 +50,16 @@ export function GuestLinkForm({ boardId, canvases, hasEditLinks, link, prepare, 
     // An existing limit cannot be removed, only raised to the maximum.
     const limit = maxGuests ?? (link?.maxGuests ? MAX_PUBLIC_BOARD_LINK_GUESTS : null);
     const common = { ...(password && { password }), ...(kind === 'edit' && limit && { maxGuests: limit }) };
-    if (link) return updateGuestLink({ boardId, linkId: link.id, label, ...extended(period), ...common });
+    if (link) {
+      // Only send what the user has changed, or this would undo the changes that another manager has just made.
+      const changes = {
+        ...(label !== link.label && { label }),
+        ...(period && { extendDays: period }),
+        ...(password && { password }),
+        ...(limit && limit !== link.maxGuests && { maxGuests: limit }),
+      };
+      return Object.keys(changes).length === 0 || updateGuestLink({ boardId, linkId: link.id, ...changes });
+    }
     return (
       (await prepare()) &&
       createGuestLink({
@@ -153,8 +161,4 @@ export function GuestLinkForm({ boardId, canvases, hasEditLinks, link, prepare, 
       </div>
     </Form>
   );
-}
-
-function extended(period: PublicBoardLinkDays | undefined): Pick<GuestLinkChanges, 'extendDays'> {
-  return period ? { extendDays: period } : {};
 }
