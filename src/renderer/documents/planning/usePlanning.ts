@@ -8,6 +8,8 @@ import {
   type PlanningUpdate,
 } from '../../../shared/pages/planning/boardPlanning.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
 
 export type ChangePlanning = (update: PlanningUpdate, undo?: BoardEnvelope['undo']) => boolean;
 
@@ -16,6 +18,15 @@ export interface PlanningEditor {
   canEdit: boolean;
   /** Returns true if anything has changed. Every change is one undo step, except with "none". */
   onPlanningChange: ChangePlanning;
+}
+
+/**
+ * Call it before you save and close a form. The user may have lost the right to edit while the form was open, and closing it
+ * would then discard what was typed there.
+ */
+export function checkCanEdit(canEdit: boolean): boolean {
+  if (!canEdit) addToast({ type: 'warning', message: textOf('activity:failures.readOnly'), replaceKey: 'planning' });
+  return canEdit;
 }
 
 /** Reads and changes the schedule of the open board's project. */

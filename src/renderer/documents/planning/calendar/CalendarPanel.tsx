@@ -14,6 +14,7 @@ import { buildMonthGrid } from '../../../../shared/pages/planning/planningRanges
 import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
 import { Button, IconButton } from '../../../ui/index.ts';
 import { showDeleted } from '../deletedToast.ts';
+import { checkCanEdit } from '../usePlanning.ts';
 import { useToday } from '../useToday.ts';
 import type { CalendarPageProps } from './CalendarPage.tsx';
 import styles from './CalendarPanel.module.css';
@@ -100,6 +101,7 @@ export function CalendarPanel({
   const weekday = new Intl.DateTimeFormat(language, { weekday: 'short', timeZone: 'UTC' });
 
   function save(form: CalendarEventForm, before: CalendarEventForm): void {
+    if (!checkCanEdit(canEdit)) return;
     onPlanningChange(saveEvent(form, before));
     setEditing(null);
     showDay(form.startKey);

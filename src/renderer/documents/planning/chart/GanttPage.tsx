@@ -23,7 +23,7 @@ import {
 } from '../../../ui/index.ts';
 import { showDeleted } from '../deletedToast.ts';
 import { TaskDialog } from '../TaskDialog.tsx';
-import type { PlanningEditor } from '../usePlanning.ts';
+import { checkCanEdit, type PlanningEditor } from '../usePlanning.ts';
 import { chartRows } from './chartLayout.ts';
 import { GanttChart, type GanttChartHandle } from './GanttChart.tsx';
 import styles from './GanttPage.module.css';
@@ -326,6 +326,7 @@ export function BoardPlanningGanttPage({
           planning={editing.isNew ? { ...planning, ganttTasks: [...ganttTasks, editing.task] } : planning}
           onClose={() => setEditing(null)}
           onSave={(form) => {
+            if (!checkCanEdit(canEdit)) return;
             const { task, isNew } = editing;
             change(isNew ? edits.addEditedTask(form, task) : edits.saveTask(form, task));
             // Otherwise, a new task in a closed group would seem to be lost.

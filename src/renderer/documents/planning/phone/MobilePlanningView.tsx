@@ -20,7 +20,7 @@ import { EventDetailActions, TaskDetailActions } from '../EntryActions.tsx';
 import { type ItemState, type ItemSummary, summaryOfItem } from '../planningItems.ts';
 import { SegmentedChoice } from '../SegmentedChoice.tsx';
 import { TaskDialog } from '../TaskDialog.tsx';
-import type { PlanningEditor } from '../usePlanning.ts';
+import { checkCanEdit, type PlanningEditor } from '../usePlanning.ts';
 import { useToday } from '../useToday.ts';
 import styles from './MobilePlanningView.module.css';
 
@@ -164,6 +164,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
           planning={editing.isNew ? { ...planning, ganttTasks: [...ganttTasks, editing.task] } : planning}
           onClose={() => setEditing(null)}
           onSave={(form) => {
+            if (!checkCanEdit(canEdit)) return;
             change(editing.isNew ? edits.addEditedTask(form, editing.task) : edits.saveTask(form, editing.task));
             setEditing(null);
           }}
@@ -178,6 +179,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
           {...editing}
           onClose={() => setEditing(null)}
           onSave={(form) => {
+            if (!checkCanEdit(canEdit)) return;
             change(saveEvent(form, editing.form));
             setEditing(null);
           }}
