@@ -7,8 +7,8 @@ export interface PendingInsert {
   signal: AbortSignal;
   /** The time at which the user started it. Its undo step belongs below the edits that the user has made since. */
   startedAt: number;
-  /** Changes the document, unless the insert was canceled. */
-  apply(change: () => void): void;
+  /** Changes the document, unless the insert was canceled. `hasEdited` is true if it has changed since the start. */
+  apply(change: (hasEdited: boolean) => void): void;
 }
 
 interface Entry<Change> {
@@ -28,10 +28,10 @@ export function createCancelableInserts<Change>(
 ) {
   const pending = new Set<Entry<Change>>();
 
-  function apply(entry: Entry<Change>, change: () => void): void {
+  function apply(entry: Entry<Change>, change: (hasEdited: boolean) => void): void {
     if (entry.canceling.signal.aborted) return;
     const before = latestChange();
-    change();
+    change(!isSame(entry.before, before));
     entry.isPartlyApplied = true;
     // This was no edit by the user, so undo can still cancel the inserts that are pending.
     for (const other of pending) if (isSame(other.before, before)) other.before = latestChange();

@@ -32,16 +32,34 @@ export function markAsForeign(change: Transaction): void {
   change.setMeta('addToHistory', false).setMeta(foreignText, true);
 }
 
+/** The editors in which a change is running that undo must skip. */
+const skipping = new WeakSet<object>();
+
+/** Makes a change that undo skips, for example for an image that has arrived after the user's last edit. */
+export function changeWithoutUndo(editor: PageEditorCore, change: () => void): void {
+  skipping.add(editor);
+  try {
+    change();
+  } finally {
+    skipping.delete(editor);
+  }
+}
+
 export function isForeign(change: Transaction): boolean {
   return change.getMeta(foreignText) === true;
 }
 
-export const keepForeignText = createExtension(() => ({
+export const keepForeignText = createExtension(({ editor }) => ({
   key: 'keepForeignText',
   prosemirrorPlugins: [
     new Plugin<readonly Range[]>({
       key: foreignText,
       state: { init: () => [], apply: followRanges },
+      // The editor creates some transactions itself, so this is the only place where all of them can be marked.
+      filterTransaction(change) {
+        if (skipping.has(editor) && change.docChanged) markAsForeign(change);
+        return true;
+      },
       appendTransaction(transactions, before, after) {
         const move: { redo: boolean } | undefined = transactions
           .find((each) => each.getMeta(HISTORY))

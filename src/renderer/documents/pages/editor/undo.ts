@@ -1,15 +1,27 @@
 /** Undo in the page editor. It also cancels images that are still being uploaded. */
-import { type CancelableInserts, createCancelableInserts } from '../../../../shared/async/cancelableInserts.ts';
+import {
+  type CancelableInserts,
+  createCancelableInserts,
+  type PendingInsert,
+} from '../../../../shared/async/cancelableInserts.ts';
+import { changeWithoutUndo } from './foreignText.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
 
 const inserts = new WeakMap<PageEditorCore, CancelableInserts>();
 
 export function insertsOf(editor: PageEditorCore): CancelableInserts {
-  const create = () =>
-    createCancelableInserts(
+  const create = (): CancelableInserts => {
+    const created = createCancelableInserts(
       () => editor.prosemirrorState.doc,
       (one, other) => one.eq(other),
     );
+    // Otherwise, undo would remove an image that has just arrived instead of the user's last edit.
+    const applyTo =
+      ({ apply }: PendingInsert): PendingInsert['apply'] =>
+      (change) =>
+        apply((hasEdited) => (hasEdited ? changeWithoutUndo(editor, () => change(true)) : change(false)));
+    return { ...created, run: (insert) => created.run((pending) => insert({ ...pending, apply: applyTo(pending) })) };
+  };
   const known = inserts.get(editor) ?? create();
   inserts.set(editor, known);
   return known;
