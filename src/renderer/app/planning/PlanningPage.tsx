@@ -81,6 +81,22 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
     href: pageLink(params.canvas ? 'board' : 'project', place),
     label: t(params.canvas ? 'pages:backToBoard' : 'pages:backToProject'),
   };
+  const state = (
+    <>
+      {editor.canEdit && (
+        <span className={styles.history}>
+          <UndoButtons
+            size="sm"
+            canUndo={canUndoPlanning}
+            canRedo={canRedoPlanning}
+            undo={() => stepPlanHistory(board, 'undo')}
+            redo={() => stepPlanHistory(board, 'redo')}
+          />
+        </span>
+      )}
+      <SaveState session={session} />
+    </>
+  );
   const bar = (tools: ReactNode) => (
     <header className={styles.bar}>
       <BackLink {...back} />
@@ -94,18 +110,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
         ]}
         onChange={show}
       />
-      {editor.canEdit && (
-        <span className={styles.history}>
-          <UndoButtons
-            size="sm"
-            canUndo={canUndoPlanning}
-            canRedo={canRedoPlanning}
-            undo={() => stepPlanHistory(board, 'undo')}
-            redo={() => stepPlanHistory(board, 'redo')}
-          />
-        </span>
-      )}
-      <SaveState session={session} />
+      {state}
       <span className={styles.tools}>
         {session.people && <BoardParticipants people={session.people} />}
         {tools}
@@ -115,6 +120,10 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
   if (isPhone) {
     return (
       <div className={styles.page}>
+        <header className={styles.bar}>
+          <h1 title={name}>{name}</h1>
+          {state}
+        </header>
         <SaveConflict session={session} />
         <MobilePlanningView
           {...editor}
