@@ -115,11 +115,12 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
     void insertFromBoard(editor, fromBoard, range);
     return true;
   }
-  const images = [...(data.files ?? [])];
-  if (images.some(({ type }) => !type.startsWith('image/'))) {
+  const files = [...(data.files ?? [])];
+  const images = files.filter(({ type }) => type.startsWith('image/'));
+  if (images.length < files.length) {
     // Pages have no block for other files, and the editor would ignore them without a message.
-    addToast({ type: 'error', message: i18n.t('pages:editor.pictureWrong'), replaceKey: 'page-picture' });
-    return true;
+    addToast({ type: 'error', message: i18n.t('pages:editor.pictureWrong'), replaceKey: 'page-wrong-files' });
+    if (images.length === 0) return true;
   }
   // Word copies a single image both as a file and as an address, which pages must not read.
   if (images.length > 0 && (!html || hasOnlyLocalImages(html))) {
