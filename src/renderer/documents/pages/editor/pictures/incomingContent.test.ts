@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setCurrentAccount } from '../../../../bridge/account.ts';
 import { pages } from '../../state/index.ts';
 import { waitForInserts } from '../../state/pictureInserts.ts';
+import { keepForeignText } from '../foreignText.ts';
 import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
 import { undo } from '../undo.ts';
 import { dropWithPictures, pasteWithPictures } from './incomingContent.ts';
@@ -34,7 +35,11 @@ afterEach(() => {
 
 function openEditor(): PageEditorCore {
   const paragraphs = ['first', 'second'].map((id) => ({ id, type: 'paragraph' as const, content: id }));
-  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: paragraphs });
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: paragraphs,
+    extensions: [keepForeignText()],
+  });
   editor.mount(document.body.appendChild(document.createElement('div')));
   return editor as unknown as PageEditorCore;
 }
@@ -214,6 +219,17 @@ test('undo cancels an image that is still being copied instead of reverting the 
   for (const _ of ['the question mark', 'the link', 'the photo']) undo(editor);
   await waitForInserts();
   expect(shown(editor).filter(Boolean)).toEqual(['first', 'second!']);
+});
+
+test('undo reverts the last edit, and not an image that has arrived since', async () => {
+  const editor = openEditor();
+  editor.setTextCursorPosition('second', 'end');
+  pasteWithPictures(clipboard({}, [new File(['png'], 'image.png', { type: 'image/png' })]), editor);
+  editor.insertInlineContent('!');
+  await waitForInserts();
+  await vi.waitUntil(() => editor.document.some(({ type }) => type === 'image'));
+  undo(editor);
+  expect(shown(editor).filter(Boolean)).toEqual(['first', 'second', 'tarvexbrd-asset:saved-png']);
 });
 
 test('pastes a photo into the table cell with the cursor', async () => {
