@@ -39,6 +39,7 @@ import { createOnlineLibraryService } from '../services/library/online/onlineLib
 import { createBgRemoverModelService } from '../services/models/bgRemoverModelService.ts';
 import { createMaterialVisualizerServices } from '../services/models/materialVisualizerServices.ts';
 import { createOfficeApi } from '../services/office/officeFileApi.ts';
+import { uploadOfficeSaves } from '../services/office/officeFileSession.ts';
 import { createOfficeFilesService, type OfficeFilesParts } from '../services/office/officeFilesService.ts';
 import * as itemCopyService from '../services/pages/itemCopyService.ts';
 import * as itemTrashService from '../services/pages/itemTrashService.ts';
@@ -120,7 +121,9 @@ export function createProgramServices({
   registerProjectExtensions(reviewExtensions);
   registerProjectExtensions(teamExtensions);
   registerProjectExtensions({
-    sendSlideChanges,
+    async sendDocumentChanges(board) {
+      await Promise.all([sendSlideChanges(board), uploadOfficeSaves()]);
+    },
     prepareOfficeFileCopies: (copy) => createOfficeApi().post('/api/office-files/copy-set', copy),
   });
   const fileService = createFileService(desktop, getMainWindow);

@@ -4,7 +4,7 @@ import type { OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { MAX_OFFICE_FILE_BYTES } from '../../../shared/limits.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
-import { createOfficeFileSession, POLL_MS, RENEW_MS } from './officeFileSession.ts';
+import { createOfficeFileSession, POLL_MS, RENEW_MS, uploadOfficeSaves } from './officeFileSession.ts';
 
 const FILE_ID = `office_${'a'.repeat(24)}`;
 
@@ -12,6 +12,8 @@ const FILE_ID = `office_${'a'.repeat(24)}`;
 vi.mock('../../utils/contentHash.ts', () => ({
   sha256Of: async (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex'),
 }));
+
+vi.mock('../../../shared/async/pause.ts', () => ({ pause: async () => {} }));
 
 beforeEach(() => vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }));
 afterEach(() => vi.useRealTimers());
@@ -142,6 +144,14 @@ test('uploads a save once the copy stops changing, and removes the copy at the e
   await file.exit();
   expect(file.last()).toMatchObject({ keptCopy: null, version: 2 });
   expect(file.copy.bytes).toBeNull();
+});
+
+test('uploads a save immediately if the server is about to copy the file', async () => {
+  const file = await openFile();
+  file.save('second');
+  await uploadOfficeSaves([FILE_ID, 'office_other']);
+  expect(String(file.server.bytes)).toBe('second');
+  await file.exit();
 });
 
 test('uploads nothing if only the links to other files were removed', async () => {

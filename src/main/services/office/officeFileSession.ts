@@ -4,6 +4,7 @@
  * only if the server has exactly the same bytes.
  */
 import { randomUUID } from 'node:crypto';
+import { pause } from '../../../shared/async/pause.ts';
 import type { OfficeFileRecord, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { MAX_OFFICE_FILE_BYTES } from '../../../shared/limits.ts';
@@ -70,6 +71,17 @@ export interface OfficeFileSessionParts {
 }
 
 export type OfficeFileSession = ReturnType<typeof createOfficeFileSession>;
+
+/** Uploads the last save of each file that is being edited on this computer. */
+const savers = new Map<string, () => Promise<void>>();
+
+/**
+ * Call it before the server copies office files, because uploads start a few seconds after a save. Otherwise, the copies
+ * would lack what the user has just saved. Without `fileIds`, the saves of all open files are uploaded.
+ */
+export async function uploadOfficeSaves(fileIds: Iterable<string> = savers.keys()): Promise<void> {
+  await Promise.all([...fileIds].map((fileId) => savers.get(fileId)?.()));
+}
 
 type Step = OfficeFileState extends infer State ? Omit<State, 'fileId' | 'version' | 'readOnly' | 'stopped'> : never;
 
@@ -184,6 +196,14 @@ export function createOfficeFileSession({
     }
   }
 
+  async function uploadLastSave(): Promise<void> {
+    await queue(save);
+    if (pending === lookedAt) return;
+    // The editor may still be writing.
+    await pause(POLL_MS);
+    await queue(save);
+  }
+
   async function commit(bytes: Uint8Array, sha: string, { leaseToken }: OfficeLease): Promise<OfficeFileRecord> {
     const upload = () =>
       uploadVersion({
@@ -265,6 +285,7 @@ export function createOfficeFileSession({
       .catch(() => {}) // `save` has already reported the error, and the copy is kept.
       .then(async () => {
         endTimers();
+        if (savers.get(fileId) === uploadLastSave) savers.delete(fileId);
         const held = lease;
         lease = null;
         // A lease that can't be released expires.
@@ -330,7 +351,10 @@ export function createOfficeFileSession({
         const { hasMissingLinks } = await writeCurrent(prepare);
         requireNotFinished();
         const { exited } = await editor.open(files.copyPath);
-        if (lease) timers.push(setInterval(() => void queue(save), POLL_MS));
+        if (lease) {
+          timers.push(setInterval(() => void queue(save), POLL_MS));
+          savers.set(fileId, uploadLastSave);
+        }
         const close = () => finish({ appQuit: false });
         exited.then(close, close);
         report({ opened: true });

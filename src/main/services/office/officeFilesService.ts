@@ -30,7 +30,7 @@ import { createNewVersions } from './newVersions.ts';
 import { createOfficeApi, recordOfFile } from './officeFileApi.ts';
 import { type PreviewDrawers, readOfficeFilePreview } from './officeFilePreview.ts';
 import { officeFileRepository } from './officeFileRepository.ts';
-import { downloadCurrent } from './officeFileSession.ts';
+import { downloadCurrent, uploadOfficeSaves } from './officeFileSession.ts';
 import { createOpenOfficeFiles } from './openOfficeFiles.ts';
 import { createSignedOutNotice, delayQuitForOfficeFiles } from './quitWithOpenFiles.ts';
 import { dismissUnsyncedCopies, removeOldSyncedCopies } from './workingCopies.ts';
@@ -95,6 +95,7 @@ export function createOfficeFilesService({
 
   /** Call this before opening a dialog, because the download URL expires. */
   async function readCurrent(fileId: string, isWanted?: (boardId: ProjectId, kind: string) => boolean) {
+    await uploadOfficeSaves([fileId]);
     try {
       const isRefused = () => codedError('office_file_download_failed');
       return await downloadCurrent({
@@ -270,6 +271,7 @@ export function createOfficeFilesService({
       if (!isOfficeFileId(fileId) || !isBoardId(targetBoardId) || (title !== null && !isTitle(title))) return INVALID;
       const name = title === null ? {} : { title: cleanTitle(title) };
       const copy = { fileId, boardId: targetBoardId, ...name };
+      await uploadOfficeSaves([fileId]);
       const sent = await withRequestKey(copy, (key) =>
         api.post('/api/office-files/copy', copy, { 'idempotency-key': key }),
       );

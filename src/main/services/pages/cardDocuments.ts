@@ -5,6 +5,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { sendSlideChanges } from '../drawing/drawingDocuments.ts';
+import { uploadOfficeSaves } from '../office/officeFileSession.ts';
 import { callItemProcedure } from './boardItems.ts';
 
 const id = z.string().min(1).max(200);
@@ -40,6 +41,7 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   } catch (error) {
     return { success: false, error: messageOf(error) };
   }
+  await uploadOfficeSaves(documentIds);
   const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
   const copy = { ...boards, p_document_ids: documentIds, p_key: key };
   const answer = await callItemProcedure('rpc_board_documents_copy', copy, 'item_copy_failed');

@@ -70,10 +70,10 @@ export interface ProjectExtensions {
   /** Records a saved board, so that an AI job can prove that its result is on it. */
   observeDurableBoardSnapshot: ((board: DurableBoard) => unknown) | null;
   /**
-   * Sends the unsent changes of a board's slides, because the server copies its own versions. Throws an error with a code if
-   * that fails.
+   * Sends the unsent changes of a board's slides and open office files, because the server copies its own versions. Throws
+   * an error with a code if slides can't be sent.
    */
-  sendSlideChanges: ((board: { boardId: ProjectId; userId: string }) => Promise<void>) | null;
+  sendDocumentChanges: ((board: { boardId: ProjectId; userId: string }) => Promise<void>) | null;
   /** Copies the office files of a board in the object store, for a copy with the given id. */
   prepareOfficeFileCopies:
     | ((request: { boardId: ProjectId; copyKey: string; canvasId?: BoardId }) => Promise<unknown>)
@@ -104,7 +104,7 @@ const extensions: ProjectExtensions = {
   hasUnconfirmedCollaborationChanges: null,
   assetReferences: null,
   observeDurableBoardSnapshot: null,
-  sendSlideChanges: null,
+  sendDocumentChanges: null,
   prepareOfficeFileCopies: null,
   requestBoardSoloSettle: null,
   teamFolders: null,

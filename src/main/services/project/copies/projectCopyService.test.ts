@@ -17,7 +17,7 @@ function serviceAnswering(answers: TestAnswer[], { failed = 0 } = {}) {
   const extensions: ProjectExtensions = {
     ...projectExtensions,
     assetReferences: { replayPendingBoardReferenceSyncs: async () => void steps.push('replay') } as never,
-    sendSlideChanges: async () => void steps.push('slides'),
+    sendDocumentChanges: async () => void steps.push('slides'),
     prepareOfficeFileCopies: async () => void steps.push('office'),
     requestBoardSoloSettle: async () => {
       steps.push('fold');

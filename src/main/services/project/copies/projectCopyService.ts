@@ -63,7 +63,7 @@ export function createProjectCopyService({
    * server lacks changes of the slides: the copy would lack them too, or would show the slides of the source.
    */
   async function prepare(source: Source): Promise<void> {
-    await extensions.sendSlideChanges?.({ boardId: source.boardId, userId: source.context.userId });
+    await extensions.sendDocumentChanges?.({ boardId: source.boardId, userId: source.context.userId });
     if (isUnsharedCollaborationBodyMode(source.sharingMode)) await settleSoloSource(source);
     const { boardId, copyKey, canvasId } = source;
     await continueOnError('office files were not prepared:', async () =>
@@ -140,7 +140,7 @@ export function createProjectCopyService({
     try {
       if (!extensions.teamFolders) return refusedCopy('team_organization_unavailable');
       const userId = expectedAccountScope.userId ?? '';
-      await extensions.sendSlideChanges?.({ boardId: body.sourceBoardId, userId });
+      await extensions.sendDocumentChanges?.({ boardId: body.sourceBoardId, userId });
       const answer = recordOf(await extensions.teamFolders[operation](request));
       const outcome = readOutcome(answer);
       if ('error' in outcome) return outcome;

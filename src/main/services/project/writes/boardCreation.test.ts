@@ -14,7 +14,7 @@ it.each([
 ])(
   'after the slides were refused with %s, saves the edits of a deleted project as a copy: %s',
   async (code, isSaved) => {
-    registerProjectExtensions({ sendSlideChanges: () => Promise.reject(codedError(code)) });
+    registerProjectExtensions({ sendDocumentChanges: () => Promise.reject(codedError(code)) });
     const { calls, ...parts } = testParts(() => refusal('folder_missing'));
     const board = { id: 'board_new', copiedFrom: 'board_deleted' };
     const request = { projectId: 'proj_1', recoveryCopy: true, board };

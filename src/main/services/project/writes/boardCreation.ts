@@ -105,7 +105,7 @@ export function createBoardCreation(parts: ProjectParts = projectParts) {
 /** The server copies the slides of the other version, so it needs their newest changes. */
 async function sendSlidesOf(boardId: ProjectId, { userId, isRecovery }: { userId: string; isRecovery: boolean }) {
   try {
-    await projectExtensions.sendSlideChanges?.({ boardId, userId });
+    await projectExtensions.sendDocumentChanges?.({ boardId, userId });
   } catch (error) {
     // The other version was deleted, or the user has lost access. Trying again can't help, and this copy is the only way to
     // keep the edits of the board.
