@@ -1,5 +1,6 @@
 /** Reads and writes pictures as RGBA pixels, and single-channel layers. */
 import sharp, { type Sharp } from 'sharp';
+import { MAX_ASSET_BYTES } from '../../../../src/shared/limits.ts';
 
 export interface Picture {
   pixels: Uint8Array;
@@ -22,7 +23,7 @@ export interface Size {
 export interface DrawnFile extends Size {
   bytes: Uint8Array;
   mime: string;
-  extension: 'png' | 'glb' | 'mp4';
+  extension: 'png' | 'webp' | 'glb' | 'mp4';
 }
 
 /** Much larger than real photos, but small enough not to exhaust the memory. */
@@ -50,7 +51,11 @@ export function fromPicture({ pixels, width, height }: Picture): Sharp {
 
 export async function toFile(drawing: Sharp): Promise<DrawnFile> {
   const { data, info } = await drawing.png({ compressionLevel: 6 }).toBuffer({ resolveWithObject: true });
-  return { bytes: data, mime: 'image/png', extension: 'png', width: info.width, height: info.height };
+  const size = { width: info.width, height: info.height };
+  if (data.length <= MAX_ASSET_BYTES) return { bytes: data, mime: 'image/png', extension: 'png', ...size };
+  // Programs refuse to read larger images on team boards, so nobody would see the result.
+  const bytes = await sharp(data).webp({ quality: 92, effort: 2 }).toBuffer();
+  return { bytes, mime: 'image/webp', extension: 'webp', ...size };
 }
 
 export async function resizeLayer({ values, width, height }: Layer, size: Size, blur = 0): Promise<Layer> {
