@@ -129,10 +129,13 @@ export function LibraryPlaces({ place, onPlace, children }: LibraryPlacesProps) 
 /** A folder that accepts dropped items. */
 function FolderRow({ folderId, ...row }: PlaceRowProps & { folderId: string }) {
   const [isOver, setOver] = useState(false);
+  // The ids of the last drag remain if its card was scrolled out of the list. Files must not move these items.
+  const bringsItems = ({ dataTransfer }: DragEvent) =>
+    draggedIds.current.length > 0 && !dataTransfer.types.includes('Files');
   const drop = {
     isOver,
     onDragOver(event: DragEvent) {
-      if (!draggedIds.current.length) return;
+      if (!bringsItems(event)) return;
       event.preventDefault();
       setOver(true);
     },
@@ -140,7 +143,7 @@ function FolderRow({ folderId, ...row }: PlaceRowProps & { folderId: string }) {
     onDrop(event: DragEvent) {
       event.preventDefault();
       setOver(false);
-      void moveItems(draggedIds.current, folderId);
+      if (bringsItems(event)) void moveItems(draggedIds.current, folderId);
     },
   };
   return <PlaceRow {...row} drop={drop} />;
