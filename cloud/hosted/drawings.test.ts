@@ -238,6 +238,10 @@ test('keeps review comments out of copies in other projects', async () => {
     const copy = { p_kind: 'slides', p_item_id: id, p_target_board_id: target, p_title: 'Copy' };
     return (await ask(owner, 'rpc_board_item_copy', copy)).id;
   };
+  const pasteCard = async (key: string, cut: string[]): Promise<string> => {
+    const card = { p_document_ids: [id], p_source_board_id: BOARD, p_target_board_id: 'board_client' };
+    return (await ask(owner, 'rpc_board_documents_copy', { ...card, p_key: key, p_cut_document_ids: cut })).newIds[id];
+  };
   const contentOf = async (documentId: string) => {
     const reader = programOf(owner, documentId);
     const { manifest } = (await reader.read()).document;
@@ -254,6 +258,8 @@ test('keeps review comments out of copies in other projects', async () => {
   expect(await contentOf(await copyTo(BOARD))).toEqual(complete);
   expect(await contentOf(await copyTo('board_client'))).toEqual(withoutReviews);
   expect(await contentOf(duplicate.id)).toEqual(withoutReviews);
+  expect(await contentOf(await pasteCard('copied', []))).toEqual(withoutReviews);
+  expect(await contentOf(await pasteCard('cut', [id]))).toEqual(complete);
   expect(await contentOf(id)).toEqual(complete);
 });
 

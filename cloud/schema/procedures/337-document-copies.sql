@@ -165,12 +165,15 @@ begin
   on conflict do nothing;
 end $$;
 
--- Copies the documents of pasted cards, and returns their ids. Documents that are in the project already keep their id.
+-- Copies the documents of pasted cards, and returns their ids. Documents that are in the project already keep their id. Slides
+-- keep their review comments only if their cards were cut. The list of these is null for programs that don't send it.
 create function rpc_board_documents_copy(p_document_ids text[], p_target_board_id text, p_key text,
-  p_source_board_id text default null) returns jsonb language plpgsql security definer set search_path = public as $$
+  p_source_board_id text default null, p_cut_document_ids text[] default null) returns jsonb
+language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := internal.signed_in_account();
   v_target boards;
+  v_new_ids jsonb;
 begin
   select * into v_target from boards where id = p_target_board_id and deleted_at is null for share;
   if not found or not internal.may_edit_board(p_target_board_id, v_account) then
@@ -179,7 +182,11 @@ begin
   perform internal.note_closed_cards(p_document_ids, p_source_board_id, p_target_board_id);
   p_document_ids := array(select id from internal.documents()
     where id = any(p_document_ids) and (board_id = v_target.id or internal.goes_with_card(board_id, p_source_board_id)));
-  return jsonb_build_object('success', true, 'newIds', internal.copy_documents(p_document_ids, v_target, v_account || p_key, true)
+  v_new_ids := internal.copy_documents(p_document_ids, v_target, v_account || p_key, true);
+  -- A repeated request must not remove comments that were added to the copies since.
+  perform internal.remove_review_comments(array(select d.id from jsonb_each_text(v_new_ids) as copy
+    join api.drawing_documents d on d.id = copy.value and d.created_at = now() where copy.key <> all(p_cut_document_ids)));
+  return jsonb_build_object('success', true, 'newIds', v_new_ids
     || (select coalesce(jsonb_object_agg(id, id), '{}') from internal.documents() where id = any(p_document_ids) and board_id = v_target.id));
 end $$;
 

@@ -47,9 +47,13 @@ export interface ItemCopyCalls {
   'item-copy:copy': Call<ItemCopyRequest, ItemCopyAnswer>;
   /**
    * Copies the documents of pasted cards to another project. Documents that no longer exist, or that the account can't
-   * read, are missing from `newIds`. Repeated requests with the same key make no second copy.
+   * read, are missing from `newIds`. Repeated requests with the same key make no second copy. Slides keep their review
+   * comments only if they are in `cutDocumentIds`.
    */
-  'item-copy:copy-documents': Call<CardDocuments & { key: string }, CardDocumentsAnswer>;
+  'item-copy:copy-documents': Call<
+    CardDocuments & { key: string; cutDocumentIds: readonly string[] },
+    CardDocumentsAnswer
+  >;
   /** Gives the account its own copies of what colleagues have added to a shared project. */
   'item-copy:keep-shared-files': Call<SharedFiles, { success: true } | Failure>;
   /**

@@ -15,7 +15,7 @@ const documents = {
   sourceBoardId: id,
   targetBoardId: id,
 };
-const copyRequest = z.strictObject({ ...documents, key: id });
+const copyRequest = z.strictObject({ ...documents, key: id, cutDocumentIds: z.array(id) });
 const trashRequest = z.strictObject({ ...documents, cutNodeIds: z.array(id) });
 const filesRequest = z.strictObject({
   expectedUserId: id,
@@ -33,7 +33,7 @@ const ACCOUNT_CHANGED: Failure = { success: false, error: 'project_write_account
 export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAnswer> {
   const { data: request } = copyRequest.safeParse(sent);
   if (!request) return INVALID;
-  const { documentIds, sourceBoardId, targetBoardId, expectedUserId, key } = request;
+  const { documentIds, cutDocumentIds, sourceBoardId, targetBoardId, expectedUserId, key } = request;
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
   const slides = documentIds.filter((documentId) => documentId.startsWith('drawing_'));
   try {
@@ -43,7 +43,7 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   }
   await uploadOfficeSaves(documentIds);
   const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
-  const copy = { ...boards, p_document_ids: documentIds, p_key: key };
+  const copy = { ...boards, p_document_ids: documentIds, p_cut_document_ids: cutDocumentIds, p_key: key };
   const answer = await callItemProcedure('rpc_board_documents_copy', copy, 'item_copy_failed');
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
   return answer.success ? { success: true, newIds: newIds.parse(answer.newIds) } : answer;

@@ -12,6 +12,7 @@ import { textOf } from '../../../shared/records/looseValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { sendDrafts } from '../../platform/drafts/draftSenders.ts';
 import type { BoardClip } from './boardClip.ts';
+import { isCutDocument } from './cutDocuments.ts';
 import { documentIdOf } from './prepareNodes.ts';
 
 /** The keys of unanswered requests. If the user pastes again, the server returns the copies that it has made already. */
@@ -30,7 +31,8 @@ export async function copyCardDocuments(
   // The server copies its own versions, so send the latest changes first.
   const unsent = await sendDrafts(expectedUserId, documentIds);
   if (unsent.length) throw codedError('item_copy_unsent');
-  const documents = { expectedUserId, documentIds, sourceBoardId, targetBoardId };
+  const cutDocumentIds = documentIds.filter((id) => isCutDocument(id, sourceBoardId));
+  const documents = { expectedUserId, documentIds, cutDocumentIds, sourceBoardId, targetBoardId };
   const request = JSON.stringify(documents);
   const key = unansweredKeys.get(request) ?? crypto.randomUUID();
   unansweredKeys.set(request, key);

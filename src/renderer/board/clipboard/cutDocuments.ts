@@ -57,6 +57,11 @@ export function forgetCutDocuments({ nodes }: Pick<BoardClip, 'nodes'>): void {
   }
 }
 
+/** Returns whether the card of the document was cut from this project, and not copied. */
+export function isCutDocument(id: string, boardId: ProjectId): boolean {
+  return cutDocuments.get(id)?.boardId === boardId;
+}
+
 /** Call it after the clip was pasted with copies of its documents. If this fails, the originals stay. */
 export async function trashCutDocuments({ boardId, nodes }: BoardClip, targetBoardId: ProjectId): Promise<void> {
   const ids = new Set(nodes.flatMap((node) => documentIdOf(node) ?? []));
