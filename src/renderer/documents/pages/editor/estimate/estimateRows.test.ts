@@ -9,6 +9,7 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
     ['Skirting', '18.00', 'm', '9,500.50', '171,009'],
     ['Discount', '', '', '△50,000'],
     ['Door', 'two', 'ea', '350000'],
+    ['Insurance', '3.545%', '', '1000000'],
     ['Screw', '100', 'ea', '12,5'],
     ['Returned', '-2.00049', 'ea', '₩30,000.50'],
     ['Credit', '(1)', 'ea', '-7000'],
@@ -17,12 +18,13 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   expect(data.items).toEqual([
     row('Skirting', '18.00', 'm', '9500'),
     row('Discount', '', '', '-50000'),
-    row('Door', '', 'ea', '350000'),
+    row('Door', '0', 'ea', '350000'),
+    row('Insurance', '0', '', '1000000'),
     row('Screw', '100', 'ea', ''),
     row('Returned', '2', 'ea', '-30000'),
     row('Credit', '1', 'ea', '7000'),
   ]);
-  expect(skipped).toEqual({ skippedCells: 2, shortenedNumbers: 3, skippedRows: 0 });
+  expect(skipped).toEqual({ skippedCells: 3, shortenedNumbers: 3, skippedRows: 0 });
 
   const prices = Array.from({ length: 101 }, (_, index) => [String(index)]);
   const full = pasteEstimateCells(data, { row: 1, field: 'p' }, prices);

@@ -44,6 +44,10 @@ export function pasteEstimateCells(
       else if (text.trim()) skippedCells += 1;
       if (value && LOST_DECIMALS[field]?.test(copied[place] ?? '')) shortenedNumbers += 1;
     }
+    const quantity = line[fields.indexOf('q')] ?? '';
+    // A row without a quantity is a lump sum, so its whole price would be added to the total. With 0, it has no amount.
+    if (FIELD_FORMATS.quantity.read(quantity) === null && next.items[row]?.p)
+      next = writeEstimateField(next, `items.${row}.q`, '0');
   }
   return { data: next, skippedCells, shortenedNumbers, skippedRows: lines.length - fitting.length };
 }
