@@ -69,6 +69,8 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) {
       const next = Math.min(Math.max(position + step, 0), rows.length - 1);
+      // The selection moves with the focus. Otherwise, Delete would remove another file than the highlighted one.
+      if (rows[next]) selection.press(rows[next], { isRange: event.shiftKey, isToggle: false });
       drawn.showEntry(next);
       setFocused(next);
     } else if (event.key === ' ') selection.press(row, { isRange: event.shiftKey, isToggle: true });

@@ -32,15 +32,20 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
   const list = useRef<HTMLUListElement>(null);
   const shape = useIsPhone() ? PHONE_SHAPE : SHAPE;
   const drawn = useListWindow(scroller, list, shape, total);
-  const [focused, setFocused] = useState<number | null>(null);
+  const [focused, setFocused] = useState<{ position: number; isRange: boolean } | null>(null);
   const { from, to } = drawn;
 
   useEffect(() => onSeen(from, to), [onSeen, from, to]);
-  /** An item that is not rendered yet is scrolled into view first and focused afterwards. */
+  /** An item that is not rendered yet is scrolled into view first, then focused and selected. */
   useLayoutEffect(() => {
-    const entry = focused === null ? null : list.current?.querySelector<HTMLElement>(`[data-entry="${focused}"]`);
-    entry?.focus({ preventScroll: true });
-    if (entry) setFocused(null);
+    const item = focused && items.get(focused.position);
+    const entry = item && list.current?.querySelector<HTMLElement>(`[data-entry="${focused.position}"]`);
+    if (!entry) return;
+    entry.focus({ preventScroll: true });
+    setFocused(null);
+    // The selection moves with the focus. Otherwise, Delete would remove another item than the highlighted one.
+    if (focused.isRange) void selection.extendTo(focused.position);
+    else selection.choose(item);
   });
 
   const selectAll = useRef(() => {});
@@ -65,7 +70,7 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
     if (step) {
       const next = Math.min(Math.max(position + step, 0), total - 1);
       drawn.showEntry(next);
-      setFocused(next);
+      setFocused({ position: next, isRange: event.shiftKey });
     } else if (event.key === ' ') selection.toggle(item);
     else if (event.key === 'Enter') {
       // A held key is repeated many times per second, and each time would add the item again.
