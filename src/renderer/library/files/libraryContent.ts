@@ -12,6 +12,7 @@ import {
   STALE_LIST_CODES,
 } from '../../../shared/fileLibrary/libraryFiles.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { slicesOf } from '../../../shared/records/slices.ts';
 import { textOf } from '../../locales/index.ts';
 import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
@@ -21,6 +22,9 @@ import { fileLibraryRequest } from './libraryCalls.ts';
 import { newestRevision, noteChanged } from './ownRevisions.ts';
 import { transfers } from './transfers.ts';
 import { useChanges } from './useChanges.ts';
+
+/** The server refuses very large requests. */
+const CHANGES_PER_REQUEST = 100;
 
 /** The files of one project, or those of all projects of a space. */
 export type LibraryPlace = { boardId: ProjectId } | { space: string };
@@ -118,9 +122,11 @@ export function useLibraryContent(place: LibraryPlace) {
 
 async function changeFiles(files: readonly LibraryFile[], change: object): Promise<void> {
   for (const [boardId, own] of Map.groupBy(files, (file) => file.boardId)) {
-    const items = own.map((file) => ({ id: file.id, expectedRevision: newestRevision(file) }));
-    if (items.length === 1) await fileLibraryRequest('item', { boardId, ...items[0], ...change });
-    else await fileLibraryRequest('items', { boardId, items, ...change });
-    for (const { id, expectedRevision } of items) noteChanged(id, expectedRevision);
+    for (const batch of slicesOf(own, CHANGES_PER_REQUEST)) {
+      const items = batch.map((file) => ({ id: file.id, expectedRevision: newestRevision(file) }));
+      if (items.length === 1) await fileLibraryRequest('item', { boardId, ...items[0], ...change });
+      else await fileLibraryRequest('items', { boardId, items, ...change });
+      for (const { id, expectedRevision } of items) noteChanged(id, expectedRevision);
+    }
   }
 }

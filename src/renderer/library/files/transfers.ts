@@ -28,6 +28,8 @@ const BUSY_MS = 700;
 const IDLE_MS = 15_000;
 /** The maximum number of paths in one call. */
 const MOST_PATHS = 20;
+/** The maximum number of files in one download. */
+const MOST_DOWNLOADED = 100;
 const ELSEWHERE = ['office', 'slides', 'images', 'unsupported', 'skipped', 'full'] as const;
 
 export const transfers = createStore<Transfers>(() => ({ uploads: [], downloads: [], arrived: 0 }));
@@ -177,6 +179,11 @@ export interface DownloadableFile {
 export async function downloadFiles(files: readonly DownloadableFile[]): Promise<void> {
   const [first] = files;
   if (!first) return;
+  if (files.length > MOST_DOWNLOADED) {
+    const message = textOf('fileLibrary:downloadLimit', { count: MOST_DOWNLOADED });
+    addToast({ type: 'warning', message, replaceKey: 'file-library' });
+    return;
+  }
   await notifyOnFailure<unknown>(files.length === 1 ? downloadOne(first) : downloadTogether(first, files));
   pollNow();
 }

@@ -1,9 +1,4 @@
 import { useMemo, useRef, useState } from 'react';
-import { textOf } from '../../locales/index.ts';
-import { addToast } from '../../ui/index.ts';
-
-/** The maximum number of files in one download. */
-const MOST_SELECTED = 100;
 
 interface Listed {
   id: string;
@@ -23,30 +18,22 @@ export function useFileSelection<File extends Listed>(shown: readonly File[]): F
   const anchor = useRef<string | null>(null);
   const files = useMemo(() => (ids.size ? shown.filter(({ id }) => ids.has(id)) : []), [shown, ids]);
 
-  function select(wanted: ReadonlySet<string>): void {
-    if (wanted.size > MOST_SELECTED) {
-      const message = textOf('fileLibrary:selectionLimit', { count: MOST_SELECTED });
-      addToast({ type: 'warning', message, replaceKey: 'file-library' });
-    }
-    setIds(new Set([...wanted].slice(0, MOST_SELECTED)));
-  }
-
   return {
     files,
     has: (id) => ids.has(id),
     clear: () => setIds(new Set()),
-    selectAll: () => select(new Set(shown.map(({ id }) => id))),
+    selectAll: () => setIds(new Set(shown.map(({ id }) => id))),
     press({ id }, { isRange, isToggle }) {
       const [from, to] = [anchor.current, id].map((end) => shown.findIndex((file) => file.id === end));
       if (isRange && from !== undefined && to !== undefined && from >= 0) {
         const between = shown.slice(Math.min(from, to), Math.max(from, to) + 1);
-        select(new Set([...files, ...between].map((file) => file.id)));
+        setIds(new Set([...files, ...between].map((file) => file.id)));
         return;
       }
       anchor.current = id;
       const next = new Set(isToggle ? files.map((file) => file.id) : []);
       if (!isToggle || !next.delete(id)) next.add(id);
-      select(next);
+      setIds(next);
     },
   };
 }

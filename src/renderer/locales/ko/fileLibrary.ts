@@ -50,7 +50,7 @@ const fileLibrary = {
   clearSelection: '선택 해제',
   removed_other: '파일 {{count}}개를 삭제했어요.',
   removedFiles: { title: '삭제한 파일', empty: '삭제한 파일이 없어요' },
-  selectionLimit_other: '한 번에 {{count}}개까지 선택할 수 있어요.',
+  downloadLimit_other: '파일은 한 번에 {{count}}개까지 다운로드할 수 있어요.',
   undo: '되돌리기',
   movedTo_other: '파일 {{count}}개를 ‘{{name}}’ 분류로 옮겼어요.',
   empty: '아직 파일이 없어요',
