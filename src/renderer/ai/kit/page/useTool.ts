@@ -16,7 +16,7 @@ import { assetsOfBoard } from '../source/sourceAssets.ts';
 import { sourceFailureText, sourceFor } from '../source/sourcePicture.ts';
 import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
 import { changeToolState, pictureKey, showToolResult, type ToolState, useToolState } from './toolState.ts';
-import { finishBeforeClosing, type ResultBoard, useResultBoard } from './useResultBoard.ts';
+import { boardForResult, finishBeforeClosing, type ResultBoard, useResultBoard } from './useResultBoard.ts';
 import { draftOfTool, useToolDraft } from './useToolDraft.ts';
 
 /** The state and the actions of a tool page. */
@@ -72,7 +72,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
   const [isStarting, setStarting] = useState(false);
 
   async function start(wanted: RunSettings, size: Size | undefined): Promise<void> {
-    const session = board.session?.viewOnly ? null : board.session;
+    const session = boardForResult(board);
     const target = session ? boardId : null;
     const assetId = source && (await sourceFor(source, target, id));
     const settings = typeof wanted === 'function' ? await wanted({ assetId: assetId ?? '', boardId: target }) : wanted;
