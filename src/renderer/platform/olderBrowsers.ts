@@ -26,7 +26,17 @@ add(Set.prototype, {
   difference(this: Set<unknown>, other: ReadonlySet<unknown>) {
     return new Set([...this].filter((value) => !other.has(value)));
   },
+  isSubsetOf(this: Set<unknown>, other: ReadonlySet<unknown>) {
+    return [...this].every((value) => other.has(value));
+  },
 });
+add(Document.prototype, {
+  caretPositionFromPoint(this: Document, x: number, y: number) {
+    const range = this.caretRangeFromPoint(x, y);
+    return range && { offsetNode: range.startContainer, offset: range.startOffset };
+  },
+});
+add(Intl, { Segmenter: PlainSegmenter });
 add(URL, {
   parse(address: string, base?: string) {
     try {
@@ -51,6 +61,21 @@ add(Uint8Array.prototype, {
   },
 });
 add(Uint8Array, { fromBase64: (text: string) => Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0)) });
+
+/** Splits emojis that consist of several code points, unlike the original. */
+function PlainSegmenter(_language?: string, { granularity }: Intl.SegmenterOptions = {}) {
+  const parts = granularity === 'word' ? /[\p{L}\p{M}\p{N}]+|[^\p{L}\p{M}\p{N}]+/gu : /./gsu;
+  return {
+    segment(text: string) {
+      const segments = Array.from(text.matchAll(parts), ({ 0: segment, index }) => {
+        return { segment, index, isWordLike: /^[\p{L}\p{N}]/u.test(segment) };
+      });
+      const containing = (at: number) =>
+        segments.find(({ segment, index }) => index <= at && at < index + segment.length);
+      return Object.assign(segments, { containing });
+    },
+  };
+}
 
 function add(target: object, functions: Readonly<Record<string, unknown>>): void {
   for (const [name, value] of Object.entries(functions)) {
