@@ -55,3 +55,21 @@ test('reads the images of a copied selection, and the texts without the names of
   expect(readCopiedFromBoard(clipToHtml({ ...clip, nodes: nodes.slice(1, 3) }))).toBeNull();
   expect(readCopiedFromBoard(clipToHtml({ ...clip, nodes, userId: 'jun' }))).toBeNull();
 });
+
+test('reads the other images if one is not available', async () => {
+  setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
+  const nodes = ['sofa', 'lamp'].map(
+    (assetId): BoardNode => ({ id: assetId, type: 'mediaNode', position: { x: 0, y: 0 }, data: { assetId } }),
+  );
+  const html = clipToHtml({ userId: 'mina', boardId: 'board', scope: null, edges: [], strokes: [], nodes });
+  const read = async (available: string[]) => {
+    const readFile = async (assetId: string) => {
+      if (!available.includes(assetId)) throw new Error('image missing');
+      return new Blob([assetId]);
+    };
+    const files = await readCopiedFromBoard(html, () => ({ readFile }))?.readImages();
+    return Promise.all(files?.map((file) => file.text()) ?? []);
+  };
+  expect(await read(['lamp'])).toEqual(['lamp']);
+  await expect(read([])).rejects.toThrow('image missing');
+});

@@ -5,13 +5,15 @@ import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { currentAccount } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
 import { createBoardAssets, type StoredAssets } from './accountAssets.ts';
 
 export interface CopiedFromBoard {
   /** The texts and tables that were copied together with the images. */
   text: string;
   html: string;
-  /** Rejects if an image is not available now. */
+  /** Leaves out images that are not available now, and tells the user. Rejects if none is available. */
   readImages(): Promise<File[]>;
 }
 
@@ -29,11 +31,21 @@ export function readCopiedFromBoard(
   return {
     text,
     html: text && clipToHtml(others),
-    readImages() {
+    async readImages() {
       const assets = assetsOf(clip.boardId);
-      return Promise.all(images.map((node) => readImage(assets, node)));
+      const read = await Promise.allSettled(images.map((node) => readImage(assets, node)));
+      const files = read.flatMap((result) => (result.status === 'fulfilled' ? result.value : []));
+      const failure = read.find((result) => result.status === 'rejected');
+      if (files.length === 0) throw failure?.reason;
+      if (failure) void reportMissing(images.length - files.length);
+      return files;
     },
   };
+}
+
+async function reportMissing(count: number): Promise<void> {
+  await i18n.loadNamespaces('pages');
+  addToast({ type: 'warning', message: i18n.t('pages:editor.picturesFailed', { count }), duration: 0 });
 }
 
 async function readImage(assets: Pick<StoredAssets, 'readFile'>, node: BoardNode): Promise<File> {
