@@ -319,8 +319,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     insertText,
     insertTable,
     setMeasure: (measure: DrawingPageMeasure) => surface.setMeasure(measure),
-    async dispose(): Promise<boolean> {
-      const isSaved = await session.close();
+    async dispose(onDiskError: () => void): Promise<boolean> {
+      const isSaved = await session.close(onDiskError);
       session.connect(null);
       typing.stop();
       waitingInput.stop();

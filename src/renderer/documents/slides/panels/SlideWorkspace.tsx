@@ -107,12 +107,11 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       watcher.disconnect();
       leaveWorkArea();
       clicks.stop();
-      // Release the window afterwards: closing waits for large images that are still being added.
+      const notify = () => addToast({ type: 'error', message: t('notice.saveFailed'), replaceKey: 'slides-unsaved' });
+      // Release the window afterwards: closing waits for large images that are still being added, and for a full disk.
       void made
-        .dispose()
-        .then((isSaved) => {
-          if (!isSaved) addToast({ type: 'error', message: t('notice.saveFailed') });
-        })
+        .dispose(notify)
+        .then((isSaved) => !isSaved && notify())
         .finally(release);
     };
   }, [session]);

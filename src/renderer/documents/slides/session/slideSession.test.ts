@@ -402,6 +402,24 @@ test('saves again after a failure, without another change', async () => {
   expect(stored.overlayJson).toEqual({ objects: ['first', 'wall'] });
 });
 
+test('closes slides only when their last changes fit on the disk', async () => {
+  const { session, stored, drawn, calls } = await openSession();
+  const full = vi.spyOn(stored, 'pageRevision', 'get').mockImplementation(() => {
+    throw codedError('ENOSPC');
+  });
+  drawn.objects.push('wall');
+  session.changed();
+  const notify = vi.fn();
+  const closed = session.close(notify);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(notify).toHaveBeenCalledOnce();
+  expect(calls).not.toContain('release-edit');
+  full.mockRestore();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await closed).toBe(true);
+  expect(stored.overlayJson).toEqual({ objects: ['first', 'wall'] });
+});
+
 test('keeps an edited master page as an additional page if the user leaves without choosing a version', async () => {
   const { session, stored, drawn, created } = await openSession();
   await session.openMaster(true);

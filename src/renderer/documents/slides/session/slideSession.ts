@@ -37,6 +37,9 @@ type HeadFields = Pick<
 const SAVE_TIMES = { delayMs: 350, maxWaitMs: 2_000 };
 const PREVIEW_TIMES = { delayMs: 4_000, maxWaitMs: 30_000 };
 const RETRY_DELAYS_MS = [2_000, 10_000, 30_000];
+const CLOSE_RETRY_MS = 10_000;
+/** A full disk, or one that can't be written at the moment. */
+const DISK_ERROR = /^(?:E[A-Z]+|drawing_document_save_failed)$/;
 /** A page with large images may still be loading after this time, and the user wants to leave it. */
 const LONGEST_HOLD_MS = 3_000;
 const REVISION_CONFLICT = 'drawing_document_revision_conflict';
@@ -198,6 +201,8 @@ export function createSlideSession(
       if (claimed !== 'editing' && get().document && !isPageDirty) await loadAgain({ refillsCanvas: false });
     }).catch((error) => console.warn('[slides] no check for a newer version:', error));
   }
+
+  const hasDiskError = () => DISK_ERROR.test(get().error ?? '');
 
   function showFailure(error: unknown): void {
     console.warn('[slides]', error);
@@ -555,12 +560,21 @@ export function createSlideSession(
     async linkToServer(): Promise<void> {
       followServer((await ask('drawing-document:server-link', place)).status);
     },
-    /** Returns whether everything is saved. */
-    async close(): Promise<boolean> {
+    /**
+     * Returns whether everything is saved. If the disk is full, the last changes only exist on the canvas, so this calls
+     * `onDiskError` and waits until they can be saved. Keep the canvas until it resolves.
+     */
+    async close(onDiskError = () => {}): Promise<boolean> {
       previewSoon.cancel();
       const saved = saveBeforeLeaving();
       noteClosingSlides(place.id, saved);
-      const isSaved = await saved;
+      let isSaved = await saved;
+      if (!isSaved && hasDiskError()) onDiskError();
+      while (!isSaved && hasDiskError()) {
+        await pause(CLOSE_RETRY_MS);
+        // Not `flush`, which would end the text that the user now types in other slides.
+        isSaved = (await saveDrawn({ withPreview: true })) || (await withoutInput(keepBothVersions));
+      }
       retries.cancel();
       await ask('drawing-document:release-edit', { ...place, editToken }).catch(() => {
         // The main process releases the edit access when the window closes.
