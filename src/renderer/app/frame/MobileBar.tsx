@@ -28,8 +28,12 @@ export function MobileBar({ user }: { user: SessionUser }) {
 function BackButton({ place: { route, params } }: { place: Place }) {
   const { t } = useTranslation();
   const guard = useTapGuard();
-  // The schedule has no link back to its project on phones.
-  const isInProject = route === 'board' || route === 'planning';
-  const goBack = () => (isInProject ? openPage('project', { id: params.id ?? '' }) : openPage('home'));
+  const { id = '', canvas } = params;
+  const goBack = () => {
+    // The schedule has no link back on phones.
+    if (route === 'planning' && canvas) openPage('board', { id, canvas });
+    else if (route === 'planning' || route === 'board') openPage('project', { id });
+    else openPage('home');
+  };
   return <IconButton icon={ArrowLeft} label={t('mobile.back')} onClick={guard(goBack)} />;
 }
