@@ -83,7 +83,7 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
   );
 }
 
-/** Only the home page has a phone layout. All others stay mounted when the width of the window changes. */
+/** Only the list of projects has a phone layout. All other pages stay mounted when the width of the window changes. */
 function ShownPage({ isPhone }: { isPhone: boolean }) {
   const { route, params } = usePlace();
   const outer = outerPageOf(route);
@@ -91,7 +91,7 @@ function ShownPage({ isPhone }: { isPhone: boolean }) {
     // The key resets the scroll position when the page changes.
     <main key={outer} className={styles.page}>
       <Suspense fallback={null}>
-        {isPhone && route === 'home' ? (
+        {isPhone && route === 'home' && params.in !== 'trash' ? (
           <MobileHome />
         ) : (
           <PageView route={outer} inner={outer === route ? undefined : route} params={params} />

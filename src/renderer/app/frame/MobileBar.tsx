@@ -13,7 +13,7 @@ import { TopBarBrand } from './TopBarBrand.tsx';
 export function MobileBar({ user }: { user: SessionUser }) {
   const { t } = useTranslation();
   const place = usePlace();
-  const isHome = place.route === 'home';
+  const isHome = place.route === 'home' && place.params.in !== 'trash';
   return (
     <header className={styles.bar}>
       {isHome ? <TopBarBrand label={t('topBar.goHome')} /> : <BackButton key={place.route} place={place} />}

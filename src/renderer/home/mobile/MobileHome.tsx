@@ -1,7 +1,8 @@
-import { ImageUp, Plus } from 'lucide-react';
+import { ImageUp, Plus, Trash2 } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { openPage } from '../../platform/pages/navigation.ts';
 import { SearchBox } from '../../platform/search/SearchBox.tsx';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { createProject } from '../../project/commands/projectCommands.ts';
@@ -129,6 +130,9 @@ export function MobileHome() {
             </section>
           ))}
         </ListState>
+        <Button variant="quiet" icon={Trash2} onClick={guard(() => openPage('home', { in: 'trash' }))}>
+          {t('boardList.trash')}
+        </Button>
       </div>
       <PointMenu
         anchor={menu?.anchor ?? null}
