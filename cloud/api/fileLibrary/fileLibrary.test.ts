@@ -126,6 +126,21 @@ test('adds a missing preview to one copy only, and to copies of it', async () =>
   expect(Buffer.from((await objects.read(buckets.assets, previewKey(copy))) ?? [])).toEqual(webp('of the copy'));
 });
 
+test('copies a file to another project only once if the request is repeated', async () => {
+  await server.cloud.database.asUser(other.id, ({ sql }) =>
+    sql('select create_private_board_snapshot($1, $2, $3)', [
+      other.id,
+      'proj_board_other',
+      { id: 'board_second', canvas_id: 'cv1_board_second' },
+    ]),
+  );
+  const copied = { boardId: 'board_other', ids: [copy], targetBoardId: 'board_second' };
+  const copyFile = async () => (await other.post('/api/board-file-library/copyToProject', copied)).body.ids;
+  const first = await copyFile();
+  expect(first).toHaveLength(1);
+  expect(await copyFile()).toEqual(first);
+});
+
 test('finishes an upload whose registration was interrupted by an outage of the database', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const stop = family.start?.(server.cloud);

@@ -235,6 +235,17 @@ async function copyFiles(
     const copied: string[] = [];
     for (const source of ids) {
       await requireFile(transaction, user, boardId, source);
+      // If the last response was lost, the user copies the files again.
+      const [known] = await transaction.sql<{ id: string }>(
+        `select copy.id from api.file_library_files copy join api.file_library_files source using (object_id, name)
+         where source.id = $1 and copy.board_id = $2 and copy.board_id <> source.board_id and copy.removed_at is null
+         limit 1`,
+        [source, targetBoardId],
+      );
+      if (known) {
+        copied.push(known.id);
+        continue;
+      }
       const id = randomUUID();
       await transaction.sql(
         `insert into api.file_library_files
