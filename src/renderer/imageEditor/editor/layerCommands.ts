@@ -279,6 +279,7 @@ export function createLayerCommands(editor: ImageEditor) {
     },
     /** Shows the transform handles. The layers are changed when the transform is applied. */
     startTransform(): void {
+      editor.endTransform({ isApplied: true });
       const layers = topLayers(doc().layers, chosen());
       const box = unionOf(layers.flatMap((layer) => contentBoxes(layer, document.surfaces)));
       const layerIds = new Set(layers.map(({ id }) => id));

@@ -152,7 +152,12 @@ export function EditorWorkspace({
           </EditorCanvas>
         </div>
         {hasPanel && (
-          <aside className={styles.panel} aria-label={t('panel')}>
+          // The layer menu merges layers, and AI tools send them. Both must contain the open transform.
+          <aside
+            className={styles.panel}
+            aria-label={t('panel')}
+            onPointerDownCapture={() => editor.endTransform({ isApplied: true })}
+          >
             <Tabs className={styles.tabs} value={tab} onChange={(next) => next && setTab(next as PanelTab)}>
               <Tabs.List grow>
                 <Tabs.Tab value="layers">{t('layers.title')}</Tabs.Tab>

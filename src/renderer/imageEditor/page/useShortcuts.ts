@@ -76,7 +76,10 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
   const isFixed = editor.isReadOnly;
   if (event.ctrlKey || event.metaKey) {
     const keys = `${event.altKey ? 'Alt+' : ''}${event.shiftKey ? 'Shift+' : ''}${name}`;
-    const run = (isFixed ? {} : editKeys(parts, actions))[keys] ?? viewKeys(parts, actions)[keys];
+    const edit = isFixed ? undefined : editKeys(parts, actions)[keys];
+    // Otherwise, merging layers, for example, would use them without the transform that the user already sees.
+    if (edit && keys !== 'Z') editor.endTransform({ isApplied: true });
+    const run = edit ?? viewKeys(parts, actions)[keys];
     run?.();
     return run !== undefined;
   }
