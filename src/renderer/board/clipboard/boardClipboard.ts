@@ -323,7 +323,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     const records =
       clip.boardId === targetBoardId
         ? clipWithNewIds(moved, targetBoardId, cutIds)
-        : await bringClip(moved, { targetBoardId, canShow, features: canvas.features });
+        : await bringClip(moved, { targetBoardId, canShow, features: canvas.features, isCut: cutIds.size > 0 });
     const isInserted = insertRecords(canvas, records, addition.undo);
     if (!isInserted) throw codedError('board_read_only');
     if (addition.isCanceled()) {
@@ -331,6 +331,8 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
       addition.undoLatePart();
       return;
     }
+    const count = moved.nodes.length - records.nodes.length;
+    if (count > 0) showBoardNotice('canvas:paste.itemsLeftOut', { type: 'warning', duration: 0 }, { count });
     movedNodes = moved.nodes.flatMap((before, index) => {
       const after = records.nodes[index];
       return after && cutIds.has(before.id) ? { before, after } : [];

@@ -12,6 +12,7 @@ import type { BoardClip } from './boardClip.ts';
 import { copyCardDocuments } from './cardDocuments.ts';
 import {
   clipboardDocumentOperationKey,
+  copyAvailableFiles,
   copyNodeFiles,
   keepSharedFiles,
   verifyClipboardDocumentAdmissions,
@@ -118,6 +119,26 @@ test.each([
   expect(copies.slice(pasted.length)).toEqual(cut);
 });
 
+test('pastes the other nodes if an image is missing on the source board', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const gone = ['gone', 'gone source'];
+  const invoke = (async (_channel: string, request: { assetId?: string; sourceAssetIds?: string[] }) => {
+    if (request.assetId)
+      return gone.includes(request.assetId) ? { ok: false, failureCode: 'broken_reference' } : { ok: true };
+    if (request.sourceAssetIds?.some((id) => gone.includes(id))) throw new Error('board_asset_source_missing');
+    return { success: true, assets: [] };
+  }) as unknown as InvokeMain;
+  const nodes = [
+    node('1', { assetId: 'gone' }),
+    node('2', { assetId: 'sofa', sourceAssetId: 'gone source' }),
+    node('3', { textHtml: 'Oak' }),
+  ];
+  const copy = (copied: BoardNode[]) =>
+    copyAvailableFiles({ boardId: 'teamboard_1', scope: null }, { nodes: copied, targetBoardId: 'mine' }, invoke);
+  expect((await copy(nodes)).map(({ id }) => id)).toEqual(['2', '3']);
+  await expect(copy(nodes.slice(0, 1))).rejects.toThrow('board_asset_source_missing');
+});
+
 test('gives a pasted card a copy of its document, and finds the copy again if the answer was lost', async () => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   const keys: string[] = [];
@@ -150,7 +171,7 @@ test('copies no page if something else could not be copied, because the next pas
   const clip = { userId: 'u', boardId: 'a', nodes: [node('n', { pageId: 'page_1' }, { type: 'noteNode' })] };
   const copyDocuments = () => Promise.reject(new Error('fetch failed'));
   const features = { list: [{ id: 'images', copyDocuments }] } as never;
-  const target = { targetBoardId: 'b', features };
+  const target = { targetBoardId: 'b', features, isCut: false };
   await expect(bringClip({ ...clip, scope: null, edges: [], strokes: [] }, target)).rejects.toThrow('fetch failed');
   expect(channels).toEqual([]);
 });
@@ -161,7 +182,7 @@ test('copies nothing to a team board if the clip contains a CAD drawing', async 
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   const drawing = node('n', { assetId: 'a', kind: 'dwg', fileName: 'plan.dwg' }, { type: 'documentFileNode' });
   const clip = { userId: 'u', boardId: 'a', nodes: [drawing], scope: null, edges: [], strokes: [] };
-  const target = { targetBoardId: 'teamboard_1', features: { list: [] } as never };
+  const target = { targetBoardId: 'teamboard_1', features: { list: [] } as never, isCut: false };
   await expect(bringClip(clip, target)).rejects.toMatchObject({ code: 'team_document_import_type_invalid' });
   expect(invoke).not.toHaveBeenCalled();
 });

@@ -1,7 +1,7 @@
 /** Copies the files of pasted nodes that the target board can't read yet. Each document gets its own operation key. */
 
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
@@ -18,6 +18,8 @@ const OPERATION_KEY = /^[A-Za-z0-9][A-Za-z0-9_-]{15,127}$/;
 const KEY_PREFIX = 'cbdoc_';
 const SHORTEST_KEY = 16;
 const LONGEST_KEY = 128;
+/** Other failures, for example without a connection, don't mean that a file is missing. */
+const GONE: readonly string[] = ['broken_reference', 'remote_missing'];
 
 export function clipboardDocumentOperationKey(base: unknown, index: unknown): string {
   const invalid = () => codedError('board_clipboard_document_operation_key_invalid');
@@ -39,6 +41,8 @@ export interface ArrivingNodes {
   targetBoardId: ProjectId;
   /** Returns whether the target board can show a stored picture already. */
   canShow?: (assetId: string) => Promise<boolean>;
+  /** Files that the source board doesn't have any more. They are not copied. */
+  missing?: ReadonlySet<string>;
 }
 
 /**
@@ -48,7 +52,7 @@ export interface ArrivingNodes {
  */
 export async function copyNodeFiles(
   { boardId: sourceBoardId, scope }: Pick<BoardClip, 'boardId' | 'scope'>,
-  { nodes, targetBoardId, canShow = async () => false }: ArrivingNodes,
+  { nodes, targetBoardId, canShow = async () => false, missing = new Set() }: ArrivingNodes,
   invoke: InvokeMain = invokeMain,
 ): Promise<void> {
   const documents = nodes.filter(({ type }) => type === 'documentFileNode');
@@ -59,7 +63,7 @@ export async function copyNodeFiles(
     const others = assetIdsOf(nodes).filter((assetId) => !copied.has(assetId));
     await Promise.all(others.map(async (assetId) => !(await canShow(assetId)) && copied.add(assetId)));
   }
-  const sourceAssetIds = [...copied];
+  const sourceAssetIds = [...copied.difference(missing)];
   if (!sourceAssetIds.length) return;
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) throw codedError('not_authenticated');
@@ -77,6 +81,42 @@ export async function copyNodeFiles(
   for (const assetId of sourceAssetIds) {
     invoke('asset:repair-cache', { assetId, forceRepair: true }).catch(() => {}); // Opening the file retries this.
   }
+}
+
+/**
+ * Copies the files of the nodes, and returns the nodes. If files were deleted or are no longer shared, only the nodes that
+ * show them are left out. Otherwise, one missing image would keep everything else from being pasted.
+ */
+export async function copyAvailableFiles(
+  clip: Pick<BoardClip, 'boardId' | 'scope'>,
+  { nodes, ...target }: ArrivingNodes,
+  invoke: InvokeMain = invokeMain,
+): Promise<readonly BoardNode[]> {
+  try {
+    await copyNodeFiles(clip, { ...target, nodes }, invoke);
+    return nodes;
+  } catch (error) {
+    if ((codeOf(error) ?? messageOf(error)) !== 'board_asset_source_missing') throw error;
+    const missing = await findMissingFiles(clip.boardId, assetIdsOf(nodes), invoke);
+    const available = nodes.filter(({ data }) => !missing.has(textOf(data.assetId)));
+    if (!missing.size || !available.length) throw error;
+    await copyNodeFiles(clip, { ...target, nodes: available, missing }, invoke);
+    return available;
+  }
+}
+
+async function findMissingFiles(
+  sharedBoardId: ProjectId,
+  assetIds: readonly string[],
+  invoke: InvokeMain,
+): Promise<ReadonlySet<string>> {
+  const missing = new Set<string>();
+  const check = async (assetId: string) => {
+    const answer = await invoke('asset:load', { assetId, sharedBoardId, authorizeOnly: true });
+    if ('failureCode' in answer && GONE.includes(answer.failureCode)) missing.add(assetId);
+  };
+  await Promise.all(assetIds.map(check));
+  return missing;
 }
 
 /**

@@ -29,6 +29,7 @@ import { copyCardDocuments } from './cardDocuments.ts';
 import {
   type ArrivingNodes,
   clipboardDocumentOperationKey,
+  copyAvailableFiles,
   copyNodeFiles,
   keepSharedFiles,
 } from './clipboardDocuments.ts';
@@ -121,11 +122,12 @@ export interface NewRecords {
 
 /**
  * Prepares a clip from another project. This first copies everything that belongs to the nodes: their images and
- * documents. Throws an error with a code if that fails.
+ * documents. Throws an error with a code if that fails. Nodes whose files are missing are left out, unless they were cut:
+ * then only the clipboard has them.
  */
 export async function bringClip(
   clip: BoardClip,
-  { features, ...target }: Omit<ArrivingNodes, 'nodes'> & Pick<BoardCanvasCore, 'features'>,
+  { features, isCut, ...target }: Omit<ArrivingNodes, 'nodes'> & Pick<BoardCanvasCore, 'features'> & { isCut: boolean },
 ): Promise<NewRecords> {
   const { targetBoardId } = target;
   const documents = clip.nodes.map(documentOf).filter((document) => document !== null);
@@ -136,10 +138,15 @@ export async function bringClip(
   const records = clipWithNewIds(clip, targetBoardId);
   // Offline, the account's own files can still be pasted.
   await keepSharedFiles(clip).catch((error) => console.warn('[board] shared files were not copied:', messageOf(error)));
-  await copyNodeFiles(clip, { ...target, nodes: records.nodes });
-  for (const feature of features.list) await feature.copyDocuments?.(targetBoardId, records.nodes);
+  const arriving = { ...target, nodes: records.nodes };
+  const nodes = isCut
+    ? await copyNodeFiles(clip, arriving).then(() => records.nodes)
+    : await copyAvailableFiles(clip, arriving);
+  for (const feature of features.list) await feature.copyDocuments?.(targetBoardId, nodes);
+  const ids = new Set(nodes.map(({ id }) => id));
+  const edges = records.edges.filter(({ source, target }) => ids.has(source) && ids.has(target));
   // Last, because the project lists these copies. If a later step failed, the next attempt would add them again.
-  return { ...records, nodes: await copyCardDocuments({ ...clip, nodes: records.nodes }, targetBoardId) };
+  return { ...records, edges, nodes: await copyCardDocuments({ ...clip, nodes }, targetBoardId) };
 }
 
 /**

@@ -275,6 +275,10 @@ const canvas: English<typeof korean> = {
     unreachable: 'Couldn’t paste because the server can’t be reached. Check your internet connection and paste again.',
     failed: 'Couldn’t paste. If this keeps happening, contact support.',
     sourceGone: 'Couldn’t paste. Some images were deleted from the other board, or are no longer shared with you.',
+    itemsLeftOut_one:
+      'Couldn’t paste {{count}} item because its image or file was deleted from the other board, or is no longer shared with you.',
+    itemsLeftOut_other:
+      'Couldn’t paste {{count}} items because their images or files were deleted from the other board, or are no longer shared with you.',
     notAllowed: 'Couldn’t paste because you can no longer edit this board.',
     documentsUnsent:
       'Couldn’t paste because a copied page or sheet has changes that aren’t uploaded yet. Open it to see why, then paste again.',
