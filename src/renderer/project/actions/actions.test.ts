@@ -269,3 +269,27 @@ it('creates the general folder for the projects of a deleted folder, instead of 
   expect(invoke).toHaveBeenCalledWith('project:delete', { expectedUserId: 'u', projectId: 'q', targetProjectId });
   expect(targetProjectId).toBeDefined();
 });
+
+it('deletes unsent slides and images together with their project, but no others', async () => {
+  const { parts, answers } = await setUp();
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const removed: unknown[] = [];
+  answers['drawing-document:list-unsent'] = () => ({
+    ok: true,
+    documents: [
+      { id: 'slides_b', boardId: 'b', documentSpace: { kind: 'personal' } },
+      { id: 'slides_c', boardId: 'c', documentSpace: { kind: 'personal' } },
+    ],
+  });
+  answers['image-editor-draft:list'] = () => ({
+    ok: true,
+    drafts: [
+      { docId: 'new', boardId: null },
+      { docId: 'image_b', boardId: 'b' },
+    ],
+  });
+  answers['drawing-document:remove-unsent'] = ({ id }: { id: string }) => removed.push(id);
+  answers['image-editor-draft:discard'] = ({ docId }: { docId: string }) => removed.push(docId);
+  await createLocalCopies(parts, async () => {}).dropKept(['b']);
+  expect(removed).toEqual(['slides_b', 'image_b']);
+});

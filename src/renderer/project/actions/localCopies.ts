@@ -21,8 +21,27 @@ export function createLocalCopies(
     const { userId } = captureAccountScope();
     const copies = (await localBodies.list(userId ?? '')).filter(({ boardId }) => boardIds.includes(boardId));
     await Promise.all(copies.map(localBodies.remove));
-    if (userId) await Promise.all(boardIds.map((boardId) => removeUnsent(userId, boardId)));
+    if (userId) {
+      await Promise.all(boardIds.map((boardId) => removeUnsent(userId, boardId)));
+      await dropDocuments(userId, boardIds).catch((error) =>
+        console.warn('[boards] unsent documents could not be deleted:', messageOf(error)),
+      );
+    }
     return copies.length;
+  }
+
+  /** Otherwise, the home screen would offer to save slides and images that the user has deleted with their project. */
+  async function dropDocuments(userId: string, boardIds: readonly string[]): Promise<void> {
+    const account = { expectedAccountUserId: userId };
+    const [slides, images] = await Promise.all([
+      invoke('drawing-document:list-unsent', account),
+      invoke('image-editor-draft:list', account),
+    ]);
+    const isDropped = ({ boardId }: { boardId: string | null }) => boardId !== null && boardIds.includes(boardId);
+    for (const { id, documentSpace } of slides.ok ? slides.documents.filter(isDropped) : [])
+      await invoke('drawing-document:remove-unsent', { ...account, id, documentSpace });
+    for (const { docId } of images.ok ? images.drafts.filter(isDropped) : [])
+      await invoke('image-editor-draft:discard', { ...account, docId });
   }
 
   /**
