@@ -1,8 +1,10 @@
 import { ArrowLeft } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
+import { linkBack } from '../../documents/items/linkBack.ts';
 import { useTapGuard } from '../../home/mobile/tapGuard.ts';
 import { openPage, type Place, usePlace } from '../../platform/pages/navigation.ts';
+import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
 import { Invitations } from '../../sharing/Invitations.tsx';
 import { IconButton } from '../../ui/index.ts';
 import { AccountMenu } from './AccountMenu.tsx';
@@ -25,14 +27,16 @@ export function MobileBar({ user }: { user: SessionUser }) {
   );
 }
 
+/** On phones, pages and the schedule have no link back of their own. */
+const IN_PROJECT: ReadonlySet<string> = new Set<PageRoute>(['planning', 'pages', 'sheets', 'slides']);
+
 function BackButton({ place: { route, params } }: { place: Place }) {
   const { t } = useTranslation();
   const guard = useTapGuard();
   const { id = '', canvas } = params;
   const goBack = () => {
-    // The schedule has no link back on phones.
-    if (route === 'planning' && canvas) openPage('board', { id, canvas });
-    else if (route === 'planning' || route === 'board') openPage('project', { id });
+    if (IN_PROJECT.has(route)) location.hash = linkBack(id, canvas);
+    else if (route === 'board') openPage('project', { id });
     else openPage('home');
   };
   return <IconButton icon={ArrowLeft} label={t('mobile.back')} onClick={guard(goBack)} />;
