@@ -11,7 +11,6 @@ import { useLoaded } from '../../platform/useLoaded.ts';
 import {
   addToast,
   Button,
-  confirm,
   IconButton,
   ListState,
   type MenuAnchor,
@@ -27,6 +26,7 @@ import { useLoadMore, useTopOfNewResults } from '../../ui/windowing.ts';
 import { SubmissionDialog } from '../gallery/SubmissionDialog.tsx';
 import { reopenEntry } from '../kit/page/openTool.ts';
 import { allAiTools, canReopenTool, toolOfEntry } from '../tools/registry.ts';
+import { confirmRemoval } from './confirmRemoval.ts';
 import { favorites, loadFavorites, setFavorites } from './favorites.ts';
 import { HistoryCard, type HistoryCardActions } from './HistoryCard.tsx';
 import { HISTORY_CARD_SHAPE, HistoryCards } from './HistoryCards.tsx';
@@ -95,13 +95,7 @@ export default function HistoryPage() {
   }
 
   async function remove(removed: readonly HistoryEntry[]): Promise<void> {
-    const agreed = await confirm({
-      title: t('removeTitle', { count: removed.length }),
-      message: t('removeMessage'),
-      confirmLabel: t('removeConfirm'),
-      danger: true,
-    });
-    if (!agreed) return;
+    if (!(await confirmRemoval(removed.length))) return;
     clearSelection();
     setOpenId(null);
     if (!(await list.remove(removed))) addToast({ type: 'error', message: t('notRemoved') });

@@ -12,6 +12,7 @@ import { useSelectionInView } from '../board/useSelectionInView.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { teamScopeOf } from '../run/teamScope.ts';
 import { allAiTools } from '../tools/registry.ts';
+import { confirmRemoval } from './confirmRemoval.ts';
 import { HistoryGrid } from './HistoryGrid.tsx';
 import styles from './HistoryPanel.module.css';
 import { putOnBoard } from './historyEntries.ts';
@@ -70,6 +71,7 @@ export function HistoryList({ tool: fixedTool, pickLabel, onPick, onEmpty, selec
   const toolNames = allAiTools().map(({ id, label }) => ({ value: id, label: textOf(label) }));
 
   async function remove(entry: HistoryEntry): Promise<void> {
+    if (!(await confirmRemoval(1))) return;
     if (!(await list.remove([entry]))) addToast({ type: 'error', message: t('notRemoved') });
   }
 
