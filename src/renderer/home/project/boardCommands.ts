@@ -18,7 +18,7 @@ import { dismissBoardNotice } from '../../project/savingNotices.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { closeBoardTab } from '../../project/tabs.ts';
-import { addToast } from '../../ui/index.ts';
+import { addToast, confirm } from '../../ui/index.ts';
 import { createRecoveryCopy } from './recoveryCopies.ts';
 
 /** Prevents a double click from creating two boards. */
@@ -130,6 +130,13 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
 
 /** Deletes the local copy of a project, or of one of its boards, that no longer exists on the server. */
 export async function removeFromComputer(boardId: ProjectId, canvasId?: BoardId): Promise<void> {
+  const isAgreed = await confirm({
+    title: i18n.t('project:conflict.discardQuestion'),
+    message: i18n.t('project:conflict.discardDetail'),
+    confirmLabel: i18n.t('project:conflict.discard'),
+    danger: true,
+  });
+  if (!isAgreed) return;
   await attempt(async () => {
     const notice = removeLocalCopyNotice(await projectActions.removeLocalCopy(boardId, canvasId));
     // The board still exists on the server, so the next list makes it editable again.

@@ -110,6 +110,8 @@ const project: English<typeof korean> = {
     keepMine: 'Keep my changes',
     takeTheirs: 'Use the other version',
     discard: 'Remove from this computer',
+    discardQuestion: 'Remove this from your computer?',
+    discardDetail: 'Changes that are only on this computer will be lost. This can’t be undone.',
     copyName: '{{name}} (my version)',
     imagesMissing:
       'Some images couldn’t be copied to the new project. Your changes are still on this computer, so you can try again.',

@@ -104,6 +104,8 @@ const project = {
     keepMine: '내 변경 내용 유지',
     takeTheirs: '다른 버전 사용',
     discard: '이 컴퓨터에서 삭제',
+    discardQuestion: '이 컴퓨터에서 삭제할까요?',
+    discardDetail: '이 컴퓨터에만 있는 변경 내용이 사라져요. 되돌릴 수 없어요.',
     copyName: '{{name}} (내 버전)',
     imagesMissing:
       '일부 이미지를 새 프로젝트에 복사하지 못했어요. 변경한 내용은 이 컴퓨터에 그대로 있으니 다시 시도할 수 있어요.',
