@@ -29,6 +29,8 @@ export interface LiveDocument {
   stored: BoardContent | null;
   /** For messages after the project is gone from the list. Missing in documents of earlier releases. */
   projectName?: string | undefined;
+  /** When it was saved. Missing in documents of earlier releases. */
+  keptAt?: number;
 }
 
 export interface UnsentEdits {
