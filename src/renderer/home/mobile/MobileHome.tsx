@@ -1,5 +1,5 @@
 import { ImageUp, Plus, Trash2 } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { openPage } from '../../platform/pages/navigation.ts';
@@ -37,6 +37,10 @@ export function MobileHome() {
   const guard = useTapGuard();
   const scroller = useRef<HTMLDivElement>(null);
   const pull = usePullToRefresh(scroller, { enabled: status === 'ready', onRefresh: syncSupabaseProjects });
+  useEffect(() => {
+    // The server saves shared boards, so their thumbnails and times come only with the list.
+    if (projects.store.getState().isComplete) syncSupabaseProjects().catch(() => {}); // The current list stays.
+  }, []);
   const sections = useMemo(() => {
     const items = listProjects(folders, { place: { kind: 'all' }, order: 'edited', language: i18n.language });
     return listSections(items.map(rowOf));
