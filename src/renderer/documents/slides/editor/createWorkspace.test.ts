@@ -109,6 +109,16 @@ test('places a text below the images that were pasted with it', async () => {
   expect(surface.ownObjects().at(-1)?.top).toBeCloseTo(top + height);
 });
 
+test('pastes the other objects if an image of the copied slides is missing', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { surface, commands, source } = await openPage([]);
+  surface.add(new Rect({ id: 'wall', width: 10, height: 10 }));
+  const objects = [{ type: 'image', sornDrawingMediaId: 'media_gone' }, ...surface.storedObjects()];
+  void commands.paste({ documentSpace: { kind: 'personal' }, documentId: 'drawing_deleted', objects });
+  await source.waitForInserts();
+  expect(surface.ownObjects().map(({ type }) => type)).toEqual(['rect', 'rect']);
+});
+
 test('gives review marks that are pasted at the same time different numbers and places', async () => {
   const { surface, commands, source } = await openPage([]);
   surface.add(createPin({ x: 10, y: 10 }, newReviewMark(1, ''), undefined, 1));

@@ -84,8 +84,17 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     const records: LooseRecord[] = [];
     let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
     const distance = distanceToCopies(objects);
+    let failure: unknown;
     for (const object of objects) {
-      const adopted = source.documentId === ports.source.documentId ? object : await adoptPictures(object, source);
+      const isHere = source.documentId === ports.source.documentId;
+      // A missing image must not keep out the other objects.
+      const adopted = isHere
+        ? object
+        : await adoptPictures(object, source).catch((error: unknown) => {
+            failure = error;
+            return null;
+          });
+      if (!adopted) continue;
       const review = isRecord(object.sornReview) && { ...object.sornReview, ...idAndNumber(number++) };
       records.push({
         ...adopted,
@@ -96,6 +105,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
         top: Number(object.top) + distance,
       });
     }
+    if (failure) ports.onFailure(failure);
+    if (records.length === 0) return [];
     const created = await createStoredObjects(records, ports.mediaAddress);
     const ids = new Set<unknown>(records.map(({ id }) => id));
     const placed = () => surface.ownObjects().filter(({ id }) => ids.has(id));
@@ -150,7 +161,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       copies.run('', async () => {
         try {
           const placed = await place(copied, insert);
-          if (placed.length > 0) moveCopied(copied, copyOf(storedObjectsOf(placed)));
+          if (placed.length === copied.objects.length) moveCopied(copied, copyOf(storedObjectsOf(placed)));
         } catch (error) {
           ports.onFailure(error);
         }
