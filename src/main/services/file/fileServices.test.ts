@@ -268,6 +268,13 @@ it('removes the metadata of photos from PDF files', async () => {
   } finally {
     await browser.close();
   }
+  const printOnPaper = vi.fn().mockResolvedValue(true);
+  const html = `<img src="data:image/jpeg;base64,${bytes.toString('base64')}"><p>x`;
+  await printHtmlToPrinter({ html }, { print: printOnPaper });
+  const [, printed = ''] = /base64,([^"\\]+)\\?"><p>x/.exec(printOnPaper.mock.calls[0]?.[0]) ?? [];
+  const { width, exif } = await sharp(Buffer.from(printed, 'base64')).metadata();
+  expect(width).toBe(400);
+  expect(exif?.includes('Owner')).not.toBe(true);
 });
 
 it('prints a document on paper without an image that never loads', async () => {

@@ -8,7 +8,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
-import { removePhotoMetadata } from './pdfMetadata.ts';
+import { removePhotoMetadata, withoutPhotoMetadata } from './photoMetadata.ts';
 
 type PdfCall = Calls['export:page-print-to-pdf'];
 type PrintCall = Calls['export:page-print'];
@@ -81,7 +81,8 @@ export async function printHtmlToPrinter(
   const defaults = `<style>@page{size:A4 ${side};${margins}}:root{zoom:${percent}%;print-color-adjust:exact}</style>`;
   const script = `<script>${pageCall(printWhenReady, readyLimitMs)}</script>`;
   try {
-    const isPrinted = await page.print(pageCall(printInFrame, withInHead(html, defaults + script)));
+    const content = withInHead(await withoutPhotoMetadata(html), defaults + script);
+    const isPrinted = await page.print(pageCall(printInFrame, content));
     return isPrinted ? { success: true } : { success: false, canceled: true };
   } catch (error) {
     console.warn('[htmlToPdfService] printer print failed:', messageOf(error));
