@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { linkBack } from '../../documents/items/linkBack.ts';
 import { useTapGuard } from '../../home/mobile/tapGuard.ts';
+import { TransferButton } from '../../library/files/TransferButton.tsx';
 import { openPage, type Place, usePlace } from '../../platform/pages/navigation.ts';
 import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
 import { Invitations } from '../../sharing/Invitations.tsx';
@@ -20,6 +21,7 @@ export function MobileBar({ user }: { user: SessionUser }) {
     <header className={styles.bar}>
       {isHome ? <TopBarBrand label={t('topBar.goHome')} /> : <BackButton key={place.route} place={place} />}
       <span className={styles.account}>
+        <TransferButton />
         <Invitations />
         <AccountMenu user={user} />
       </span>
