@@ -56,7 +56,8 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
   // Guests of a team can only read the pictures of their own board, so the picture must be copied to it. This is also
   // necessary if the entry names this board, because it may have been made on one that was deleted.
   if (namesTeamBoard(targetBoardId)) {
-    const source = { boardId: entry.boardId ?? '', scope: null };
+    // Results that were only saved in the history have no board, but belong to the account, which can copy them anyway.
+    const source = { boardId: entry.boardId || targetBoardId, scope: null };
     const isCopied = await copyNodeFiles(source, { nodes: [node], targetBoardId }).then(
       () => true,
       (error) => console.warn('[history] an image could not be copied:', messageOf(error)),
