@@ -62,6 +62,15 @@ async function joinFolder(host: TestAccount, p_project_id: string, person: TestA
   return p_request_id;
 }
 
+test('returns the last edit of documents only to people of the project', async () => {
+  const values = "'page_edited-1', $1, 'Offer', '[]', 0, '2027-01-02'";
+  await sql(`insert into pages (id, board_id, title, content, sort_order, updated_at) values (${values})`, [BOARD]);
+  const times = await Promise.all([owner, guest, stranger].map((person) => ask(person, 'read_document_edit_times')));
+  const edited = { [BOARD]: expect.stringMatching(/^2027-01-02/) };
+  expect(times).toEqual([edited, edited, {}]);
+  await sql("delete from pages where id = 'page_edited-1'");
+});
+
 test('prevents members from managing access', async () => {
   const member = { ...ofBoard, p_target_user_id: guest.userId, p_expected_source_invite_id: randomUUID() };
   const answers = [

@@ -116,3 +116,20 @@ begin
       where p.first_day >= p_from order by p.first_day, p.item ->> 'id' limit 1
     ) as upcoming on true;
 end $$;
+
+-- Returns when a document of each project was edited last, by project id. The time of the project itself must not change with
+-- its documents: it belongs to the revision for which clients send the asset references.
+create function read_document_edit_times() returns jsonb
+language sql stable security definer set search_path = public as $$
+  with readable as (
+    select id from boards where user_id = auth.uid()
+    union select board_id from board_memberships where member_user_id = auth.uid() and status = 'active'
+    union select board_id from board_external_editors where user_id = auth.uid()
+    union select b.id from organization_members m join projects_v2 w on w.org_id = m.organization_id
+      join boards b on b.real_project_id = w.id where m.user_id = auth.uid()
+  )
+  select coalesce(jsonb_object_agg(board_id, edited_at), '{}') from (
+    select d.board_id, max(d.updated_at) as edited_at from readable r join internal.documents() d on d.board_id = r.id
+    where d.deleted_at is null group by d.board_id
+  ) as edits
+$$;

@@ -11,7 +11,7 @@ import type { PageProps } from '../platform/pages/pageRegistry.ts';
 import { markStartup } from '../platform/session/startupReport.ts';
 import { createProject } from '../project/commands/projectCommands.ts';
 import { folderNameOf, teamNameOf } from '../project/folderNames.ts';
-import { openBoards, projects, syncSupabaseProjects } from '../project/index.ts';
+import { projects, syncSupabaseProjects } from '../project/index.ts';
 import { type ListPlace, listProjects, PROJECT_ORDERS, type ProjectOrder } from '../project/projectItems.ts';
 import {
   Button,
@@ -93,8 +93,8 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
     if (status !== 'loading') markStartup('homeListReady');
   }, [status]);
   useEffect(() => {
-    // The server saves shared boards, so their thumbnails and times come only with the list.
-    if (openBoards.all().length) syncSupabaseProjects().catch(() => {}); // If this fails, the current list stays.
+    // The server saves shared boards and documents, so their thumbnails and times come only with the list.
+    if (projects.store.getState().isComplete) syncSupabaseProjects().catch(() => {}); // The current list stays.
   }, []);
 
   const folder = place.kind === 'folder' ? folders.find(({ id }) => id === place.folderId) : undefined;

@@ -15,10 +15,11 @@ it('sorts and filters projects', () => {
       boards: [board('b10', { updatedAt: '2026-01-02T00:00:00Z', starred: true }), board('b9', {})],
     },
     { id: 'f2', name: '', boards: [board('c', { updatedAt: Date.parse('2026-01-03T00:00:00Z') })] },
+    { id: 'f3', name: '', boards: [board('d', { updatedAt: 1, documentsEditedAt: '2026-01-04T00:00:00Z' })] },
   ];
   const list = (place: Parameters<typeof listProjects>[1]['place'], order: 'edited' | 'name') =>
     listProjects(folders, { place, order, language: 'en' }).map(({ board: { id } }) => id);
-  expect(list({ kind: 'all' }, 'edited')).toEqual(['c', 'b10', 'b9']);
+  expect(list({ kind: 'all' }, 'edited')).toEqual(['d', 'c', 'b10', 'b9']);
   expect(list({ kind: 'folder', folderId: 'f1' }, 'name')).toEqual(['b9', 'b10']);
   expect(list({ kind: 'starred' }, 'edited')).toEqual(['b10']);
 });

@@ -39,8 +39,9 @@ export function kindOf({ board, folder }: ProjectItem): BoardKind {
   return isBoardReadOnly(board) || folder.id === SHARED_PROJECT_ID ? 'shared' : 'own';
 }
 
-export function editedAt(board: BoardRecord): number {
-  return millisecondsOf(board.updatedAt ?? board.createdAt);
+/** Returns when the project was edited last, on a board or in one of its documents. */
+export function editedAt({ updatedAt, createdAt, documentsEditedAt }: BoardRecord): number {
+  return Math.max(millisecondsOf(updatedAt ?? createdAt), millisecondsOf(documentsEditedAt));
 }
 
 function timeFor(board: BoardRecord, order: Exclude<ProjectOrder, 'name'>): number {

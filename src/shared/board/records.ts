@@ -39,6 +39,8 @@ export interface BoardRecord extends Partial<BoardBody> {
   nodeCount?: number;
   createdAt?: string | number | null;
   updatedAt?: string | number | null;
+  /** When one of the project's documents was edited last. Only used in lists and never saved. */
+  documentsEditedAt?: string;
   lastOpenedAt?: string | number | null;
   deletedAt?: string | null;
   deletedBy?: string | null;

@@ -13,6 +13,7 @@ import type { ProjectUserReadContext } from './projectAccount.ts';
 import { type ProjectParts, projectParts } from './projectParts.ts';
 import { AUTH_UNAVAILABLE, logRemoteFailure, refused } from './projectRefusals.ts';
 import { fetchRemoteDeletedBoardIds, fetchRemoteHiddenBoardIds } from './remote/boardEvidence.ts';
+import { readDocumentEdits, withDocumentEdits } from './remote/documentEdits.ts';
 import { fetchRemoteBoardDetail, fetchRemoteProjectById, fetchRemoteProjects } from './remote/projectReads.ts';
 import { supabaseRowToBoard } from './remote/projectRowMappers.ts';
 import { fetchSharedBoardDetail, readSharedProject } from './sharing/boardShareReadRepository.ts';
@@ -112,9 +113,12 @@ export function createProjectReadRepository({
       const context = account.getUserReadContext({ retry: Boolean(forceRemote || sharedOnly || allowTeam) });
       if (!context) return forceRemote || sharedOnly ? AUTH_UNAVAILABLE : cache.readAllProjectsFromSqlite();
       if ((sharedOnly || allowTeam) && context.userId !== expectedUserId) return ACCOUNT_CHANGED_AT_START;
-      if (sharedOnly) return readSharedOnly(context);
+      const edits = readDocumentEdits(context);
+      const withEdits = async (list: ProjectRecord[] | ProjectRefusal) =>
+        Array.isArray(list) ? withDocumentEdits(list, await edits) : list;
+      if (sharedOnly) return withEdits(await readSharedOnly(context));
       try {
-        return await readRemoteList(context, { allowTeam, includeShared });
+        return await withEdits(await readRemoteList(context, { allowTeam, includeShared }));
       } catch (error) {
         const failure = failedRead('[project:get-all] remote read failed:', error);
         if (!account.isContextCurrent(context)) return AUTH_UNAVAILABLE;
