@@ -27,20 +27,48 @@ export function leaveBoard(boardId: ProjectId): void {
   openBoards.close(boardId).catch((error) => console.warn('[boards] a board without a tab stays open:', codeOf(error)));
 }
 
-/** Adds a tab for the board that is shown and updates the time of its last opening. */
+/** Adds a tab for the board that is shown. */
 export function showBoardTab(boardId: ProjectId): void {
-  const state = projects.store.getState();
-  const place = findBoard(state.projects, boardId);
-  if (!place || (state.currentBoardId === boardId && state.openTabs.some((tab) => tab.boardId === boardId))) return;
-  const front = { currentProjectId: place.project.id, currentBoardId: boardId };
-  projects.commitProjectState(
-    {
-      ...front,
-      projects: stampLastOpened(state.projects, front),
-      openTabs: withTab(state.openTabs, { boardId, projId: place.project.id }),
-    },
-    { scheduleSupabaseMirror: false },
-  );
+  const { projects: listed, currentBoardId, openTabs } = projects.store.getState();
+  const place = findBoard(listed, boardId);
+  if (!place) return;
+  if (currentBoardId !== boardId || !openTabs.some((tab) => tab.boardId === boardId)) {
+    const projId = place.project.id;
+    projects.commitProjectState(
+      { currentProjectId: projId, currentBoardId: boardId, openTabs: withTab(openTabs, { boardId, projId }) },
+      { scheduleSupabaseMirror: false },
+    );
+  }
+  noteProjectOpened(boardId);
+}
+
+const DOCUMENT_PAGES = ['pages', 'sheets', 'slides'];
+
+/** Notes the opening of projects whose documents are shown. Returns the function that ends this. */
+export function followOpenedDocuments(): () => void {
+  const note = () => {
+    const { route, params } = placeOf(location.hash);
+    if (params.id && DOCUMENT_PAGES.includes(route)) noteProjectOpened(params.id);
+  };
+  note();
+  // The list may not be loaded yet.
+  const release = projects.store.subscribe(note);
+  addEventListener('hashchange', note);
+  return () => {
+    release();
+    removeEventListener('hashchange', note);
+  };
+}
+
+let latestOpened: ProjectId | null = null;
+
+/** Updates the time of the last opening, unless no other project was opened since. */
+function noteProjectOpened(boardId: ProjectId): void {
+  const { projects: listed } = projects.store.getState();
+  const place = findBoard(listed, boardId);
+  if (!place || latestOpened === boardId) return;
+  latestOpened = boardId;
+  projects.commitProjects(stampLastOpened(listed, { currentProjectId: place.project.id, currentBoardId: boardId }));
   // The server rejects this update for rows that belong to other users or teams.
   if (resolveBoardAuthority(place).ownership !== 'owned') return;
   projectActions
