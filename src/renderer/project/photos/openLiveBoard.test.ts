@@ -49,6 +49,13 @@ it('does not replace a board that is being edited with another one of its projec
   expect(window.openCanvas).toBe('bath');
 });
 
+it('replaces a board that is open in the background of a phone, because it has no tab to close', async () => {
+  const { window, openLiveBoard } = setUp('bath');
+  vi.stubGlobal('matchMedia', () => ({ matches: true }));
+  expect(await openLiveBoard({ boardId: 'b', canvasId: 'kitchen' })).not.toBeNull();
+  expect(window.openCanvas).toBe('kitchen');
+});
+
 it('reports a shared board that is only open as a local copy, because its edits are not sent yet', async () => {
   const { window, openLiveBoard } = setUp(null, null);
   await expect(openLiveBoard({ boardId: 'b', canvasId: 'kitchen' })).rejects.toThrow('photo_board_unreachable');

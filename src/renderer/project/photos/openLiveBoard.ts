@@ -4,6 +4,7 @@ import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthori
 import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import type { BoardSession } from '../session/boardSession.ts';
 import type { OpenBoards } from '../session/openBoards.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
@@ -30,10 +31,18 @@ export function createLiveBoardOpening({
     return isShared || isCollaborationBodyMode(readBoardSharingMode(place.board));
   }
 
+  /**
+   * Phones show no tabs, so nobody can close a board in the background there. Videos for another board of its project would
+   * be refused until the program is restarted.
+   */
+  function isOpenInTab(boardId: ProjectId): boolean {
+    return openBoards.get(boardId) !== null && !isPhoneLayout();
+  }
+
   /** Returns the function that closes the board, unless it was open before or other photos are still being sent. */
   function hold(boardId: ProjectId): () => Promise<void> {
     const earlier = groups.get(boardId) ?? 0;
-    if (!earlier && openBoards.get(boardId)) return async () => {};
+    if (!earlier && isOpenInTab(boardId)) return async () => {};
     groups.set(boardId, earlier + 1);
     return async () => {
       const others = (groups.get(boardId) ?? 1) - 1;
@@ -51,7 +60,7 @@ export function createLiveBoardOpening({
     const { boardId, canvasId } = target;
     if (!isLive(target)) return null;
     // Only one board of a project is open at a time. Don't replace one that the user is editing.
-    const isInUse = isOnScreen(boardId) || groups.has(boardId) || openBoards.get(boardId) !== null;
+    const isInUse = isOnScreen(boardId) || groups.has(boardId) || isOpenInTab(boardId);
     const release = hold(boardId);
     try {
       const answer = await openBoards.open(boardId, isInUse ? null : canvasId);
