@@ -1,23 +1,25 @@
 import type { BoardNode, PlainRecord } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
+import { finalItemOf } from '../../../board/nodes/picture/finalPicture.ts';
 import { beginOpening } from '../../../platform/pages/navigation.ts';
 import { addToast } from '../../../ui/index.ts';
-import type { ShownBoard } from '../../board/shownPicture.ts';
 import { sourceFailureText, sourceOfNode } from '../source/sourcePicture.ts';
 import { openTool } from './openTool.ts';
 
 /** Opens the page of a tool with a picture of the board and the settings that the user has chosen there. */
 export async function openToolWith(
-  board: ShownBoard,
+  canvas: Pick<BoardCanvasCore, 'assets' | 'board' | 'state'>,
   node: BoardNode | null,
   tool: string,
   settings?: PlainRecord,
 ): Promise<void> {
   const isWanted = beginOpening();
   try {
-    const source = node && (await sourceOfNode(board, node));
+    const item = node && canvas.state.getState().scene.byId.get(node.id);
+    const source = item && (await sourceOfNode(canvas, (await finalItemOf(canvas, item)).node));
     if (!isWanted()) return;
-    openTool(tool, { boardId: board.board.boardId, ...(source && { source }), ...(settings && { settings }) });
+    openTool(tool, { boardId: canvas.board.boardId, ...(source && { source }), ...(settings && { settings }) });
   } catch (error) {
     console.warn('[ai] a picture could not be prepared:', messageOf(error));
     addToast({ type: 'error', message: sourceFailureText(error) });
