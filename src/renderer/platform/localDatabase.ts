@@ -1,3 +1,19 @@
+/** Each deletes data that can be read from the server again. */
+const cleanups = new Set<() => Promise<unknown>>();
+let running: Promise<unknown> | null = null;
+
+/** The cleanup runs when a write of any local database fails because the disk is full. The write is then repeated. */
+export function cleanUpWhenFull(cleanup: () => Promise<unknown>): void {
+  cleanups.add(cleanup);
+}
+
+function makeRoom(): Promise<unknown> {
+  running ??= Promise.allSettled([...cleanups].map((cleanup) => cleanup())).finally(() => {
+    running = null;
+  });
+  return running;
+}
+
 /** An IndexedDB database that is opened on first use. */
 export function createLocalDatabase(name: string, create: (database: IDBDatabase) => void) {
   let opening: Promise<IDBDatabase> | null = null;
@@ -21,21 +37,36 @@ export function createLocalDatabase(name: string, create: (database: IDBDatabase
     return opening;
   }
 
+  async function writeOnce(stores: string[], work: (...stores: IDBObjectStore[]) => void): Promise<void> {
+    const transaction = (await open()).transaction(stores, 'readwrite', { durability: 'strict' });
+    work(...stores.map((store) => transaction.objectStore(store)));
+    await new Promise<void>((resolve, reject) => {
+      transaction.oncomplete = () => resolve();
+      transaction.onabort = () => reject(transaction.error);
+    });
+  }
+
   return {
     /** Reads in one transaction, so that all results are from the same moment. */
     async read<Answer>(stores: string[], ask: (...stores: IDBObjectStore[]) => Promise<Answer>): Promise<Answer> {
       const transaction = (await open()).transaction(stores);
       return ask(...stores.map((store) => transaction.objectStore(store)));
     },
-    /** Resolves when the data is on the disk, so that it survives a crash of the program. */
+    /**
+     * Resolves when the data is on the disk, so that it survives a crash of the program. `work` runs again if the disk was
+     * full.
+     */
     async write(stores: string[], work: (...stores: IDBObjectStore[]) => void): Promise<void> {
-      const transaction = (await open()).transaction(stores, 'readwrite', { durability: 'strict' });
-      work(...stores.map((store) => transaction.objectStore(store)));
-      await new Promise<void>((resolve, reject) => {
-        transaction.oncomplete = () => resolve();
-        transaction.onabort = () => reject(transaction.error);
-      });
+      try {
+        await writeOnce(stores, work);
+      } catch (error) {
+        if (!isStorageFullError(error)) throw error;
+        await makeRoom();
+        await writeOnce(stores, work);
+      }
     },
+    /** For cleanups, which must not wait for themselves if the disk is full. */
+    writeOnce,
   };
 }
 

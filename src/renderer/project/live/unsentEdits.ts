@@ -6,7 +6,7 @@
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
-import { answerOf, createLocalDatabase, isStorageFullError } from '../../platform/localDatabase.ts';
+import { answerOf, cleanUpWhenFull, createLocalDatabase } from '../../platform/localDatabase.ts';
 
 export interface LivePlace {
   userId: string;
@@ -80,8 +80,10 @@ export function removeUnsentEdits(
 
 /** Deletes the documents of all boards without edits. They can be read from the server again. */
 export function removeSyncedDocuments(): Promise<void> {
-  return database.write(['edits', 'documents'], (edits, documents) => removeOldest(edits, documents, 0));
+  return database.writeOnce(['edits', 'documents'], (edits, documents) => removeOldest(edits, documents, 0));
 }
+
+cleanUpWhenFull(removeSyncedDocuments);
 
 /** Keeps this many documents, and those of boards with edits: such edits can only be applied to their document. */
 function removeOldest(edits: IDBObjectStore, documents: IDBObjectStore, kept: number): void {
@@ -116,19 +118,8 @@ export async function listUnsentEdits(userId: string): Promise<(LivePlace & { op
 export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace, projectName?: () => string): UnsentEdits {
   const place = [userId, boardId, canvasId];
   return {
-    async stage(edit) {
-      const write = () =>
-        database.write(['edits'], (edits) =>
-          edits.put({ ...edit, stagedAt: Date.now() }, [...place, edit.operationId]),
-        );
-      try {
-        await write();
-      } catch (error) {
-        if (!isStorageFullError(error)) throw error;
-        await removeSyncedDocuments();
-        await write();
-      }
-    },
+    stage: (edit) =>
+      database.write(['edits'], (edits) => edits.put({ ...edit, stagedAt: Date.now() }, [...place, edit.operationId])),
     async pending() {
       const held = await database.read(['edits'], (edits) =>
         answerOf<(UnsentEdit & { stagedAt: number })[]>(edits.getAll(IDBKeyRange.bound(place, [...place, []]))),

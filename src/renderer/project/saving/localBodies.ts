@@ -5,7 +5,7 @@
 
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardId, FolderId, ProjectId } from '../../../shared/ids.ts';
-import { answerOf, createLocalDatabase, isStorageFullError } from '../../platform/localDatabase.ts';
+import { answerOf, cleanUpWhenFull, createLocalDatabase, isStorageFullError } from '../../platform/localDatabase.ts';
 import type { BodyFingerprint } from './bodyFingerprints.ts';
 
 export interface BodyKey {
@@ -66,7 +66,7 @@ function createLocalBodies(): LocalBodies {
     database.write(['marks', 'contents'], work);
 
   const removeSynced: LocalBodies['removeSynced'] = (isMeant = () => true) =>
-    write((copies, contents) => {
+    database.writeOnce(['marks', 'contents'], (copies, contents) => {
       copies.getAll().onsuccess = ({ target }) => {
         for (const copy of (target as IDBRequest<LocalBodyInfo[]>).result) {
           if (copy.unsaved || !isMeant(copy)) continue;
@@ -75,6 +75,8 @@ function createLocalBodies(): LocalBodies {
         }
       };
     });
+
+  cleanUpWhenFull(() => removeSynced());
 
   return {
     async save(copy, content, base = null) {
@@ -89,9 +91,7 @@ function createLocalBodies(): LocalBodies {
         await keep(base);
       } catch (error) {
         if (!isStorageFullError(error)) throw error;
-        // Make room: copies without unsynced edits can be read from the server again, and edits can be merged without
-        // their base.
-        await removeSynced();
+        // Edits can be merged without their base.
         await keep(null);
       }
     },
