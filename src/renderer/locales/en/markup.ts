@@ -74,6 +74,7 @@ const markup: English<typeof korean> = {
     keepMine: 'Keep my version',
     keepTheirs: 'Use the other version',
     saveFailed: 'Couldn’t save your changes.',
+    tableAsText: 'The table has too many cells for a slide, so it was pasted as text.',
     conflictCopy: 'These slides were edited in two places at once. Your version is saved as “{{title}}”.',
     openCopy: 'Open copy',
     mediaIssue: 'Some images haven’t finished uploading. They may be missing on other computers.',

@@ -126,7 +126,10 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
       editor.changeTable({ action: 'paste-cells', payload: cells });
     } else if (table?.isWhole) insertTable(table.table);
     else if (pictures.length) void insertPictures(pictures);
-    else if (text) insertText(text);
+    else if (text) {
+      insertText(text);
+      if (table) addToast({ type: 'warning', message: i18n.t('markup:notice.tableAsText') });
+    }
   };
 }
 
