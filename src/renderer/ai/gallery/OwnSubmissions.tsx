@@ -75,7 +75,13 @@ export function OwnSubmissions() {
         })}
       </ul>
       {list.cursor && (
-        <Button variant="quiet" fullWidth onClick={list.more}>
+        <Button
+          variant="quiet"
+          fullWidth
+          onClick={async () => {
+            if (!(await list.more())) addToast({ type: 'error', message: t('own.failed'), replaceKey: 'gallery-own' });
+          }}
+        >
           {t('own.more')}
         </Button>
       )}

@@ -39,21 +39,23 @@ function useGalleryList<Item extends { id: string }>(readPage: ReadPage<Item>) {
   const newest = useRef(0);
 
   const read = useCallback(
-    async (cursor: string | null) => {
+    async (cursor: string | null): Promise<boolean> => {
       newest.current += 1;
       const asked = newest.current;
       try {
         const page = await readPage(cursor);
-        if (asked !== newest.current) return;
+        if (asked !== newest.current) return true;
         if (!page.ok) throw codedError(page.code);
         setList((before) => ({
           status: 'ready',
           items: cursor ? [...before.items, ...page.items] : page.items,
           cursor: page.nextCursor,
         }));
+        return true;
       } catch (error) {
         console.warn('[gallery] a page could not be read:', codeOf(error));
         if (asked === newest.current) setList((before) => (cursor ? before : { ...NOTHING, status: 'failed' }));
+        return false;
       }
     },
     [readPage],
@@ -67,7 +69,8 @@ function useGalleryList<Item extends { id: string }>(readPage: ReadPage<Item>) {
   return {
     ...list,
     reload,
-    more: async () => list.cursor && read(list.cursor),
+    /** Returns false if the next page could not be loaded. */
+    more: async () => list.cursor === null || read(list.cursor),
     change: (id: string, changes: Partial<Item>) =>
       setList((before) => ({
         ...before,

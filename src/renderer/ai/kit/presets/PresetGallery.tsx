@@ -11,7 +11,17 @@ import {
   type PresetSummary,
 } from '../../../../shared/presets/presetCatalog.ts';
 import { invokeMain } from '../../../bridge/index.ts';
-import { Button, Dialog, ListState, Message, SegmentedControl, Select, SkeletonTiles } from '../../../ui/index.ts';
+import { textOf } from '../../../locales/index.ts';
+import {
+  addToast,
+  Button,
+  Dialog,
+  ListState,
+  Message,
+  SegmentedControl,
+  Select,
+  SkeletonTiles,
+} from '../../../ui/index.ts';
 import { PresetCard, translated } from './PresetCard.tsx';
 import { PresetDialog } from './PresetDialog.tsx';
 import styles from './Presets.module.css';
@@ -131,7 +141,10 @@ function usePresetPages({ domain, categoryId }: PresetFilter) {
         }));
       } catch (error) {
         console.warn('[presets] a page could not be read:', messageOf(error));
-        if (asked === newest.current) setPages((before) => (offset ? before : { ...NONE, status: 'failed' }));
+        if (asked !== newest.current) return;
+        // The loaded presets stay visible, so without a notice, "More" would seem to do nothing.
+        if (offset) addToast({ type: 'error', message: textOf('aiTools:presets.failed'), replaceKey: 'presets' });
+        else setPages({ ...NONE, status: 'failed' });
       }
     },
     [domain, categoryId],
