@@ -43,6 +43,8 @@ export const copyRoutes: RouteFamily['routes'] = {
     const request = requireBody(materializeBody, body, 'board_asset_materialize_request_invalid');
     const { operationId, sourceBoardId, targetBoardId, documentDescriptors } = request;
     await requireWriteLease(cloud, user, request.releaseCapability, 'asset_upload');
+    // Otherwise, images that a colleague has just added would be missing.
+    await flushBoardEdits(cloud, user.id, sourceBoardId);
     const team = await readRights(cloud, targetBoardId, user);
     const owned = new Map<string, AssetObject>();
     const assets = [];
