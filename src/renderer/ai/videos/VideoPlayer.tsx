@@ -20,6 +20,9 @@ interface VideoPlayerProps {
   box?: ReturnType<typeof turnedBox>;
 }
 
+/** Clients open boards on iPhones, which can show nothing but a video in full screen. */
+type IphoneVideo = HTMLVideoElement & { webkitEnterFullscreen?: () => void };
+
 /** Plays a stored video automatically, muted and in a loop. */
 export function VideoPlayer({ assets, assetId, name, poster, zoom = 1, hasControls = false, box }: VideoPlayerProps) {
   const { t } = useTranslation('video');
@@ -73,7 +76,8 @@ export function VideoPlayer({ assets, assetId, name, poster, zoom = 1, hasContro
           label={t('player.fullScreen')}
           run={() => {
             if (document.fullscreenElement) void document.exitFullscreen();
-            else void frame.current?.requestFullscreen();
+            else if (document.fullscreenEnabled) void frame.current?.requestFullscreen();
+            else (video.current as IphoneVideo | null)?.webkitEnterFullscreen?.();
           }}
         />
       </div>
