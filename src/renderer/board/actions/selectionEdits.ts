@@ -266,6 +266,5 @@ function mergeKeyOf(canvas: BoardCanvasCore, doing: string): { merge: string } {
 }
 
 function movable(canvas: BoardCanvasCore): SceneItem[] {
-  const { scene, selection } = canvas.state.getState();
-  return movableItems(scene, selection);
+  return movableItems(canvas.storedScene(), canvas.state.getState().selection);
 }

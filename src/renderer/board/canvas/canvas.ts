@@ -212,6 +212,11 @@ export function createCanvas({
     pendingSelection: { current: null as string | null },
     assetScope: () => snapshotAssetImportScope(assetContext()),
     content: (): BoardContent => board.store.getState().content,
+    /**
+     * The scene without the unfinished drags of other users, which `state` shows. Calculate new positions from it. Otherwise,
+     * an edit would save half of a drag, and its end would move the nodes too far.
+     */
+    storedScene: (): Scene => createScene(board.store.getState().content.nodes, state.getState().scene),
     isEditable: (): boolean => board.store.getState().editable,
 
     /** Commits edits by node id. Tools use it after async work, when the signed-in account may have changed. */

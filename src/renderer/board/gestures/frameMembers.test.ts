@@ -160,6 +160,29 @@ test('scales the strokes on frames with them, already while the user drags', () 
   expect(drafts[0]).toMatchObject({ x: 360, y: 75 });
 });
 
+const corner = { x: 1, y: 1 } as const;
+
+test.each<[string, (canvas: BoardCanvasCore) => void, string]>([
+  ['resizing an item', pull(corner, { x: 40, y: 20 }), 'inside'],
+  ['aligning an item with it', (canvas) => alignSelection(canvas, 'top'), 'outside'],
+])('%s ignores the unfinished drag of another user', (_change, change, changedId) => {
+  const canvas = open('inside', ...(changedId === 'outside' ? [changedId] : []));
+  const dragged = { nodeId: 'inside', x: 100, y: 300, baseX: 100, baseY: 100 };
+  canvas.setParticipants([{ sessionId: 'jun', drag: { sequence: 1, released: false, nodes: [dragged] } }]);
+  change(canvas);
+  expect(canvas.content().nodes.find(({ id }) => id === changedId)?.position).toEqual({ x: 100, y: 100 });
+});
+
+test('a resized item stays in its frame if another user moves the frame meanwhile', () => {
+  const canvas = open('inside');
+  const keys = { shiftKey: false, altKey: false, ctrlKey: false, metaKey: false };
+  const gesture = beginResize(canvas, { x: 0, y: 0 }, corner);
+  gesture?.move({ x: 40, y: 20 }, keys);
+  canvas.edit([{ type: 'nodes.patch', patches: [{ id: 'right', set: { position: { x: 600, y: 2000 } } }] }]);
+  gesture?.end(keys);
+  expect(placeOf(canvas, 'inside')).toEqual([700, 2100, 240, 120, 'right']);
+});
+
 test('makes a group smaller although it contains a thin line', () => {
   const canvas = open();
   addNode(canvas, node('line', 'shapeNode', [100, 752, 200, 8]));

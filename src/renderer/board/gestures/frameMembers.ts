@@ -64,8 +64,7 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
     const patch = patched.get(node.id);
     return patch ? (applyRecordPatch(node, patch) as BoardNode) : node;
   });
-  // Start from the stored nodes: the visible scene may include unfinished drags of other users.
-  const before = createScene(nodes, canvas.state.getState().scene);
+  const before = canvas.storedScene();
   const after = createScene(arranged, before);
   const ids = new Set(patched.keys());
   const outermost = after.items.filter(({ id, node }) => ids.has(id) && !isInsideAny(node, ids, after));

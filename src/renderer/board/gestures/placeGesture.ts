@@ -3,7 +3,7 @@ import { type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts'
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
-import { createScene, sizeOf } from '../canvas/scene.ts';
+import { sizeOf } from '../canvas/scene.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { withCaptionColor } from '../text/captionColor.ts';
 import { assignToFrames, memberPatches } from './frameMembers.ts';
@@ -93,9 +93,8 @@ export function addNode(
   const [placed = colored] = assignToFrames(canvas, [colored]);
   const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [placed] }];
   if (node.type === 'frameNode') {
-    // The visible scene may include unfinished drags of other users. These nodes join the frame when they are released.
-    const scene = createScene(canvas.content().nodes, canvas.state.getState().scene);
-    const patches = memberPatches(scene, [...canvas.content().nodes, placed], placed, place);
+    // Nodes that other users are dragging join the frame when they are released.
+    const patches = memberPatches(canvas.storedScene(), [...canvas.content().nodes, placed], placed, place);
     if (patches.length) edits.push({ type: 'nodes.patch', patches });
   }
   // A new text and its first words are one undo step.

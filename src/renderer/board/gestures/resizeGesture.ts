@@ -5,7 +5,7 @@ import { beginReflowLayout, computeReflowPositions } from '../../../shared/board
 import type { FlowStroke, PlainRecord, Point, RecordPatch, Size } from '../../../shared/board/model.ts';
 import { DEFAULT_NODE_SIZE, nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import type { SceneItem } from '../canvas/scene.ts';
+import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { canvasNodeOf, itemsWithContent, movableItems } from '../canvas/selection.ts';
 import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
 import { resizingOf } from '../nodes/nodeTraits.ts';
@@ -101,6 +101,7 @@ function rectGesture(
   rectsAfter: RectsAfter,
   strokesAfter: () => (FlowStroke & { points: Point[] })[] = () => [],
 ): Gesture {
+  const { scene: before } = canvas.state.getState();
   let rects: ReadonlyMap<string, Rect> = new Map();
   return {
     move(point, event) {
@@ -109,7 +110,7 @@ function rectGesture(
       canvas.setDraft({ rects, ...(strokes.length > 0 && { strokes: new Map(strokes) }) });
     },
     end() {
-      const patches = resizePatches(canvas, rects);
+      const patches = resizePatches(canvas, before, rects);
       const merge = `resize:${crypto.randomUUID()}`;
       if (patches.length) {
         const strokes = strokesAfter().map(({ id, points }) => ({ id, set: { points } }));
@@ -123,14 +124,17 @@ function rectGesture(
   };
 }
 
-/** The content of a frame keeps its absolute position when the frame's corner moves, unless it is resized too. */
-function resizePatches(canvas: BoardCanvasCore, rects: ReadonlyMap<string, Rect>): RecordPatch[] {
-  const { scene } = canvas.state.getState();
+/**
+ * The content of a frame keeps its absolute position when the frame's corner moves, unless it is resized too. `before` is
+ * the scene at the start of the drag. Another user may have moved the nodes or their frame since: absolute positions would
+ * revert that, and the nodes would fall out of their frame.
+ */
+function resizePatches(canvas: BoardCanvasCore, before: Scene, rects: ReadonlyMap<string, Rect>): RecordPatch[] {
   const travelOf = (id = '') => {
-    const [from, to] = [scene.byId.get(id), rects.get(id)];
+    const [from, to] = [before.byId.get(id), rects.get(id)];
     return from && to ? { x: to.x - from.x, y: to.y - from.y } : { x: 0, y: 0 };
   };
-  return scene.items.flatMap((item): RecordPatch[] => {
+  return canvas.storedScene().items.flatMap((item): RecordPatch[] => {
     const { id, node } = item;
     const [rect, own, around] = [rects.get(id), travelOf(id), travelOf(node.parentId)];
     if (!rect && !around.x && !around.y) return [];

@@ -45,8 +45,9 @@ test('gives a pasted text on a photo the color that its user sees, unless it alr
 test('keeps the color of a text that is moved to a photo, but not of one that was already there', () => {
   const move = (from: number, to: number) => {
     const nodes = [photo, nodeAt('text', 'textNode', from)];
-    const state = { getState: () => ({ scene: createScene(nodes) }) };
-    const canvas = { state, content: () => ({ nodes, flowStrokes: [] }), pictures: { get: () => null } };
+    const storedScene = () => createScene(nodes);
+    const state = { getState: () => ({ scene: storedScene() }) };
+    const canvas = { state, storedScene, content: () => ({ nodes, flowStrokes: [] }), pictures: { get: () => null } };
     const patch = { id: 'text', set: { position: { x: to, y: 0 } } };
     return JSON.stringify(arrangeEdits(canvas as unknown as BoardCanvasCore, [patch])).includes(WHITE);
   };
