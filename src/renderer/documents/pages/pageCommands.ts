@@ -93,7 +93,8 @@ export async function trashPage(page: PageRecord): Promise<void> {
   await attempt(async () => {
     const isOpen = store.getState().selectedPageId === page.id;
     const openNext = openPageFromHere();
-    if (isOpen) await detail.flush();
+    // Otherwise, the page would lack the latest changes when it is restored, and the home screen would offer to save them.
+    await (isOpen ? detail.flush() : detail.sendDraft(page.id));
     await lists.trashPage(page);
     if (isOpen) openNext('pages', { id: page.boardId });
   });

@@ -107,7 +107,8 @@ export async function trashSheet(sheet: SheetListEntry): Promise<void> {
   await attemptSheetChange(async () => {
     const isOpen = openId === sheet.id;
     const openNext = openPageFromHere();
-    if (isOpen) await session.flush();
+    // Otherwise, the sheet would lack the latest changes when it is restored, and the home screen would offer to save them.
+    await (isOpen ? session.flush() : session.sendDraft(sheet.id));
     await lists.remove(sheet);
     if (isOpen) openNext('project', { id: sheet.boardId });
   });
