@@ -171,6 +171,23 @@ it.each([1, 2])('merges offline edits with the text of somebody who has left (cl
   expect(theirs.binding.snapshot).toEqual(merged);
 });
 
+it.each([
+  ['a styled text', { fontSize: 16, color: 'black' }],
+  ['a text without a style', undefined],
+])('keeps the size and the color that two people choose for %s at the same time', (_, textStyle) => {
+  const state = stateOf(board({ nodes: [node('a', { data: { textHtml: 'sofa', ...(textStyle && { textStyle }) } })] }));
+  const [mine, theirs] = [openWindow(state), openWindow(state)];
+  commit(mine.binding, patch('a', { data: { textStyle: { ...textStyle, fontSize: 24 } } }));
+  commit(theirs.binding, patch('a', { data: { textStyle: { ...textStyle, color: 'red' } } }));
+  const [sent, received] = [mine, theirs].map(({ outbox }) => outbox.splice(0));
+  for (const update of received ?? []) applyRemoteUpdate(mine.binding, update);
+  for (const update of sent ?? []) applyRemoteUpdate(theirs.binding, update);
+  for (const update of mine.outbox) applyRemoteUpdate(theirs.binding, update);
+  for (const update of theirs.outbox) applyRemoteUpdate(mine.binding, update);
+  const both = { fontSize: 24, color: 'red' };
+  expect([mine, theirs].map(({ binding }) => binding.snapshot.nodes[0]?.data.textStyle)).toEqual([both, both]);
+});
+
 it('keeps a text that replaced a simultaneous one while the connection broke', () => {
   const state = stateOf(board({ nodes: [node('a', { data: { textHtml: 'sofa' } })] }));
   const [mine, theirs] = [openWindow(state), openWindow(state)];

@@ -15,7 +15,7 @@ const BOARD = ' ';
 
 /** Others base their next change on one of the most recent writes, so older ones aren't needed. */
 const MOST_WRITES = 50;
-const MOST_TEXTS = 100;
+const MOST_TEXTS = 300;
 
 interface OwnText {
   nodeId: string;

@@ -10,12 +10,13 @@ import { mergeRecords } from './mergeRecordLists.ts';
 type Merge = (base: PlainValue, mine: PlainValue, theirs: PlainValue) => PlainValue;
 
 /** The fields of the node data that can be merged. */
-export const MERGED_DATA_KEYS = ['textHtml', 'table', 'layerStack'] as const;
+export const MERGED_DATA_KEYS = ['textHtml', 'textStyle', 'table', 'layerStack'] as const;
 /** The fields of the board with an entry for each image or drawing. */
 export const MERGED_MAPS = ['objectAnalysis', 'drawStrokesMap'] as const;
 
 const MERGES: Readonly<Record<string, Merge>> = {
   textHtml: (base, mine, theirs) => mergeTexts(textOf(base), textOf(mine), textOf(theirs)),
+  textStyle: mergeMaps,
   table: (base, mine, theirs) => mergeTables(normalizeTable(base), normalizeTable(mine), normalizeTable(theirs)),
   layerStack: mergeLayerStacks,
   ...Object.fromEntries(MERGED_MAPS.map((key) => [key, mergeMaps])),
@@ -26,9 +27,12 @@ export function canMergeField(key: string): boolean {
   return Object.hasOwn(MERGES, key);
 }
 
-/** An image has no `layerStack` before its first layer. Other fields can't be merged if they were missing. */
+/**
+ * An image has no `layerStack` before its first layer, and a text without changes has no `textStyle`. Other fields can't be
+ * merged if they were missing.
+ */
 export function mergeBaseOf(key: string, value: PlainValue | undefined): PlainValue | undefined {
-  return key === 'layerStack' ? (value ?? null) : value;
+  return key === 'layerStack' || key === 'textStyle' ? (value ?? null) : value;
 }
 
 export function mergeField(key: string, base: PlainValue, mine: PlainValue, theirs: PlainValue): PlainValue {
