@@ -5,6 +5,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { type ByteRange, withoutMetadata } from '../../server/shared/mediaMetadata/withoutMetadata.ts';
 import { GUEST_LINK_PATHS, GUEST_ROUTES, type GuestPreview } from '../../src/shared/board/guestPage.ts';
 import { sha256Hex } from '../../src/shared/records/shapes.ts';
 import type { AssetObject } from '../api/assets/objects.ts';
@@ -122,7 +123,10 @@ export function createGuestBoards(cloud: Cloud) {
       'cache-control': 'private, max-age=3600',
       vary: 'Authorization',
     });
-    await pipeline(cloud.objects.stream(cloud.buckets.assets, video.object_key), response);
+    const { object_key: key, size_bytes: size } = video;
+    const stream = (range?: ByteRange) => cloud.objects.stream(cloud.buckets.assets, key, range);
+    // Guests could otherwise read where the video was made, often the home of a client.
+    await pipeline(withoutMetadata(Number(size), stream), response);
   }
 
   async function findAsset(guest: Guest, id: string, documentId: string | null): Promise<AssetObject | undefined> {

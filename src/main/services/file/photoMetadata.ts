@@ -2,8 +2,8 @@
  * Removes the metadata of photos from printed documents. The browser copies JPEG files into a PDF unchanged, so clients who
  * get the PDF could read where a photo was taken and who owns the camera.
  */
-import { imageMetadataIn } from '../storage/imageMetadata.ts';
-import { hideMetadata, type Mask } from '../storage/metadataMasks.ts';
+import { imageMetadataIn } from '../../../../server/shared/mediaMetadata/imageMetadata.ts';
+import { hideMetadata, type Mask } from '../../../../server/shared/mediaMetadata/metadataMasks.ts';
 
 const JPEG_FILTER = '/DCTDecode';
 /** The filter and the length are at the end of the description, directly before the data. */

@@ -1,4 +1,6 @@
 /** Exports a tour as a ZIP archive that works in any browser, without a network and without this program. */
+
+import { hideMetadata, type Mask } from '../../../../../server/shared/mediaMetadata/metadataMasks.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { buildVrExportManifest, type VrExportManifest } from '../../../../shared/vr/exports/vrExportManifest.ts';
 import {
@@ -12,7 +14,6 @@ import type { VrPublicProjectConfig } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
 import { createPublicVrProjectConfig } from '../../../../shared/vr/publicForm.ts';
 import { localFileStorageService } from '../../storage/localFileStorageService.ts';
-import { hideMetadata, type Mask } from '../../storage/metadataMasks.ts';
 import { HUFFMAN_ONLY, type ZipStreamEntry, zipStream } from '../../storage/zipStream.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 import {

@@ -1,8 +1,8 @@
 /** Opens the files of a publication: local files, which must still have the hashed content, and the tour itself. */
 import type { FileHandle } from 'node:fs/promises';
 import { Readable } from 'node:stream';
+import { hideMetadata, type Mask } from '../../../../../server/shared/mediaMetadata/metadataMasks.ts';
 import { SLICE_BYTES, streamOf } from '../../../utils/byteSlices.ts';
-import { hideMetadata, type Mask } from '../../storage/metadataMasks.ts';
 import { assertCurrentVrAccountFence } from '../account/vrAccountScope.ts';
 import { type FileIdentity, openSameFile, sameFileIdentity } from '../assets/fileIdentity.ts';
 

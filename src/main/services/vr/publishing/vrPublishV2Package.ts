@@ -5,6 +5,7 @@
 
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { hideMetadata } from '../../../../../server/shared/mediaMetadata/metadataMasks.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../../shared/ids.ts';
 import { MAX_PUBLISHED_TOUR_BYTES, MAX_PUBLISHED_TOUR_VIDEO_BYTES } from '../../../../shared/limits.ts';
@@ -24,7 +25,6 @@ import {
 } from '../../../../shared/vr/publishing/packageManifest.ts';
 import { CONFIG_MIME, CONFIG_PATH, SUPPORTED_VIEWER_VERSIONS } from '../../../../shared/vr/publishing/publishShapes.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
-import { hideMetadata } from '../../storage/metadataMasks.ts';
 import { vrAssetDir } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 import { fileIdentityOf, sameFileIdentity } from '../assets/fileIdentity.ts';

@@ -1,5 +1,5 @@
 /** Finds the metadata in videos and sound recordings. Keeps only what is needed to play them. */
-import type { ByteReader, Mask } from '../../storage/metadataMasks.ts';
+import type { ByteReader, Mask } from './metadataMasks.ts';
 
 interface Box {
   type: string;
