@@ -50,6 +50,12 @@ it.each<[string, TableModel, TableModel, string[]]>([
     ['sofa|new|2', 'rug||'],
   ],
   [
+    'a removed row and a removed column',
+    after(base, 1, 0, { action: 'delete-rows' }),
+    after(base, 0, 1, { action: 'delete-columns' }),
+    ['sofa', 'rug'],
+  ],
+  [
     'a removed row that the other person edited',
     after(base, 1, 0, { action: 'delete-rows' }),
     after(base, 1, 1, write('5')),

@@ -64,6 +64,7 @@ export function followTableRect<Rect extends TableRect>(
 function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, axis: Axis): Track[] {
   const [lines, ownLines, otherLines] = [linesOf(base, axis), linesOf(mine, axis), linesOf(theirs, axis)];
   const [own, other] = [shiftBetween(lines, ownLines), shiftBetween(lines, otherLines)];
+  const [isWrittenByMe, isWrittenByThem] = [writtenCheck(base, mine, axis), writtenCheck(base, theirs, axis)];
   const tracks: Track[] = [];
   for (let index = 0; index <= lines.length; index += 1) {
     const added = index === other.place ? newTracks(other) : [];
@@ -77,12 +78,23 @@ function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, ax
     const track = { base: index, mine: trackAfter(own, index), theirs: trackAfter(other, index) };
     const isRemoved = track.mine === null || track.theirs === null;
     // If one person removed a row while the other was writing in it, keep it.
-    const isWritten =
-      (track.mine !== null && ownLines[track.mine] !== lines[index]) ||
-      (track.theirs !== null && otherLines[track.theirs] !== lines[index]);
+    const isWritten = isWrittenByMe(index, track.mine) || isWrittenByThem(index, track.theirs);
     if (index < lines.length && (!isRemoved || isWritten)) tracks.push(track);
   }
   return tracks;
+}
+
+/**
+ * Returns a function that tells whether the texts of a row or column have changed. Compares only the cells that both versions
+ * have: deleting a column changes all rows, but must not bring back a row that the other person has deleted.
+ */
+function writtenCheck(base: TableModel, after: TableModel, axis: Axis) {
+  const across = axis === 'rows' ? 'columns' : 'rows';
+  const shift = shiftBetween(linesOf(base, across), linesOf(after, across));
+  const added = newTracks(shift);
+  const before = linesOf(base, axis, (track) => trackAfter(shift, track) !== null);
+  const now = linesOf(after, axis, (track) => !added.includes(track));
+  return (index: number, track: number | null) => track !== null && now[track] !== before[index];
 }
 
 /** Leaves out the last own rows that don't fit. Without this, the whole merge would fail and lose all own changes. */
@@ -130,13 +142,18 @@ function trackAfter({ place, added }: Shift, index: number): number | null {
 
 /**
  * Returns the texts of each row or column. Empty cells are ignored, so that a row is still recognized after a column
- * was added.
+ * was added. `isIncluded` can leave out the cells of some columns or rows.
  */
-function linesOf({ cells, columns, ...counts }: TableModel, axis: Axis): string[] {
+function linesOf(
+  { cells, columns, ...counts }: TableModel,
+  axis: Axis,
+  isIncluded: (across: number) => boolean = () => true,
+): string[] {
   const lines = Array.from({ length: { columns, ...counts }[axis] }, () => '');
   for (const [index, cell] of cells.entries()) {
-    const line = axis === 'rows' ? Math.floor(index / columns) : index % columns;
-    if (cell?.text) lines[line] += `${cell.text}\n`;
+    const place = [Math.floor(index / columns), index % columns] as const;
+    const [line, across] = axis === 'rows' ? place : ([place[1], place[0]] as const);
+    if (cell?.text && isIncluded(across)) lines[line] += `${cell.text}\n`;
   }
   return lines;
 }
