@@ -1,11 +1,14 @@
 import { expect, it, vi } from 'vitest';
+import { chooseFiles } from '../../bridge/index.ts';
 import { projectActions } from '../../project/index.ts';
-import { uploadEdits } from './newVersions.ts';
+import { confirm } from '../../ui/index.ts';
+import { chooseNewVersion, uploadEdits } from './newVersions.ts';
 
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => () => {} }));
+vi.mock('../../bridge/index.ts', async (readOriginal) => ({ ...(await readOriginal<object>()), chooseFiles: vi.fn() }));
 vi.mock('../../ui/index.ts', async (readOriginal) => ({
   ...(await readOriginal<object>()),
-  confirm: async () => true,
+  confirm: vi.fn(async () => true),
 }));
 
 it.each(['office_file_not_found', 'office_file_edit_forbidden'])(
@@ -27,3 +30,17 @@ it.each(['office_file_not_found', 'office_file_edit_forbidden'])(
     expect(saved).toEqual([create.mock.lastCall?.[0].id]);
   },
 );
+
+it.each([
+  ['Contract.docx', 0],
+  ['Invoice.docx', 1],
+])('asks before %s replaces a contract for good', async (name, questions) => {
+  vi.mocked(chooseFiles).mockResolvedValueOnce([new File(['new'], name)]);
+  vi.mocked(confirm).mockClear();
+  vi.mocked(confirm).mockResolvedValueOnce(false);
+  const uploaded = vi.fn(async () => ({ success: true, files: [] }));
+  vi.stubGlobal('tarvexbrdBridge', { invoke: uploaded, getPathForFile: () => '/contract.docx' });
+  await chooseNewVersion('house', { id: 'office_1', kind: 'docx', title: 'Contract' });
+  expect(confirm).toHaveBeenCalledTimes(questions);
+  expect(uploaded.mock.calls.some(([channel]: string[]) => channel === 'office-files:add-version')).toBe(!questions);
+});

@@ -34,7 +34,17 @@ const SEPARATE_FILE_REASONS = new Map<string | null, SeparateFileReason>([
 
 export async function chooseNewVersion(boardId: ProjectId, file: AddedFile): Promise<void> {
   const [chosen] = await chooseFiles(file.kind === 'xlsx' ? '.xlsx,.xls,.xlsm,.ods,.csv' : `.${file.kind}`);
-  if (chosen) await addNewVersion(boardId, file, chosen);
+  if (!chosen) return;
+  // Nobody can go back to an earlier version, and it's easy to choose the wrong file.
+  const isWanted =
+    isSameFile(file, chosen.name) ||
+    (await confirm({
+      title: t('officeFiles:replaced.question', { name: file.title, chosen: chosen.name }),
+      message: t('officeFiles:replaced.detail'),
+      confirmLabel: t('officeFiles:dropped.newVersion'),
+      danger: true,
+    }));
+  if (isWanted) await addNewVersion(boardId, file, chosen);
 }
 
 /** Returns whether a file that was dropped on this card is probably a newer version of it. */

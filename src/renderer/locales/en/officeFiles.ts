@@ -32,6 +32,10 @@ const officeFiles: English<typeof korean> = {
     newVersion: 'Upload as new version',
     separately: 'Add separately',
   },
+  replaced: {
+    question: 'Replace “{{name}}” with “{{chosen}}”?',
+    detail: 'You can’t go back to the earlier version.',
+  },
   unsynced: {
     title: '“{{name}}” has edits that weren’t uploaded',
     message: 'They were saved on this computer {{time}}.',

@@ -29,6 +29,10 @@ const officeFiles = {
     newVersion: '새 버전으로 업로드',
     separately: '따로 추가',
   },
+  replaced: {
+    question: '‘{{name}}’ 파일을 ‘{{chosen}}’ 파일로 바꿀까요?',
+    detail: '이전 버전으로 되돌릴 수 없어요.',
+  },
   unsynced: {
     title: '‘{{name}}’ 파일에 업로드하지 않은 편집본이 있어요',
     message: '{{time}} 이 컴퓨터에 저장한 내용이에요.',
