@@ -108,7 +108,16 @@ test.each([
   ['XLOOKUP(A1,B:B,C:C)', '_xlfn.XLOOKUP(A1,B:B,C:C)'],
   ['sort (A1:A9)+SUM(A1)', '_xlfn._xlws.sort (A1:A9)+SUM(A1)'],
   ['"IFS("&IFS(A1,"a""IFS(")', '"IFS("&_xlfn.IFS(A1,"a""IFS(")'],
-  ["'IFS(1)'!A1+LET(a,1)", "'IFS(1)'!A1+_xlfn.LET(a,1)"],
+  ["'IFS(1)'!A1+LET(a,1,a)", "'IFS(1)'!A1+_xlfn.LET(_xlpm.a,1,_xlpm.a)"],
+  [
+    'LET(합계,SUM(B1,2),b,"합계,",합계&b&합계!A1)+b',
+    '_xlfn.LET(_xlpm.합계,SUM(B1,2),_xlpm.b,"합계,",_xlpm.합계&_xlpm.b&합계!A1)+b',
+  ],
+  [
+    'LET(f,LAMBDA(x,y,x*y+MAX(x)),f(2,3))',
+    '_xlfn.LET(_xlpm.f,_xlfn.LAMBDA(_xlpm.x,_xlpm.y,_xlpm.x*_xlpm.y+MAX(_xlpm.x)),_xlpm.f(2,3))',
+  ],
+  ['_xlfn.LET(_xlpm.a,1,_xlpm.a)', '_xlfn.LET(_xlpm.a,1,_xlpm.a)'],
   ['_xlfn.IFS(A1,1)', '_xlfn.IFS(A1,1)'],
   ['합계IFS(1)+NORM.S.DIST(1)', '합계IFS(1)+_xlfn.NORM.S.DIST(1)'],
   ['"IFS(', '"IFS('],

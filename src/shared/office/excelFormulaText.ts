@@ -19,12 +19,16 @@ export const XLFN_FUNCTIONS: ReadonlySet<string> = new Set(
  * end.
  */
 const QUOTED = /("[^"]*(?:""[^"]*)*(?:"|$)|'[^']*(?:''[^']*)*(?:'|$))/;
+const PARAMETER = '_xlpm.';
+const SCOPE = /(?<![\p{L}\d_.])(LET|LAMBDA)\s*\(/giu;
+/** A name, but not the name of a sheet or of something in another sheet. */
+const NAME = /(?<![\p{L}\d_.!])[\p{L}_][\p{L}\d_.]*(?![\p{L}\d_.!])/gu;
 const CALL = /(?<![\p{L}\d_.])[A-Za-z][A-Za-z\d.]*(?=\s*\()/gu;
 
 /** The formula is passed and returned without its "=". */
 export function excelFormulaText(formula: string): string {
   // Splitting with a capture group puts the quoted parts at odd indexes.
-  return formula
+  return withParameterPrefixes(formula)
     .split(QUOTED)
     .map((stretch, index) => (index % 2 === 0 ? stretch.replace(CALL, prefixedName) : stretch))
     .join('');
@@ -34,4 +38,42 @@ function prefixedName(name: string): string {
   const known = name.toUpperCase();
   if (XLWS_FUNCTIONS.has(known)) return `_xlfn._xlws.${name}`;
   return XLFN_FUNCTIONS.has(known) ? `_xlfn.${name}` : name;
+}
+
+/** Excel shows "#NAME?" if the names that LET and LAMBDA define have no prefix in the file. */
+function withParameterPrefixes(formula: string): string {
+  // Quoted parts keep their length, so that the positions stay the same.
+  const plain = formula
+    .split(QUOTED)
+    .map((stretch, index) => (index % 2 === 0 ? stretch : '"'.repeat(stretch.length)))
+    .join('');
+  const places = new Set<number>();
+  for (const { 0: call, 1: name = '', index } of plain.matchAll(SCOPE)) {
+    const from = index + call.length;
+    const values = argumentsFrom(plain, from);
+    const isLet = name.toUpperCase() === 'LET';
+    // LET(name, value, name, value, result), and LAMBDA(name, name, result).
+    const defined = values.slice(0, -1).filter((_, position) => !isLet || position % 2 === 0);
+    const names = new Set(defined.map((text) => text.trim().toLowerCase()));
+    for (const found of values.join(',').matchAll(NAME)) {
+      if (names.has(found[0].toLowerCase()) && !found[0].startsWith(PARAMETER)) places.add(from + found.index);
+    }
+  }
+  return [...places]
+    .sort((a, b) => b - a)
+    .reduce((text, place) => text.slice(0, place) + PARAMETER + text.slice(place), formula);
+}
+
+/** Returns the arguments of a call, which begin at this position. */
+function argumentsFrom(formula: string, from: number): string[] {
+  const values = [''];
+  let depth = 0;
+  for (const letter of formula.slice(from)) {
+    if (')]}'.includes(letter)) depth -= 1;
+    if (depth < 0) break;
+    if ('([{'.includes(letter)) depth += 1;
+    if (letter === ',' && depth === 0) values.push('');
+    else values[values.length - 1] += letter;
+  }
+  return values;
 }
