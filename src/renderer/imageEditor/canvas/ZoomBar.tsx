@@ -47,11 +47,12 @@ export function DocumentUndo() {
   const { editor } = useImageEditor();
   const canUndo = useEditorDocument((state) => state.canUndo);
   const canRedo = useEditorDocument((state) => state.canRedo);
+  const isUnfinished = useEditorUi(({ crop, corners }) => crop !== null || corners.length > 0);
   return (
     <UndoButtons
-      canUndo={canUndo && !editor.isReadOnly}
+      canUndo={(canUndo || isUnfinished) && !editor.isReadOnly}
       canRedo={canRedo && !editor.isReadOnly}
-      undo={editor.document.undo}
+      undo={editor.undo}
       redo={editor.document.redo}
     />
   );

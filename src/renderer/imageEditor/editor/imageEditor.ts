@@ -83,6 +83,8 @@ export interface ImageEditor {
   chooseLayers(ids: Iterable<string>, activeId: string): void;
   /** Ends a free transform. The layers are only changed at this point. */
   endTransform(options: { isApplied: boolean }): void;
+  /** Cancels a transform, crop or polygon that is not finished yet. Otherwise, undoes the last change. */
+  undo(): void;
   setColors(colors: Partial<Pick<ImageDocument, 'foreground' | 'background'>>): void;
   setRoom(room: Size): void;
   setView(view: View): void;
@@ -158,6 +160,13 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
       if (isApplied && transform.matrix !== IDENTITY) {
         transformLayers(document, transform.layerIds, transform.matrix);
       }
+    },
+    undo() {
+      const { transform, crop, corners } = ui.getState();
+      if (transform) editor.endTransform({ isApplied: false });
+      else if (crop) ui.setState({ crop: null });
+      else if (corners.length > 0) ui.setState({ corners: corners.slice(0, -1) });
+      else document.undo();
     },
     setColors(colors) {
       document.annotate((each) => ({ ...each, ...colors }));

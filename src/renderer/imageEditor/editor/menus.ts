@@ -25,7 +25,7 @@ export function editMenu({ editor, commands, layers }: EditorParts, { copy, cut,
   return [
     {
       entries: [
-        { label: translate('common:actions.undo'), shortcut: 'Mod+Z', disabled: !canUndo, run: editor.document.undo },
+        { label: translate('common:actions.undo'), shortcut: 'Mod+Z', disabled: !canUndo, run: editor.undo },
         {
           label: translate('common:actions.redo'),
           shortcut: 'Mod+Shift+Z',

@@ -84,15 +84,15 @@ test('does not delete a layer while the user still types into a field that has d
 
 test('applies an open transform before layers are merged, but lets undo cancel it', () => {
   const calls: string[] = [];
-  const endTransform = ({ isApplied }: { isApplied: boolean }) => calls.push(isApplied ? 'apply' : 'cancel');
+  const endTransform = () => calls.push('apply');
   const ui = createStore(() => ({ tool: 'move', textId: null, transform: {}, crop: null, corners: [] }));
-  const editor = { ui, endTransform, document: {}, doc: () => ({}) };
+  const editor = { ui, endTransform, undo: () => calls.push('undo'), document: {}, doc: () => ({}) };
   const layers = { mergeDown: () => calls.push('merge') };
   const root = createRoot(document.body);
   act(() => root.render(<Page parts={{ editor, layers, commands: {} } as unknown as EditorParts} />));
   for (const code of ['KeyE', 'KeyZ']) {
     document.body.dispatchEvent(new KeyboardEvent('keydown', { code, ctrlKey: true, bubbles: true }));
   }
-  expect(calls).toEqual(['apply', 'merge', 'cancel']);
+  expect(calls).toEqual(['apply', 'merge', 'undo']);
   act(() => root.unmount());
 });

@@ -130,7 +130,7 @@ type Keys = Readonly<Record<string, (() => void) | undefined>>;
 function editKeys({ editor, layers, commands }: EditorParts, { openDialog }: ShortcutActions): Keys {
   const { document } = editor;
   return {
-    Z: () => undo(editor),
+    Z: editor.undo,
     'Shift+Z': document.redo,
     Y: document.redo,
     T: () => layers.startTransform(),
@@ -147,15 +147,6 @@ function editKeys({ editor, layers, commands }: EditorParts, { openDialog }: Sho
     'Alt+I': () => openDialog('imageSize'),
     'Alt+C': () => openDialog('canvasSize'),
   };
-}
-
-/** Undo first cancels a change that was not applied yet. */
-function undo(editor: EditorParts['editor']): void {
-  const { transform, crop, corners } = editor.ui.getState();
-  if (transform) editor.endTransform({ isApplied: false });
-  else if (crop) editor.ui.setState({ crop: null });
-  else if (corners.length > 0) editor.ui.setState({ corners: corners.slice(0, -1) });
-  else editor.document.undo();
 }
 
 function viewKeys({ editor, commands }: EditorParts, { save }: ShortcutActions): Keys {
