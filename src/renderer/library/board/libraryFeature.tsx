@@ -2,6 +2,7 @@
 import { LibraryBig } from 'lucide-react';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { BoardFeature } from '../../board/features.ts';
+import { finalItemOf } from '../../board/nodes/picture/finalPicture.ts';
 import { openLibrary } from '../openLibrary.ts';
 import { addToLibrary, canAddToLibrary } from './addToLibrary.ts';
 import { useShownToLibrary } from './libraryOnBoard.ts';
@@ -26,11 +27,13 @@ export const libraryFeature: BoardFeature = {
       label: 'canvas:actions.addToLibrary',
       shortcut: 'Mod+Shift+S',
       visible: ({ items }) => items.some(({ node }) => canAddToLibrary(node)),
-      run: ({ canvas, items }) =>
-        void addToLibrary(
+      async run({ canvas, items }) {
+        const saved = await Promise.all(items.map((item) => finalItemOf(canvas, item)));
+        await addToLibrary(
           canvas,
-          items.map(({ node }) => node),
-        ),
+          saved.map(({ node }) => node),
+        );
+      },
     },
   ],
   Overlay: function LibraryIntake() {
