@@ -3,7 +3,14 @@
 import { isSameValue } from '../content/plainValues.ts';
 import type { BoardContent, BoardNode } from '../model.ts';
 import type { ChangePath } from './changes.ts';
-import { type BoardStep, describeStep, joinSteps, revertStep, withLaterChange } from './steps.ts';
+import {
+  type BoardStep,
+  describeStep,
+  joinSteps,
+  revertStep,
+  withLaterChange,
+  withoutDeletedEntries,
+} from './steps.ts';
 
 export interface UndoEntry {
   /** Stays the same when the step is undone and redone. */
@@ -60,7 +67,7 @@ export function createBoardHistory({ limit = 200 } = {}) {
     const index = from.findLastIndex(isMeant);
     const entry = from[index];
     if (!entry) return null;
-    const { content: reverted, skipped } = revertStep(content, entry.step);
+    const { content: reverted, skipped } = revertStep(content, withoutDeletedEntries(entry.step, content));
     const step = describeStep(content, reverted);
     const next = step.length ? reverted : content;
     write(next);

@@ -4,7 +4,7 @@
  */
 
 import { canMergeField, mergeBaseOf, mergeField } from '../collaboration/mergeFields.ts';
-import { mergePlanningLists } from '../collaboration/mergePlanning.ts';
+import { itemsOf, mergePlanningLists } from '../collaboration/mergePlanning.ts';
 import { cloneBoardValue, isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { PLANNING_LISTS } from '../content/planningFields.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
@@ -98,6 +98,24 @@ export function withLaterChange(step: BoardStep, later: BoardStep): BoardStep {
     // Reverting the opposite change applies it.
     const after = revertFields(added.after as PlainRecord, is, was, RECORD_MAPS, () => {});
     return { ...added, after: after as StoredRecord };
+  });
+}
+
+/**
+ * Leaves out the tasks and events that were deleted since the step has changed them. Moving one task also moves those after it,
+ * so undoing the move would bring back all that a colleague has deleted among them.
+ */
+export function withoutDeletedEntries(step: BoardStep, { planning }: BoardContent): BoardStep {
+  const idsIn = (list: PlainValue = []) => new Set(itemsOf(list).map(({ id }) => String(id)));
+  return step.map((change) => {
+    const [before, after] = [change.before?.planning, change.after?.planning];
+    if (change.list !== SHARED || !isPlainRecord(before) || !isPlainRecord(after)) return change;
+    const lists = PLANNING_LISTS.filter((key) => before[key]).map((key) => {
+      const deletedIds = idsIn(after[key]).difference(idsIn(planning[key]));
+      return [key, itemsOf(before[key] ?? []).filter(({ id }) => !deletedIds.has(String(id)))];
+    });
+    const kept = { ...change.before, planning: { ...before, ...Object.fromEntries(lists) } };
+    return { ...change, before: kept as StoredRecord };
   });
 }
 
