@@ -10,6 +10,7 @@ interface Case {
   agrees?: boolean;
   unconfirmed?: boolean;
   hasUnsentImages?: boolean;
+  isUploading?: boolean;
   losesCutItems?: boolean;
 }
 
@@ -17,6 +18,7 @@ test.each<[string, Case, string[]]>([
   ['saved work', { saves: true }, ['auth:signout', 'refresh']],
   ['images that are not uploaded, and back', { saves: true, hasUnsentImages: true }, []],
   ['images that are not uploaded', { saves: true, hasUnsentImages: true, agrees: true }, ['auth:signout', 'refresh']],
+  ['a running upload of the file library, and back', { saves: true, isUploading: true }, []],
   ['cut items whose board is closed, and back', { saves: true, losesCutItems: true }, []],
   ['cut items whose board is closed', { saves: true, losesCutItems: true, agrees: true }, ['auth:signout', 'refresh']],
   ['unsaved work in another window', { saves: true, others: 'unsaved' }, []],
@@ -24,7 +26,8 @@ test.each<[string, Case, string[]]>([
   ['unsaved work, and back', { saves: false, agrees: false }, []],
   ['unsaved work, anyway', { saves: false, agrees: true, unconfirmed: true }, ['auth:force-signout']],
 ])('signing out with %s', async (_case, { saves, others = 'saved', agrees = false, ...more }, steps) => {
-  const { unconfirmed = false, hasUnsentImages = false, losesCutItems = false } = more;
+  const { unconfirmed = false, hasUnsentImages = false, isUploading = false, losesCutItems = false } = more;
+  const hasUnsentFiles = hasUnsentImages || isUploading;
   const done: string[] = [];
   const questions: string[] = [];
   let isFrozen = false;
@@ -33,6 +36,7 @@ test.each<[string, Case, string[]]>([
     invoke: (async (channel: string, argument: unknown) => {
       if (channel === 'board-collaboration:has-unconfirmed-changes') return { ok: true, unconfirmed };
       if (channel === 'asset:has-unsent-images') return hasUnsentImages;
+      if (channel === 'file-library:snapshot') return { ok: true, value: { transfers: [{ canPause: isUploading }] } };
       if (channel === 'window:save-others') return { outcome: others };
       done.push(channel);
       if (channel === 'auth:force-signout') {
@@ -62,9 +66,9 @@ test.each<[string, Case, string[]]>([
   });
   await signOut();
   // Only before a sign-out that saves: the returned items must be saved, too.
-  if (!hasUnsentImages || agrees) expect(done.shift()).toBe('return cut items');
+  if (!hasUnsentFiles || agrees) expect(done.shift()).toBe('return cut items');
   expect(done).toEqual(steps);
-  expect(questions).toHaveLength(saves && others !== 'unsaved' && !hasUnsentImages && !losesCutItems ? 0 : 1);
+  expect(questions).toHaveLength(saves && others !== 'unsaved' && !hasUnsentFiles && !losesCutItems ? 0 : 1);
   // Edits made during the sign-out would be lost. If the user stays, the window must accept them again.
   expect(isFrozen).toBe(steps.includes('auth:signout'));
   if (unconfirmed) expect(questions[0]).toMatch(/팀 보드|Team board/);

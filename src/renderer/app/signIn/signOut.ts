@@ -50,7 +50,7 @@ export function createSignOut({
    */
   return async function signOut({ saveFirst = true } = {}): Promise<void> {
     const shown = current.store.getState();
-    if (saveFirst && !(await leavesImages(accountOf(shown)?.id))) return;
+    if (saveFirst && !(await leavesFiles(accountOf(shown)?.id))) return;
     const answer = await releaseAccountLifecycle({
       flushProjects: async () => (saveFirst ? flushAnswerOf(saveAllWindows()) : { success: true }),
       signOut: () => invoke('auth:signout'),
@@ -96,15 +96,23 @@ export function createSignOut({
     });
   }
 
-  /** Offline, or right after images were added, they exist only here. They are kept, but the user may expect them elsewhere. */
-  async function leavesImages(expectedUserId: string | undefined): Promise<boolean> {
-    if (!expectedUserId || !(await invoke('asset:has-unsent-images', { expectedUserId }).catch(() => false)))
-      return true;
+  /** They are kept, but the user may expect them on other computers. */
+  async function leavesFiles(userId: string | undefined): Promise<boolean> {
+    if (!userId || !(await hasUnsentFiles(userId))) return true;
     return ask({
-      title: i18n.t('common:account.imagesNotUploaded'),
-      message: i18n.t('common:account.imagesStayHere'),
+      title: i18n.t('common:account.filesNotUploaded'),
+      message: i18n.t('common:account.filesStayHere'),
       confirmLabel: i18n.t('common:account.signOut'),
     });
+  }
+
+  /** Returns true for images that were added offline or just now, and for running uploads of the file library. */
+  async function hasUnsentFiles(userId: string): Promise<boolean> {
+    const [hasUnsentImages, library] = await Promise.all([
+      invoke('asset:has-unsent-images', { expectedUserId: userId }).catch(() => false),
+      invoke('file-library:snapshot', { userId }).catch(() => null),
+    ]);
+    return hasUnsentImages || (library?.ok === true && library.value.transfers.some(({ canPause }) => canPause));
   }
 
   async function leavesUnsaved(reason: string): Promise<boolean> {
