@@ -25,7 +25,7 @@ export interface PlanningEditor {
  * would then discard what was typed there.
  */
 export function checkCanEdit(canEdit: boolean): boolean {
-  if (!canEdit) addToast({ type: 'warning', message: textOf('activity:failures.readOnly'), replaceKey: 'planning' });
+  if (!canEdit) addToast({ type: 'warning', message: textOf('canvas:planning.viewOnly'), replaceKey: 'planning' });
   return canEdit;
 }
 

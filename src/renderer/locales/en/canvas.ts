@@ -334,6 +334,7 @@ const canvas: English<typeof korean> = {
     savePdf: 'Save as PDF',
     print: 'Print',
     pdfSaved: 'The chart was saved as a PDF.',
+    viewOnly: 'You can only view this schedule now. Copy your text before you close this window.',
     printFailed: 'Couldn’t print the chart',
     printFailedDetail: 'Try again in a moment.',
     tooManyRows:

@@ -321,6 +321,7 @@ const canvas = {
     savePdf: 'PDF로 저장',
     print: '인쇄',
     pdfSaved: '일정표를 PDF로 저장했어요.',
+    viewOnly: '이제 이 일정은 보기만 할 수 있어요. 닫기 전에 입력한 내용을 복사해 주세요.',
     printFailed: '일정표를 인쇄하지 못했어요',
     printFailedDetail: '잠시 뒤 다시 시도해 주세요.',
     tooManyRows: '일정표가 너무 커요. 한 번에 {{max}}개 작업까지 인쇄할 수 있으니 그룹을 접고 다시 시도해 주세요.',
