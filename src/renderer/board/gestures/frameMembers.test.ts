@@ -183,6 +183,25 @@ test('a resized item stays in its frame if another user moves the frame meanwhil
   expect(placeOf(canvas, 'inside')).toEqual([700, 2100, 240, 120, 'right']);
 });
 
+test('an item stays in place if it was added to a frame before the resizing of the frame is undone', () => {
+  const canvas = open('right');
+  pull({ x: -1, y: -1 }, { x: -100, y: -50 })(canvas);
+  const lamp = node('lamp', 'referenceNode', [300, 250, 50, 50], 'right');
+  canvas.edit([{ type: 'nodes.add', nodes: [lamp] }], 'none');
+  canvas.board.undo();
+  expect(['right', 'inside', 'lamp'].map((id) => placeOf(canvas, id)?.slice(0, 2))).toEqual([
+    [600, 0],
+    [700, 100],
+    [800, 200],
+  ]);
+  canvas.board.redo();
+  expect(['right', 'inside', 'lamp'].map((id) => placeOf(canvas, id)?.slice(0, 2))).toEqual([
+    [500, -50],
+    [700, 100],
+    [800, 200],
+  ]);
+});
+
 test('makes a group smaller although it contains a thin line', () => {
   const canvas = open();
   addNode(canvas, node('line', 'shapeNode', [100, 752, 200, 8]));

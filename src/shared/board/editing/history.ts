@@ -7,6 +7,7 @@ import {
   type BoardStep,
   describeStep,
   joinSteps,
+  keepPlacesInResizedFrames,
   revertStep,
   withLaterChange,
   withoutDeletedEntries,
@@ -67,7 +68,8 @@ export function createBoardHistory({ limit = 200 } = {}) {
     const index = from.findLastIndex(isMeant);
     const entry = from[index];
     if (!entry) return null;
-    const { content: reverted, skipped } = revertStep(content, withoutDeletedEntries(entry.step, content));
+    const { content: restored, skipped } = revertStep(content, withoutDeletedEntries(entry.step, content));
+    const reverted = keepPlacesInResizedFrames(entry.step, content, restored);
     const step = describeStep(content, reverted);
     const next = step.length ? reverted : content;
     write(next);

@@ -119,6 +119,32 @@ export function withoutDeletedEntries(step: BoardStep, { planning }: BoardConten
   });
 }
 
+/**
+ * Keeps what others have added or moved in a frame where it is when the resizing of the frame is undone. `reverted` is the
+ * content after the undo. Positions are relative to the frame, and the step has only moved back the nodes that it knows.
+ */
+export function keepPlacesInResizedFrames(
+  step: BoardStep,
+  content: BoardContent,
+  reverted: BoardContent,
+): BoardContent {
+  const resized = step.filter(({ before, after }) => {
+    return before?.type === 'frameNode' && after && !isSameValue(before.style, after.style);
+  });
+  if (!resized.length) return reverted;
+  const [nodesBefore, nodesAfter] = [byId(content.nodes), byId(reverted.nodes)];
+  const frameIds = new Set(resized.map(({ id }) => id));
+  const nodes = reverted.nodes.map((node) => {
+    const frameId = node.parentId ?? '';
+    const [from, to] = [nodesBefore.get(frameId)?.position, nodesAfter.get(frameId)?.position];
+    const isMoved = frameIds.has(frameId) && from && to && !isSameValue(from, to);
+    if (!isMoved || node !== nodesBefore.get(node.id)) return node;
+    const { x, y } = node.position;
+    return { ...node, position: { x: x + from.x - to.x, y: y + from.y - to.y } };
+  });
+  return { ...reverted, nodes };
+}
+
 export function revertStep(content: BoardContent, step: BoardStep): RevertedStep {
   const skipped: ChangePath[] = [];
   const changesOf = (list: RecordChange['list']): ListStep => ({
