@@ -124,6 +124,6 @@ const ownActions = { ...basics, ...createRowChanges(parts), ...createProjectLife
 
 export const projectActions = {
   ...ownActions,
-  ...withTeamProjects(projects, ownActions, createTeamProjects(parts)),
+  ...withTeamProjects(projects, ownActions, createTeamProjects(parts, basics)),
   ...createCanvases(parts),
 };

@@ -11,6 +11,7 @@ import type { FolderId, ProjectId, WorkspaceId } from '../../../shared/ids.ts';
 import { isOrganizationId, teamProjectId } from '../../../shared/teams/teamValues.ts';
 import { type ActionParts, confirmed } from '../actions/actionParts.ts';
 import { copyQueue } from '../actions/copyQueue.ts';
+import type { LocalCopyActions } from '../actions/localCopies.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { planBoardMoveTabs } from '../state/tabPlans.ts';
 import { accountOfCommand, createRequestIds } from './teamCommands.ts';
@@ -19,7 +20,10 @@ type TeamFolder = Pick<ProjectRecord, 'organizationId' | 'realProjectId'>;
 
 export type TeamProjectActions = ReturnType<typeof createTeamProjects>;
 
-export function createTeamProjects({ projects, openBoards, invoke, sync, changing }: ActionParts) {
+export function createTeamProjects(
+  { projects, openBoards, invoke, sync, changing }: ActionParts,
+  { dropKept }: Pick<LocalCopyActions, 'dropKept'>,
+) {
   const { store } = projects;
   const send = createRequestIds();
   /** Replaced when a folder is renamed or deleted. Otherwise, creating one with its old name could return that folder. */
@@ -161,6 +165,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
     async emptyTrash(organizationId: string, items: readonly TrashItem[]): Promise<number> {
       const wish = { ...accountOfCommand(), organizationId, items: [...items] };
       const { receipt } = confirmed(await invoke('team-board-trash:empty', wish));
+      await dropKept(receipt.purgedBoardIds);
       return receipt.skipped.length + receipt.unsent;
     },
   };

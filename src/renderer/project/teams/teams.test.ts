@@ -8,6 +8,8 @@ import { createTestWindow } from '../testWindow.ts';
 import { createTeamMembership } from './teamMembership.ts';
 import { createTeamProjects } from './teamProjects.ts';
 
+const dropKept = vi.fn(async () => 0);
+
 beforeEach(() => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   vi.stubGlobal('tarvexbrdBridge', { flags: { TEAM_PLAN_ENABLED: '1' } });
@@ -106,9 +108,18 @@ it.each([
   answers['team-board-trash:context'] = () => ({ success: true, receipt });
   answers['team-board-trash:trash'] = () => ({ success: true, receipt: {} });
   const parts = { projects, invoke, openBoards: { close: async () => {} }, changing: (task: () => unknown) => task() };
-  await createTeamProjects(parts as never).trashProject('b');
+  await createTeamProjects(parts as never, { dropKept }).trashProject('b');
   const step = expect.objectContaining({ boardId: 'b', expectedLifecycleVersion: 4 });
   expect(invoke).toHaveBeenCalledWith('team-board-trash:trash', step);
+});
+
+it('deletes the local copies of projects when the trash is emptied', async () => {
+  const { projects, answers, invoke } = createTestWindow();
+  const receipt = { purgedBoardIds: ['b'], skipped: [{ boardId: 'c', reason: 'stale' }], unsent: 0 };
+  answers['team-board-trash:empty'] = () => ({ success: true, receipt });
+  const parts = { projects, invoke };
+  expect(await createTeamProjects(parts as never, { dropKept }).emptyTrash('org_1', [])).toBe(1);
+  expect(dropKept).toHaveBeenCalledWith(['b']);
 });
 
 it('deletes a project only after it was copied', async () => {
@@ -118,7 +129,7 @@ it('deletes a project only after it was copied', async () => {
   const steps: string[] = [];
   const openBoards = { close: async () => steps.push('close') };
   const parts = { projects, invoke, openBoards, changing: async () => steps.push('delete') };
-  const deleted = createTeamProjects(parts as never).trashProject('b');
+  const deleted = createTeamProjects(parts as never, { dropKept }).trashProject('b');
   await new Promise((resolve) => setTimeout(resolve));
   steps.push('copied');
   copy.resolve();
@@ -132,7 +143,7 @@ it('creates only one folder if the list could not be read after the first attemp
   const sync = vi.fn().mockResolvedValueOnce(undefined);
   sync.mockImplementation(async () => projects.commitProjects([{ id: 'teamfolder_1', name: 'Plans', boards: [] }]));
   const parts = { projects, invoke, sync, changing: (task: () => unknown) => task() };
-  const { createFolder } = createTeamProjects(parts as never);
+  const { createFolder } = createTeamProjects(parts as never, { dropKept });
   const beside = { organizationId: 'org_1', realProjectId: 'teamproj_1' };
   await expect(createFolder(beside, 'Plans')).rejects.toThrow('team_organization_folder_refresh_failed');
   expect(await createFolder(beside, 'Plans')).toBe('teamfolder_1');
@@ -144,7 +155,7 @@ it.each(['renameFolder', 'deleteFolder'] as const)('creates a new folder after %
   const { projects, invoke } = createTestWindow();
   invoke.mockResolvedValue({ success: true, receipt: { folderId: 'teamfolder_1' } });
   const parts = { projects, invoke, sync: async () => {}, changing: (task: () => unknown) => task() };
-  const teams = createTeamProjects(parts as never);
+  const teams = createTeamProjects(parts as never, { dropKept });
   const team = { organizationId: 'org_1', realProjectId: 'teamproj_1' };
   const folder = { id: 'teamfolder_1', name: 'Plans', boards: [], ...team };
   await expect(teams.createFolder(folder, 'Plans')).rejects.toThrow('team_organization_folder_refresh_failed');
