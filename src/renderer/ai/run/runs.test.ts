@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { cancelAddition, resumeAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
-import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 
 const submitRun = vi.hoisted(() => vi.fn(async () => ({ success: true })));
@@ -134,22 +134,28 @@ test('keeps a failed item with its settings if the next attempt is refused', asy
   expect(board.store.getState().content.nodes).toEqual([failed]);
 });
 
-// Changes of a closed board are not saved, so the user would pay for a result that is nowhere.
-test('retries a refused run on the open board if its own one was closed', async () => {
+test.each([
+  // Changes of a closed board are not saved, so the user would pay for a result that is nowhere.
+  ['its board was closed', (board: OpenBoard) => board.close()],
+  ['its frame was deleted', (board: OpenBoard) => void board.edit([{ type: 'nodes.remove', ids: ['room'] }])],
+])('finds a new place when a refused run is repeated after %s', async (change, lose) => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   vi.stubGlobal('location', { hash: '#/home' });
-  const open = () => createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const room = { id: 'room', type: 'frameNode', position: { x: 0, y: 0 }, data: {} };
+  const open = () =>
+    createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: { nodes: [room] } }) });
   const [board, reopened] = [open(), open()];
   const session = { board: reopened, assets: {} } as BoardSession;
   vi.spyOn(openBoards, 'open').mockResolvedValue({ ok: true, session });
   addToast.mockClear();
   submitRun.mockResolvedValueOnce({ success: false, error: 'team_ai_access_denied', notAccepted: true } as never);
-  const destination = { kind: 'node', board, rect: { x: 0, y: 0, width: 360, height: 360 } } as const;
-  await startRun({ tool: 'erase', settings: { at: 'closed' }, assets: {} as BoardAssets, destination });
+  const rect = { x: 0, y: 0, width: 360, height: 360 };
+  const destination = { kind: 'node', board, rect, parentId: 'room' } as const;
+  await startRun({ tool: 'erase', settings: { change }, assets: {} as BoardAssets, destination });
   await vi.waitFor(() => expect(addToast).toHaveBeenCalled());
-  board.close();
+  lose(board);
   addToast.mock.lastCall?.[0].actions[0].onClick();
-  await vi.waitFor(() => expect(reopened.store.getState().content.nodes).toHaveLength(1));
+  await vi.waitFor(() => expect(reopened.store.getState().content.nodes).toHaveLength(2));
 });
 
 test.each([

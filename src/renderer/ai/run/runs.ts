@@ -240,10 +240,13 @@ function showRefusal(jobId: string, code: string, run: AiRun): void {
   });
 }
 
-/** The user may have closed the board since. Its placeholder would not be saved there, and the result would be missing. */
+/**
+ * The user may have closed the board since. Its placeholder would not be saved there, and the result would be missing. If
+ * somebody has deleted the frame of the placeholder, the board would refuse it at every attempt.
+ */
 async function retryRefused(run: AiRun): Promise<void> {
   const { destination } = run;
-  if (destination.kind !== 'node' || !destination.board.isClosed()) {
+  if (destination.kind !== 'node' || (!destination.board.isClosed() && hasFrame(destination))) {
     await start(run);
     return;
   }
@@ -258,6 +261,10 @@ async function retryRefused(run: AiRun): Promise<void> {
     // The project may have opened another of its boards, which lacks the source and the frame.
     await start({ ...run, assets, destination: placeUnseen(board, run.source?.nodeId ?? null, rect) });
   });
+}
+
+function hasFrame({ board, parentId }: NodeDestination): boolean {
+  return !parentId || board.store.getState().content.nodes.some(({ id }) => id === parentId);
 }
 
 /** The board of a placeholder, and the reader for its pictures. */
