@@ -133,6 +133,7 @@ it('merges edits of two computers, and asks if both have changed the same item',
 
   await retypeSticker(here, 'Pine', 'Fir');
   await choose(here, 'Use the other version');
+  await here.getByRole('dialog').getByRole('button', { name: 'Discard changes' }).click();
   await here.getByText('Elm').waitFor();
   expect(await here.getByText('Fir').count()).toBe(0);
 

@@ -6,14 +6,13 @@ import type { ImageEditorDraftSummary } from '../../shared/imageEditor/draft.ts'
 import { ownTitle } from '../../shared/records/untitled.ts';
 import { currentExpectedUserId, invokeMain } from '../bridge/index.ts';
 import { createProjectForCopy } from '../documents/items/projectForCopy.ts';
-import { i18n } from '../locales/index.ts';
+import { confirmDiscard } from '../platform/drafts/confirmDiscard.ts';
 import { listLostDrafts } from '../platform/drafts/draftSenders.ts';
 import { openPageFromHere } from '../platform/pages/navigation.ts';
 import { isHomeProject } from '../project/access/homeProject.ts';
 import { projects } from '../project/index.ts';
 import { listLostEdits } from '../project/live/lostEdits.ts';
 import { removeUnsentEdits } from '../project/live/unsentEdits.ts';
-import { confirm } from '../ui/index.ts';
 import { attempt, saveLostEdits } from './project/boardCommands.ts';
 
 export interface LostWork {
@@ -103,11 +102,5 @@ async function saveDocument(
 }
 
 async function discard(remove: () => Promise<void>): Promise<void> {
-  const isAgreed = await confirm({
-    title: i18n.t('common:boardList.lostEdits.discardQuestion'),
-    message: i18n.t('common:boardList.lostEdits.discardDetail'),
-    confirmLabel: i18n.t('common:boardList.lostEdits.discard'),
-    danger: true,
-  });
-  if (isAgreed) await attempt(remove);
+  if (await confirmDiscard()) await attempt(remove);
 }

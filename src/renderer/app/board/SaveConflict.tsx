@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { keepAsNewProject, removeFromComputer } from '../../home/project/boardCommands.ts';
+import { confirmDiscard } from '../../platform/drafts/confirmDiscard.ts';
 import { type Conflict, isConflict } from '../../project/saving/privateBody.ts';
 import { dismissBoardNotice } from '../../project/savingNotices.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -29,6 +30,9 @@ export function SaveConflict({ session }: { session: BoardSession }) {
       {label}
     </Button>
   );
+  const takeTheirs = async () => {
+    if (await confirmDiscard()) await session.resolveConflict('theirs');
+  };
   const isNewer = saving.status === 'newer-elsewhere';
   const mayOverwrite = isNewer && !saving.isNewerFormat;
   return (
@@ -39,7 +43,7 @@ export function SaveConflict({ session }: { session: BoardSession }) {
         {choice(t('conflict.keepBoth'), () => keepAsNewProject(session), true)}
         {mayOverwrite && choice(t('conflict.keepMine'), () => session.resolveConflict('mine'))}
         {isNewer
-          ? choice(t('conflict.takeTheirs'), () => session.resolveConflict('theirs'))
+          ? choice(t('conflict.takeTheirs'), takeTheirs)
           : choice(t('conflict.discard'), () => removeFromComputer(session.boardId, session.canvasId))}
       </div>
     </section>

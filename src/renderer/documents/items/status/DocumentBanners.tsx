@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { confirmDiscard } from '../../../platform/drafts/confirmDiscard.ts';
 import { Avatar, Button } from '../../../ui/index.ts';
 import type { DocumentKind, SessionState } from '../session/documentKind.ts';
 import styles from './DocumentStatus.module.css';
@@ -93,7 +94,7 @@ function SaveConflict({
   const [isBusy, setBusy] = useState(false);
   const choose = (choice: ConflictChoice) => async () => {
     setBusy(true);
-    await resolveConflict(choice);
+    if (choice !== 'theirs' || (await confirmDiscard())) await resolveConflict(choice);
     setBusy(false);
   };
   return (
