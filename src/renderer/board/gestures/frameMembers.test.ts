@@ -202,6 +202,18 @@ test('an item stays in place if it was added to a frame before the resizing of t
   ]);
 });
 
+test('undo removes a new item although another user has resized the frame around it', () => {
+  const canvas = open('right');
+  canvas.edit([{ type: 'nodes.add', nodes: [node('lamp', 'referenceNode', [200, 200, 50, 50], 'right')] }]);
+  const patches = [
+    { id: 'right', set: { position: { x: 500, y: 0 }, style: { width: 500 } } },
+    { id: 'lamp', set: { position: { x: 300, y: 200 } } },
+  ];
+  canvas.edit([{ type: 'nodes.patch', patches }], 'none');
+  canvas.board.undo();
+  expect(placeOf(canvas, 'lamp')).toBeUndefined();
+});
+
 test('makes a group smaller although it contains a thin line', () => {
   const canvas = open();
   addNode(canvas, node('line', 'shapeNode', [100, 752, 200, 8]));

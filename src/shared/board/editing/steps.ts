@@ -50,7 +50,7 @@ const NO_MAPS: ReadonlySet<string> = new Set();
 export function describeStep(before: BoardContent, after: BoardContent): BoardStep {
   const [was, is] = [sharedRecord(before), sharedRecord(after)];
   return [
-    ...withBoardPositions(listChanges('nodes', before.nodes, after.nodes), before.nodes),
+    ...withBoardPositions(listChanges('nodes', before.nodes, after.nodes), { before, after }),
     ...listChanges('edges', before.edges, after.edges),
     ...listChanges('flowStrokes', before.flowStrokes, after.flowStrokes),
     ...(isSameValue(was, is) ? [] : [{ list: SHARED, id: SHARED, before: was, after: is } as const]),
@@ -181,22 +181,31 @@ function listChanges(list: CollectionKey, before: readonly StoredRecord[], after
   return [...changed, ...added.map((record): RecordChange => ({ list, id: record.id, before: null, after: record }))];
 }
 
-function withBoardPositions(changes: readonly RecordChange[], nodes: readonly BoardNode[]): readonly RecordChange[] {
-  if (!changes.some(({ before }) => before?.parentId)) return changes;
-  const nodesById = byId(nodes);
+function withBoardPositions(
+  changes: readonly RecordChange[],
+  { before, after }: { before: BoardContent; after: BoardContent },
+): readonly RecordChange[] {
+  if (!changes.some((change) => (change.before ?? change.after)?.parentId)) return changes;
+  const [nodesBefore, nodesAfter] = [byId(before.nodes), byId(after.nodes)];
   return changes.map((change) => {
-    const node = nodesById.get(change.id);
-    return node?.parentId ? { ...change, boardPosition: boardPositionOf(node, nodesById) } : change;
+    const nodes = change.before ? nodesBefore : nodesAfter;
+    const node = nodes.get(change.id);
+    return node?.parentId ? { ...change, boardPosition: boardPositionOf(node, nodes) } : change;
   });
 }
 
 /** Returns the added records that nobody has edited since. Only these are removed by undo. */
-function untouchedAdditions(records: readonly StoredRecord[], { changes, skip }: ListStep): Set<string> {
-  const added = new Map(changes.filter(({ before }) => !before).map(({ id, after }) => [id, after]));
+function untouchedAdditions(
+  records: readonly StoredRecord[],
+  { changes, skip }: ListStep,
+  isUntouched = (record: StoredRecord, { after }: RecordChange) => isSameValue(record, after),
+): Set<string> {
+  const added = new Map(changes.filter(({ before }) => !before).map((change) => [change.id, change]));
   const untouched = new Set<string>();
   for (const record of added.size ? records : []) {
-    if (!added.has(record.id)) continue;
-    if (isSameValue(record, added.get(record.id))) untouched.add(record.id);
+    const change = added.get(record.id);
+    if (!change) continue;
+    if (isUntouched(record, change)) untouched.add(record.id);
     else skip(record.id);
   }
   return untouched;
@@ -208,7 +217,17 @@ function withoutAdded<Item extends StoredRecord>(records: readonly Item[], step:
 }
 
 function removeAddedNodes(content: BoardContent, step: ListStep): BoardContent {
-  const untouched = untouchedAdditions(content.nodes, step);
+  const nodesById = byId(content.nodes);
+  // Resizing or deleting the frame around a new node changes its relative position, but that is no edit of the node.
+  const isInPlace = (record: StoredRecord, { after, boardPosition }: RecordChange) =>
+    boardPosition !== undefined &&
+    isSameValue(boardPositionOf(record as BoardNode, nodesById), boardPosition) &&
+    isSameValue(withoutPlace(record), withoutPlace(after));
+  const untouched = untouchedAdditions(
+    content.nodes,
+    step,
+    (record, change) => isSameValue(record, change.after) || isInPlace(record, change),
+  );
   if (!untouched.size) return content;
   for (const id of content.edges.flatMap(({ source, target }) => [source, target])) {
     if (untouched.delete(id)) step.skip(id);
@@ -380,6 +399,11 @@ function revertFields(
     }
   }
   return result;
+}
+
+function withoutPlace(record: StoredRecord | null) {
+  const { position: _position, parentId: _parentId, ...fields } = (record ?? {}) as PlainRecord;
+  return fields;
 }
 
 function byId<Item extends { id: string }>(records: readonly Item[]): Map<string, Item> {
