@@ -110,6 +110,7 @@ const PLACES: { create: string; act: () => Promise<void>; stored: () => Promise<
       await page.keyboard.type('Chairs');
       await page.keyboard.press('Enter');
       await page.keyboard.type('Tables', { delay: 50 });
+      await page.keyboard.press('Enter');
     },
     stored: firstCells,
     expected: ['Chairs', 'Tables'],
@@ -127,6 +128,20 @@ for (const { create, act, stored, expected } of PLACES) {
     await expect.poll(stored, PATIENCE).toEqual(expected);
   });
 }
+
+test('repeats a key, a click and a word on an opening board in this order', async () => {
+  await cloud.fault(SLOW_ANSWERS);
+  await page.evaluate(() => {
+    location.hash = location.hash.replace('#/project', '#/board');
+  });
+  await page.keyboard.press('t');
+  await page.mouse.click(700, 300);
+  await page.keyboard.type('Sofa');
+  await page
+    .locator('[data-board-canvas] [contenteditable="true"]')
+    .filter({ hasText: /^Sofa$/ })
+    .waitFor(PATIENCE);
+});
 
 test('writes the title of a second page there, and not into the open page', async () => {
   const create = button(page, '새 페이지').first();

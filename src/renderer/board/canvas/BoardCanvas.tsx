@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { pause } from '../../../shared/async/pause.ts';
 import { repeatEarlyInput } from '../../platform/pages/earlyInput.ts';
 import { followClipboard } from '../clipboard/boardClipboard.ts';
 import { createPointerInput } from '../gestures/pointerInput.ts';
@@ -75,9 +76,12 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     // Focus the new board, so that keys and the clipboard don't go to the element that opened it.
     const focused = document.activeElement;
     if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) takeFocus(element);
-    // Texts and photos are placed in the visible area, so wait until the first view is shown.
-    const typeWords = (text: string) => void setTimeout(() => pasteText(element, text), FIRST_VIEW_MS);
-    void repeatEarlyInput(element, { typeWords, placeDelayMs: FIRST_VIEW_MS });
+    // Before that, clicks, texts and photos would be placed somewhere else.
+    const isViewShown = pause(FIRST_VIEW_MS);
+    void repeatEarlyInput(element, {
+      whenReady: () => isViewShown,
+      typeWords: (text) => pasteText(element, text),
+    });
     return () => {
       // End editing, so that a text that was left empty is deleted. It would stay on the board as an invisible node.
       canvas.editText(null);

@@ -1,16 +1,29 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { RepeatedInput } from '../../../shared/channels/window.ts';
 import { addToast } from '../../ui/index.ts';
 import { followWorkArea } from '../../ui/workArea.ts';
 import {
   followOpenedDocuments,
   keepFocusOfTextFields,
+  keepInputOf,
   keepInputWhile,
-  moveEarlyLine,
   repeatEarlyInput,
+  repeatEarlyLine,
 } from './earlyInput.ts';
 
 vi.mock('../../ui/index.ts', () => ({ addToast: vi.fn() }));
+
+/** What the browser was asked to repeat, and where the focus was. */
+const repeated: string[] = [];
+const hearRepeated = vi.fn<(input: RepeatedInput) => void>();
+vi.mock('../../bridge/index.ts', () => ({
+  invokeMain: async (_channel: string, input: RepeatedInput) => {
+    const what = { text: 'text', key: 'key', click: 'x' }[input.type] as keyof RepeatedInput;
+    repeated.push(`${document.activeElement?.tagName} ${input[what]}`);
+    hearRepeated(input);
+  },
+}));
 
 class FileDrop extends MouseEvent {
   readonly dataTransfer: { types: string[]; files: File[] };
@@ -26,7 +39,6 @@ class Transfer {
 }
 vi.stubGlobal('DragEvent', FileDrop);
 vi.stubGlobal('DataTransfer', Transfer);
-vi.stubGlobal('ClipboardEvent', class extends Event {});
 
 const photo = new File(['x'], 'oak.png');
 const drop = (target: Element) =>
@@ -38,110 +50,127 @@ const open = async (hash: string) => {
   await vi.waitFor(() => expect(location.hash).toBe(hash));
   await new Promise((resolve) => setTimeout(resolve));
 };
+function press(...keys: string[]): void {
+  for (const key of keys) {
+    const code = /^[a-z]$/.test(key) ? `Key${key.toUpperCase()}` : key;
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, code, bubbles: true, cancelable: true }));
+  }
+}
+function click(target: Element, clientX: number): void {
+  for (const type of ['mousedown', 'mouseup', 'click'])
+    target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, clientX }));
+}
+/** Types with an input method, which replaces the keys with "Process". */
+function compose(text: string, code: string): void {
+  const field = document.activeElement as HTMLTextAreaElement;
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Process', code, bubbles: true }));
+  field.dispatchEvent(new Event('compositionstart'));
+  field.value = text;
+  field.dispatchEvent(new Event('compositionend'));
+}
+
+const main = () => document.querySelector('main') as HTMLElement;
+const section = () => document.querySelector('section') as HTMLElement;
 
 followOpenedDocuments();
 beforeEach(async () => {
   await open('#/home');
   vi.mocked(addToast).mockClear();
+  hearRepeated.mockReset();
+  repeated.length = 0;
   document.body.innerHTML = '<main></main><section tabindex="-1"></section>';
 });
 
 /** Returns the names of the files that the editor receives when it is ready. */
 async function received(): Promise<string[]> {
-  const editor = document.querySelector('section') as HTMLElement;
   const names: string[] = [];
-  editor.addEventListener('drop', (event) => names.push(...[...(event.dataTransfer?.files ?? [])].map((f) => f.name)));
-  await repeatEarlyInput(editor);
+  section().addEventListener('drop', (event) =>
+    names.push(...[...(event.dataTransfer?.files ?? [])].map((f) => f.name)),
+  );
+  await repeatEarlyInput(section());
   return names;
 }
 
-test('repeats drops and keys in the order in which they happened', async () => {
+test('repeats keys, clicks and drops in the order in which they happened', async () => {
   await open('#/board?id=a');
-  drop(document.querySelector('main') as Element);
-  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 't', bubbles: true }));
-  const keys: string[] = [];
-  document.querySelector('section')?.addEventListener('keydown', ({ key }) => keys.push(key));
-  expect(await received()).toEqual(['oak.png']);
-  expect(keys).toEqual(['t']);
+  press('t');
+  click(main(), 40);
+  press('h', 'i', 'Enter');
+  drop(main());
+  section().addEventListener('drop', () => repeated.push('drop'));
+  // The user goes on typing while the editor receives the first keys.
+  hearRepeated.mockImplementationOnce(() => press('x'));
+  await repeatEarlyInput(section());
+  expect(repeated).toEqual(['SECTION t', 'SECTION 40', 'SECTION h', 'SECTION i', 'SECTION Enter', 'drop', 'SECTION x']);
   expect(document.querySelector('textarea')).toBeNull();
 });
 
-test('drops photos only when the editor shows the area in which they are placed', async () => {
+test('leaves clicks on buttons to the page', async () => {
   await open('#/board?id=a');
-  drop(document.querySelector('main') as Element);
-  const editor = document.querySelector('section') as HTMLElement;
-  const onDrop = vi.fn();
-  editor.addEventListener('drop', onDrop);
-  await repeatEarlyInput(editor, { placeDelayMs: 20 });
-  expect(onDrop).not.toHaveBeenCalled();
-  await vi.waitFor(() => expect(onDrop).toHaveBeenCalledOnce());
+  const button = main().appendChild(document.createElement('button'));
+  const onClick = vi.fn();
+  button.addEventListener('click', onClick);
+  click(button, 10);
+  await repeatEarlyInput(section());
+  expect(onClick).toHaveBeenCalledOnce();
+  expect(repeated).toEqual([]);
 });
 
-test('types a word into an editor with shortcuts, instead of choosing tools', async () => {
-  await open('#/board?id=a');
-  const field = document.querySelector('textarea') as HTMLTextAreaElement;
-  for (const key of 'oak') field.dispatchEvent(new KeyboardEvent('keydown', { key, code: key, bubbles: true }));
-  field.value = 'oak';
-  const editor = document.querySelector('section') as HTMLElement;
-  const heard: string[] = [];
-  editor.addEventListener('keydown', ({ key }) => heard.push(key));
-  const repeated = repeatEarlyInput(editor, { typeWords: (text) => heard.push(text) });
-  // The user goes on typing while the editor appears.
-  field.value = 'oak floor';
-  await repeated;
-  expect(heard).toEqual(['oak floor']);
-});
-
-test('keeps a text whole, although the editor takes the focus before its end', async () => {
+test('keeps clicks and keys away from a visible editor until it is ready', async () => {
   await open('#/sheets?id=a&sheet=b');
-  const field = document.querySelector('textarea') as HTMLTextAreaElement;
-  const editor = document.querySelector('section') as HTMLElement;
-  field.value = 'Oak 12';
-  editor.focus();
+  keepInputOf(section());
+  const onInput = vi.fn();
+  for (const type of ['mousedown', 'keydown']) section().addEventListener(type, onInput);
+  section().focus();
+  press('a');
+  click(section(), 70);
+  press('b');
+  expect(onInput).not.toHaveBeenCalled();
+  const ready = Promise.withResolvers<void>();
+  const ended = repeatEarlyInput(section(), { whenReady: () => ready.promise });
+  expect(repeated).toEqual([]);
+  ready.resolve();
+  await ended;
+  expect(repeated).toEqual(['SECTION a', 'SECTION 70', 'SECTION b']);
+});
+
+test.each([
+  { typed: 'a word', act: () => press('o', 'a', 'k', 'x', 'Backspace'), words: ['oak'], keys: [] },
+  { typed: 'a shortcut', act: () => press('t'), words: [], keys: ['SECTION t'] },
+  { typed: 'a shortcut of an input method', act: () => compose('ㅅ', 'KeyT'), words: [], keys: ['SECTION t'] },
+])('tells words from shortcuts in an editor that has both: $typed', async ({ act, words, keys }) => {
+  await open('#/board?id=a');
+  act();
   const typed: string[] = [];
-  const repeated = repeatEarlyInput(editor, { isWhole: true, type: (text) => typed.push(text) });
-  expect(document.activeElement).toBe(field);
-  editor.focus();
-  expect(document.activeElement).toBe(field);
-  field.value = 'Oak 120';
-  await repeated;
-  expect(typed).toEqual(['Oak 120']);
-  expect(document.activeElement).toBe(editor);
+  await repeatEarlyInput(section(), { typeWords: (text) => typed.push(text) });
+  expect([typed, repeated]).toEqual([words, keys]);
 });
 
 test.each([
   { key: 'a', focused: 'INPUT' },
   { key: 'Tab', focused: 'SECTION' },
 ])('leaves the focus in $focused if an editor takes it after the key $key in a title', async ({ key, focused }) => {
-  const editor = document.querySelector('section') as HTMLElement;
   const title = document.body.appendChild(document.createElement('input'));
-  const stop = keepFocusOfTextFields(editor);
+  const stop = keepFocusOfTextFields(section());
   title.focus();
   title.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
-  editor.focus();
+  section().focus();
   await Promise.resolve();
   expect(document.activeElement?.tagName).toBe(focused);
   stop();
 });
 
-test('writes a composed title into its field, although the text is ready before the title is complete', async () => {
+test('writes the first line into the title, although the text is ready before it is complete', async () => {
   await open('#/pages?id=a&page=b');
-  const field = document.querySelector('textarea') as HTMLTextAreaElement;
-  const title = document.body.appendChild(document.createElement('textarea'));
-  document.execCommand = (_command, _hasDialog, text) => {
-    title.value += text;
-    return true;
-  };
-  field.dispatchEvent(new Event('compositionstart'));
-  const moved = moveEarlyLine(title);
-  field.dispatchEvent(new Event('compositionend'));
-  const typed: string[] = [];
-  const repeated = repeatEarlyInput(document.querySelector('section'), { type: (text) => typed.push(text) });
-  field.value = '현장\nOak';
-  await Promise.all([moved, repeated]);
-  expect([title.value, typed]).toEqual(['현장', ['Oak']]);
+  const title = document.body.appendChild(document.createElement('input'));
+  compose('현장', 'KeyG');
+  const isTitleOpen = repeatEarlyLine(title);
+  const ended = repeatEarlyInput(section());
+  press('Enter', 'o');
+  expect(await isTitleOpen).toBe(false);
+  await ended;
+  expect(repeated).toEqual(['INPUT 현장', 'SECTION o']);
 });
-
 test('keeps a drop during the creation for the created document only', async () => {
   await keepInputWhile(async () => {
     drop(document.querySelector('main') as Element);

@@ -1,20 +1,37 @@
 /**
- * Keeps what the user types, pastes and drops while an editor is still opening, and repeats it when the editor is ready.
- * Without this, photos that are dropped right after "New project" and the first letters of a new page would be lost.
+ * Keeps what the user types, clicks, pastes and drops while an editor is still opening. When the editor is ready, the
+ * browser repeats everything in the same order as real input, so that the editor needs no code for it. Without this, the
+ * first letters of a new page and photos that are dropped right after "New project" would be lost.
  */
+import { pause } from '../../../shared/async/pause.ts';
+import type { RepeatedInput } from '../../../shared/channels/window.ts';
+import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { workArea } from '../../ui/workArea.ts';
 import { placeOf } from './navigation.ts';
 
+type RepeatedKey = Extract<RepeatedInput, { type: 'key' }>;
+/** `keys` are the keys with which an input method composed the text. They are needed for shortcuts. */
+type ComposedText = Extract<RepeatedInput, { type: 'text' }> & { keys: RepeatedKey[] };
+type KeptInput = Exclude<RepeatedInput, { type: 'text' }> | ComposedText | { type: 'drop'; event: DragEvent };
+
 interface EarlyInput {
   /** Receives the focus, because an input method composes Korean letters only in a text field. */
   field: HTMLTextAreaElement;
   isComposing: boolean;
-  /** Set while the first line waits to be moved to its own field. */
-  lineMove?: Promise<void>;
-  /** Copies of the events, in their order. */
-  events: Event[];
+  composedKeys: RepeatedKey[];
+  inputs: KeptInput[];
+  lastInputAt: number;
+  /** An editor that is visible but not ready, or that is receiving the kept input. New input has to wait, too. */
+  editor: HTMLElement | null;
+  /** Set when the editor receives the input. The focus may then be in a text field outside of it. */
+  isRepeating: boolean;
+  /** What the browser is repeating, and the events of it that the page has received. All others come from the user. */
+  repeated: RepeatedInput | null;
+  received: Set<string>;
+  /** Set while the first line is repeated in its own field. */
+  line: Promise<boolean> | null;
   ending: AbortController;
 }
 
@@ -25,11 +42,21 @@ const DOCUMENTS: Readonly<Record<string, readonly string[]>> = {
   sheets: ['sheet'],
   slides: ['document'],
 };
+const LAYERS = '[role="dialog"], [role="menu"], [role="listbox"]';
 /** Elements that need their keys themselves. */
-const KEY_OWNERS = 'input, textarea, select, [contenteditable="true"], [role="dialog"], [role="menu"]';
+const KEY_OWNERS = `input:not([readonly]), textarea:not([readonly]), select, [contenteditable="true"], ${LAYERS}`;
+/** Elements that need clicks themselves. */
+const CLICK_OWNERS = `button, a, label, summary, ${KEY_OWNERS}`;
+/** These parts of an editor can be used while it is loading. */
+const USABLE_PARTS = 'header, [role="alert"], [role="status"]';
+const POINTER_EVENTS = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick'] as const;
+const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'HangulMode', 'HanjaMode'];
 /** After this pause, a Korean syllable is complete. Moving the focus earlier would split it. */
 const TYPING_PAUSE_MS = 400;
-const TEXT_COMPLETE = 'textcomplete';
+/** Some text fields open a moment after a click. */
+const FIELD_OPENING_MS = 50;
+const LONGEST_CLICK_PX = 4;
+const SHIFT = 8;
 /** With these keys, the user leaves a text field. */
 const LEAVING_KEYS = ['Tab', 'Enter', 'Escape'];
 
@@ -72,85 +99,118 @@ export async function keepInputWhile<Result>(create: () => Promise<Result>): Pro
 }
 
 /**
- * Moves the first line to a text field that is ready before the editor, and focuses it. Returns false if the user has
- * already left this line with Enter, so that the next letters belong to the editor.
+ * Call it if an editor is visible before it is ready. Until `repeatEarlyInput` has ended, keys and clicks on it are kept,
+ * and it doesn't receive them itself.
  */
-export async function moveEarlyLine(target: HTMLTextAreaElement): Promise<boolean> {
+export function keepInputOf(editor: HTMLElement): void {
+  keepEarlyInput();
+  if (early) early.editor = editor;
+}
+
+/**
+ * Repeats the first line in a text field that is ready before the editor. Returns false if the user has already left
+ * this line with Enter, so that the next letters belong to the editor.
+ */
+export async function repeatEarlyLine(target: HTMLElement): Promise<boolean> {
   const kept = early;
-  if (kept) {
-    kept.lineMove = untilComposed(kept);
-    await kept.lineMove;
+  if (!kept) {
+    target.focus();
+    return true;
   }
-  // The user may have opened another document in the meantime.
-  const field = kept === early ? kept?.field : null;
-  const [line = '', ...others] = field?.value.split('\n') ?? [];
-  target.focus();
-  if (line) document.execCommand('insertText', false, line);
-  if (!field) return true;
-  field.value = others.join('\n');
-  if (others.length === 0) return true;
-  field.focus({ preventScroll: true });
-  return false;
+  kept.editor = target;
+  kept.line = repeatInputs(kept, target, { isLine: true });
+  const isOpen = await kept.line;
+  kept.line = null;
+  kept.editor = null;
+  kept.isRepeating = false;
+  return isOpen;
 }
 
 interface RepeatOptions {
-  /** Enters typed text. Without it, an editor that is no text field receives the keys, for its shortcuts. */
-  type?: ((text: string) => void) | null;
+  /** Focuses the editor. Set it to null if nothing in the editor is ready for text. */
+  focus?: (() => void) | null;
+  /** Called before each input. An editor can load again, for example after a key that turns the page. */
+  whenReady?: () => Promise<unknown>;
   /**
    * For an editor that has single letters as shortcuts. A word is a text: as shortcuts, they would choose a random
    * tool.
    */
   typeWords?: (text: string) => void;
-  /** Set to false if nothing in the editor is ready for text. Only files are then repeated. */
-  hasText?: boolean;
-  /** Waits for a pause in typing. Set it if the next letter would replace the text, as in the cells of a sheet. */
-  isWhole?: boolean;
-  /** The time until pasted and dropped content can be placed, because the editor still moves its visible area. */
-  placeDelayMs?: number;
 }
 
 /** Repeats the input in an editor that is ready. */
-export async function repeatEarlyInput(
-  editor: HTMLElement | null,
-  {
-    type = editor?.isContentEditable ? typeText : null,
-    typeWords,
-    hasText = true,
-    isWhole = false,
-    placeDelayMs = 0,
-  }: RepeatOptions = {},
-): Promise<void> {
+export async function repeatEarlyInput(editor: HTMLElement | null, options: RepeatOptions = {}): Promise<void> {
   const kept = early;
   if (!kept || !editor) return;
   // Otherwise, the title would be written into the text, and what follows into the title.
-  if (kept.lineMove) await kept.lineMove;
-  // The rest of a word would otherwise be taken for shortcuts.
-  const isText = isWhole || (typeWords !== undefined && isWord(kept.events));
-  if (isText && kept.field.value) {
-    // Some editors take the focus when they are ready. The next letters would then be separated from the first ones.
-    const keepFocus = () => kept.field.focus({ preventScroll: true });
-    editor.addEventListener('focusin', keepFocus, { signal: kept.ending.signal });
-    if (editor.contains(document.activeElement)) keepFocus();
-    await untilPause(kept.field);
-  } else await untilComposed(kept);
-  const ended = kept === early ? endEarlyInput() : null;
-  if (!ended) return;
-  const { text, hadFocus, events } = ended;
-  // During the pause, the editor may have taken the focus itself.
-  if (hasText && (hadFocus || (isText && text))) {
-    editor.focus({ preventScroll: true });
-    type?.(text);
+  await kept.line;
+  if (kept !== early) return;
+  const { focus = () => editor.focus({ preventScroll: true }) } = options;
+  if (kept.editor || kept.inputs.length > 0 || kept.isComposing) {
+    kept.editor ??= editor;
+    await repeatInputs(kept, editor, { ...options, focus });
   }
-  const hasWords = typeWords && isWord(events);
-  // The field also contains pasted text, which is inserted by its event.
-  if (hasWords && !events.some((event) => event instanceof ClipboardEvent)) typeWords(text);
-  for (const event of events) {
-    if (hasWords && event instanceof KeyboardEvent) continue;
-    const isInText = event instanceof KeyboardEvent || (event instanceof ClipboardEvent && filesOf(event).length === 0);
-    if (type && isInText) continue;
-    if (placeDelayMs && !(event instanceof KeyboardEvent)) setTimeout(() => editor.dispatchEvent(event), placeDelayMs);
-    else editor.dispatchEvent(event);
-  }
+  if (kept !== early) return;
+  const hasFocus = document.activeElement === kept.field;
+  endEarlyInput();
+  if (hasFocus) focus?.();
+}
+
+async function repeatInputs(
+  kept: EarlyInput,
+  editor: HTMLElement,
+  {
+    focus = () => editor.focus({ preventScroll: true }),
+    whenReady,
+    typeWords,
+    isLine = false,
+  }: RepeatOptions & { isLine?: boolean },
+): Promise<boolean> {
+  const { field, inputs } = kept;
+  const keepFocus = () => field.focus({ preventScroll: true });
+  // The editor may have taken the focus already.
+  if (editor.contains(document.activeElement)) keepFocus();
+  do {
+    await whenReady?.();
+    if (kept.isComposing || isText(inputs.at(-1))) await untilPause(kept);
+    if (kept !== early) return true;
+    kept.isRepeating = true;
+    if (document.activeElement === field) {
+      field.blur();
+      focus?.();
+    }
+    const [input] = inputs;
+    if (!input) return true;
+    if (isLine && input.type === 'key' && input.key === 'Enter') {
+      inputs.shift();
+      keepFocus();
+      return false;
+    }
+    const isTyping = document.activeElement?.closest(KEY_OWNERS) != null;
+    if (typeWords && !isTyping && isWord(lettersOf(inputs))) {
+      keepFocus();
+      await untilPause(kept);
+      if (kept !== early) return true;
+      focus?.();
+      const letters = lettersOf(inputs);
+      inputs.splice(0, letters.length);
+      typeWords(textOf(letters));
+      continue;
+    }
+    inputs.shift();
+    if (input.type === 'drop') editor.dispatchEvent(input.event);
+    else if (isText(input) && !isTyping && input.keys.length > 0) for (const key of input.keys) await repeat(kept, key);
+    else await repeat(kept, input);
+  } while (inputs.length > 0);
+  return true;
+}
+
+async function repeat(kept: EarlyInput, input: RepeatedInput): Promise<void> {
+  kept.repeated = input;
+  kept.received.clear();
+  await invokeMain('window:repeat-input', input).catch((error) => console.warn('[early input]', error));
+  if (input.type === 'click') await pause(FIELD_OPENING_MS);
+  kept.repeated = null;
 }
 
 /**
@@ -164,7 +224,19 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
   // Hidden elements can't have the focus, so it is only transparent.
   field.style.cssText = 'position:fixed;top:0;left:0;width:1px;height:1px;padding:0;border:0;opacity:0';
   document.body.append(field);
-  const kept: EarlyInput = { field, isComposing: false, events: [], ending: new AbortController() };
+  const kept: EarlyInput = {
+    field,
+    isComposing: false,
+    composedKeys: [],
+    inputs: [],
+    lastInputAt: 0,
+    editor: null,
+    isRepeating: false,
+    repeated: null,
+    received: new Set(),
+    line: null,
+    ending: new AbortController(),
+  };
   early = kept;
   const { signal } = kept.ending;
 
@@ -180,9 +252,17 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
   takeFocus();
   // The clicked element may still have the focus, and lose it when its page disappears.
   setTimeout(() => takeFocus());
-  addEventListener('keydown', takeFocus, { capture: true, signal });
-  // A closed menu returns the focus to the work area.
-  addEventListener('focusin', ({ target }) => isLeft(target) && takeFocus(), { signal });
+  addEventListener(
+    'focusin',
+    ({ target, relatedTarget }) => {
+      // Some editors take the focus before they are ready.
+      const isTaken = relatedTarget === field && target instanceof Node && kept.editor?.contains(target);
+      if (isTaken && !kept.isRepeating) field.focus({ preventScroll: true });
+      // A closed menu returns the focus to the work area.
+      else if (isLeft(target)) takeFocus();
+    },
+    { signal },
+  );
   // The user goes on working there while the document is created.
   addEventListener(
     'pointerdown',
@@ -191,45 +271,123 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
     },
     { capture: true, signal },
   );
-  // After a text, Tab leads to the next cell of a sheet. Without one, it must still reach the buttons of the page.
-  field.addEventListener('keydown', (event) => {
-    if (event.key !== 'Tab' || !field.value) return;
+  keepKeys(kept, takeFocus);
+  keepComposedText(kept);
+  keepClicks(kept);
+  keepDrops(kept);
+}
+
+function isRepeated({ repeated, received }: EarlyInput, event: KeyboardEvent | MouseEvent): boolean {
+  const isSame =
+    event instanceof KeyboardEvent
+      ? repeated?.type === 'key' && repeated.code === event.code && repeated.key === event.key
+      : repeated?.type === 'click' && repeated.x === event.clientX && repeated.y === event.clientY;
+  if (!isSame || received.has(event.type)) return false;
+  received.add(event.type);
+  return true;
+}
+
+function keep(kept: EarlyInput, input: KeptInput): void {
+  kept.inputs.push(input);
+  kept.lastInputAt = performance.now();
+}
+
+function keepKeys(kept: EarlyInput, takeFocus: (event: KeyboardEvent) => void): void {
+  const { field } = kept;
+  const { signal } = kept.ending;
+  function keepKey(event: KeyboardEvent): void {
+    if (isComposed(event)) {
+      kept.composedKeys.push(composedKeyOf(event));
+      return;
+    }
+    // Without earlier input, Tab must still reach the buttons of the page.
+    if (MODIFIERS.includes(event.key) || (event.key === 'Tab' && kept.inputs.length === 0)) return;
     event.preventDefault();
-    field.setRangeText('\t', field.selectionStart, field.selectionEnd, 'end');
-  });
+    keep(kept, keyOf(event));
+  }
+  addEventListener(
+    'keydown',
+    (event) => {
+      const { repeated, editor, isRepeating } = kept;
+      const focused = document.activeElement;
+      const isForEditor = editor?.contains(focused) || (isRepeating && !focused?.closest(LAYERS));
+      if (!isForEditor || focused === field) return takeFocus(event);
+      if (isRepeated(kept, event)) return;
+      if (isComposed(event)) {
+        if (!repeated) field.focus({ preventScroll: true });
+        return;
+      }
+      event.stopImmediatePropagation();
+      keepKey(event);
+    },
+    { capture: true, signal },
+  );
+  addEventListener(
+    'keydown',
+    (event) => {
+      // The page that is still visible comes first: what it has handled is not kept.
+      if (document.activeElement === field && !event.defaultPrevented) keepKey(event);
+    },
+    { signal },
+  );
+}
+
+/** Text of an input method, or from the list of emojis. Other letters don't reach the field. */
+function keepComposedText(kept: EarlyInput): void {
+  const { field } = kept;
+  const takeText = () => {
+    if (field.value) keep(kept, { type: 'text', text: field.value, keys: kept.composedKeys.splice(0) });
+    field.value = '';
+  };
   field.addEventListener('compositionstart', () => {
     kept.isComposing = true;
   });
   field.addEventListener('compositionend', () => {
     kept.isComposing = false;
+    takeText();
   });
+  field.addEventListener('input', () => {
+    kept.lastInputAt = performance.now();
+    if (!kept.isComposing) takeText();
+  });
+}
 
-  // The page that is still visible comes first: what it has handled is not kept.
-  const keep = (event: Event, copy: () => Event) => {
-    if (!event.defaultPrevented) kept.events.push(copy());
+function keepClicks(kept: EarlyInput): void {
+  let pressed: MouseEvent | null = null;
+  const handle = (event: MouseEvent) => {
+    const { type, target, clientX: x, clientY: y, detail } = event;
+    const { editor, field } = kept;
+    if (!(target instanceof Element) || isRepeated(kept, event)) return;
+    const isInEditor = editor?.contains(target) === true && !target.closest(USABLE_PARTS);
+    const isElsewhere = unfinished > 0 || workArea.current?.contains(target) || target.closest(CLICK_OWNERS) !== null;
+    if (type === 'mousedown') pressed = event.button === 0 && (isInEditor || !isElsewhere) ? event : null;
+    if (isInEditor) event.stopImmediatePropagation();
+    if (!pressed) return;
+    // The focus stays where it is, but a Korean syllable ends before the click.
+    if (type === 'mousedown') {
+      event.preventDefault();
+      if (kept.isComposing) field.blur();
+    }
+    const isClick = type === 'click' && Math.hypot(pressed.clientX - x, pressed.clientY - y) <= LONGEST_CLICK_PX;
+    if (isClick) keep(kept, { type: 'click', x, y, clickCount: detail, modifiers: modifiersOf(event) });
   };
-  const bubbling = { bubbles: true, cancelable: true };
-  addEventListener(
-    'keydown',
-    (event) => event.target === field && keep(event, () => new KeyboardEvent('keydown', event)),
-    { signal },
-  );
-  addEventListener(
-    'paste',
-    (event) => {
-      const clipboardData = copyTransfer(event.clipboardData);
-      if (event.target === field) keep(event, () => new ClipboardEvent('paste', { ...bubbling, clipboardData }));
-    },
-    { signal },
-  );
+  for (const type of POINTER_EVENTS) addEventListener(type, handle, { capture: true, signal: kept.ending.signal });
+}
+
+function keepDrops(kept: EarlyInput): void {
+  const { signal } = kept.ending;
+  const copies = new WeakSet<Event>();
   // Without this, the browser sends no drop event. If the page changes below the files, it only sends `dragenter` before it.
   for (const type of ['dragenter', 'dragover']) addEventListener(type, (event) => event.preventDefault(), { signal });
   addEventListener(
     'drop',
     (event) => {
+      if (event.defaultPrevented || copies.has(event)) return;
       const { clientX, clientY } = event;
       const dataTransfer = copyTransfer(event.dataTransfer);
-      keep(event, () => new DragEvent('drop', { ...bubbling, clientX, clientY, dataTransfer }));
+      const copy = new DragEvent('drop', { bubbles: true, cancelable: true, clientX, clientY, dataTransfer });
+      copies.add(copy);
+      keep(kept, { type: 'drop', event: copy });
       event.preventDefault();
     },
     { signal },
@@ -264,29 +422,18 @@ export function keepFocusOfTextFields(editor: HTMLElement): () => void {
   return () => ending.abort();
 }
 
-function endEarlyInput(): { text: string; hadFocus: boolean; events: readonly Event[] } | null {
-  if (!early) return null;
-  const { field, events, ending } = early;
+function endEarlyInput(): readonly KeptInput[] {
+  if (!early) return [];
+  const { field, inputs, ending } = early;
   early = null;
   ending.abort();
-  const hadFocus = document.activeElement === field;
   field.remove();
-  return { text: field.value, hadFocus, events };
-}
-
-/** Returns the length of the text that was typed until now. After the text was repeated, nothing belongs to it. */
-export function earlyLength(): number {
-  return early?.field.value.length ?? Infinity;
-}
-
-/** Call it when the user leaves the text, so that `repeatEarlyInput` doesn't wait for a pause in typing. */
-export function completeEarlyText(): void {
-  early?.field.dispatchEvent(new Event(TEXT_COMPLETE));
+  return inputs;
 }
 
 /** Call it if the document can't be edited. Also used if it was not opened, or left before it was ready. */
 export function dropEarlyInput(): void {
-  const count = endEarlyInput()?.events.flatMap(filesOf).length ?? 0;
+  const count = endEarlyInput().flatMap(filesOf).length;
   if (count > 0) addToast({ type: 'warning', message: i18n.t('common:filesNotAdded', { count }), duration: 0 });
 }
 
@@ -296,45 +443,63 @@ function documentIn(address: string): string | null {
   return params[id] ? [route, params[id], ...others.map((name) => params[name])].join(' ') : null;
 }
 
-async function untilComposed({ field, isComposing }: EarlyInput): Promise<void> {
-  if (isComposing) await untilPause(field);
+async function untilPause(kept: EarlyInput): Promise<void> {
+  const restMs = () => kept.lastInputAt + TYPING_PAUSE_MS - performance.now();
+  while (restMs() > 0) await pause(restMs());
 }
 
-async function untilPause(field: HTMLTextAreaElement): Promise<void> {
-  const { promise, resolve } = Promise.withResolvers<void>();
-  let pause = setTimeout(resolve, TYPING_PAUSE_MS);
-  field.addEventListener(TEXT_COMPLETE, () => resolve());
-  field.addEventListener('input', () => {
-    clearTimeout(pause);
-    pause = setTimeout(resolve, TYPING_PAUSE_MS);
-  });
-  await promise;
+const isText = (input: KeptInput | undefined): input is ComposedText => input?.type === 'text';
+
+/** Returns the keys and texts at the start that are typed into a text, without any shortcut or click. */
+function lettersOf(inputs: readonly KeptInput[]): readonly (RepeatedKey | ComposedText)[] {
+  const isTyped = (input: KeptInput): input is RepeatedKey | ComposedText =>
+    isText(input) ||
+    (input.type === 'key' &&
+      (input.modifiers & ~SHIFT) === 0 &&
+      (input.key.length === 1 || ['Enter', 'Backspace'].includes(input.key)));
+  const end = inputs.findIndex((input) => !isTyped(input));
+  return inputs.slice(0, end === -1 ? undefined : end).filter(isTyped);
 }
 
 /** Users may also press one shortcut again and again until it works, or two in a row. */
-function isWord(events: readonly Event[]): boolean {
-  const letters = events.flatMap((event) => (event instanceof KeyboardEvent && isLetter(event) ? event.code : []));
-  return letters.length > 2 && new Set(letters).size > 1;
+function isWord(letters: readonly (RepeatedKey | ComposedText)[]): boolean {
+  if (letters.some((input) => isText(input) && input.keys.length === 0)) return true;
+  const keys = letters.flatMap((input) => (isText(input) ? input.keys : input)).filter(({ key }) => /^\S$/.test(key));
+  return keys.length > 2 && new Set(keys.map(({ code }) => code)).size > 1;
 }
 
-function typeText(text: string): void {
-  for (const [index, line] of text.split('\n').entries()) {
-    const enter = { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true, cancelable: true };
-    if (index > 0) document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', enter));
-    if (line) document.execCommand('insertText', false, line);
-  }
+function textOf(letters: readonly (RepeatedKey | ComposedText)[]): string {
+  return letters.reduce((text, input) => {
+    if (isText(input)) return text + input.text;
+    if (input.key === 'Backspace') return text.slice(0, -1);
+    return text + (input.key === 'Enter' ? '\n' : input.key);
+  }, '');
 }
+
+const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent | MouseEvent) =>
+  Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + SHIFT * Number(shiftKey);
+
+function keyOf(event: KeyboardEvent): RepeatedKey {
+  const { key, code, keyCode } = event;
+  return { type: 'key', key, code, keyCode, modifiers: modifiersOf(event) };
+}
+
+/** The input method hides the letter, so the shortcut is identified by its position on the keyboard. */
+function composedKeyOf(event: KeyboardEvent): RepeatedKey {
+  const letter = /^(?:Key|Digit)(.)$/.exec(event.code)?.[1] ?? '';
+  return { ...keyOf(event), key: letter.toLowerCase(), keyCode: letter.charCodeAt(0) || 0 };
+}
+
+const isComposed = ({ isComposing, key }: KeyboardEvent) => isComposing || key === 'Process';
 
 const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   (key === 'Process' || (key.length === 1 && key !== ' ')) && !ctrlKey && !metaKey && !altKey;
 
-function filesOf(event: Event): readonly File[] {
-  if (event instanceof DragEvent) return [...(event.dataTransfer?.files ?? [])];
-  return event instanceof ClipboardEvent ? [...(event.clipboardData?.files ?? [])] : [];
-}
+const filesOf = (input: KeptInput): readonly File[] =>
+  input.type === 'drop' ? [...(input.event.dataTransfer?.files ?? [])] : [];
 
 /** The browser clears the data after the event. */
-export function copyTransfer(transfer: DataTransfer | null): DataTransfer {
+function copyTransfer(transfer: DataTransfer | null): DataTransfer {
   const copy = new DataTransfer();
   for (const type of transfer?.types ?? []) if (type !== 'Files') copy.setData(type, transfer?.getData(type) ?? '');
   for (const file of transfer?.files ?? []) copy.items.add(file);

@@ -7,7 +7,7 @@ import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../../shared/limits.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { listOf } from '../../../../shared/records/looseValues.ts';
 import { ownTitle } from '../../../../shared/records/untitled.ts';
-import { dropEarlyInput, moveEarlyLine, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
+import { dropEarlyInput, repeatEarlyInput, repeatEarlyLine } from '../../../platform/pages/earlyInput.ts';
 import { Popover } from '../../../ui/index.ts';
 import { workArea } from '../../../ui/workArea.ts';
 import { changePageIcon } from '../pageCommands.ts';
@@ -61,7 +61,7 @@ function TitleField({
   useEffect(() => {
     if (!isNew || disabled || !field.current) return;
     pages.store.setState({ pendingOpenPage: null });
-    void moveEarlyLine(field.current).then((isOpen) => {
+    void repeatEarlyLine(field.current).then((isOpen) => {
       isTitleDone.current ||= !isOpen;
     });
   }, [isNew, disabled]);
@@ -72,7 +72,7 @@ function TitleField({
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
     if (isInviting && !isTyping) focusText();
     if (disabled) dropEarlyInput();
-    else void repeatEarlyInput(workArea.current, { hasText: isInviting });
+    else void repeatEarlyInput(workArea.current, isInviting ? {} : { focus: null });
   }, [isReady, disabled]);
   return (
     <textarea

@@ -2,7 +2,12 @@ import { DOCS_NORMAL_EDITOR_UNIT_ID_KEY } from '@univerjs/presets';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
-import { dropEarlyInput, keepFocusOfTextFields, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
+import {
+  dropEarlyInput,
+  keepFocusOfTextFields,
+  keepInputOf,
+  repeatEarlyInput,
+} from '../../../platform/pages/earlyInput.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
 import { sheets } from '../state/index.ts';
@@ -45,6 +50,10 @@ function LocalizedEditor({
 
   // Comes before the editor is created, which takes the focus whenever it shows a workbook.
   useEffect(() => (container.current ? keepFocusOfTextFields(container.current) : undefined), []);
+
+  useEffect(() => {
+    if (container.current) keepInputOf(container.current);
+  }, []);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the editor exists as long as the component is mounted
   useEffect(() => {
@@ -92,7 +101,7 @@ function LocalizedEditor({
   useEffect(() => editor?.setDark(isDark), [editor, isDark]);
   useEffect(() => {
     if (editor && editable) {
-      void editor.ready.then(() => repeatEarlyInput(container.current, { type: editor.type, isWhole: true }));
+      void repeatEarlyInput(container.current, { whenReady: () => editor.ready, focus: editor.focus });
     } else if (editor) dropEarlyInput();
   }, [editor, editable]);
 

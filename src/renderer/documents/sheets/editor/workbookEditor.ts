@@ -22,7 +22,6 @@ import { keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts'
 import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 import { keepDecimalZeros } from './decimalZeros.ts';
-import { enterEarlyText } from './earlyText.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
@@ -241,12 +240,6 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
 
     /** Types into the selected cell again, after the user has used a text field of the page. */
     focus,
-
-    /** Enters text that was typed before the editor was ready. */
-    type(text: string): void {
-      focus();
-      enterEarlyText(api, univer.__getInjector(), text);
-    },
 
     setDark: (isNowDark: boolean) => api.toggleDarkMode(isNowDark),
 

@@ -46,7 +46,7 @@ export function createPageTrash(session: TrashSession) {
       if (before.includes(pageId) && isRestorable) deleted.setState((ids) => [...ids, pageId], true);
       throw error;
     }
-    await track(() => session.openPage(pageId, { isNew: true }));
+    await track(() => session.openPage(pageId));
   }
 
   return {

@@ -8,16 +8,15 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
-import { repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
 import { useAccountName } from '../../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
 import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
-import { followWorkArea, workArea } from '../../../ui/workArea.ts';
+import { followWorkArea } from '../../../ui/workArea.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
-import { followWaitingClick } from '../editor/waitingClick.ts';
+import { keepInputWhileLoading } from '../editor/keepInputWhileLoading.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
 import { DocumentPicker } from '../import/DocumentPicker.tsx';
@@ -59,7 +58,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const [menu, setMenu] = useState<(MenuAnchor & { link: string | undefined }) | null>(null);
   const canvasVersion = useStore(session.store, (state) => state.canvasVersion);
   const isChanging = useStore(session.store, (state) => state.isChanging);
-  const waitingClick = useRef<ReturnType<typeof followWaitingClick> | null>(null);
   const author = useRef('');
   author.current = useAccountName(accountOf(useSession()) ?? NOBODY);
   const fail = useCallback((error: unknown) => {
@@ -86,8 +84,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     made.surface.view.resize({ width: place.clientWidth, height: place.clientHeight });
     watcher.observe(place);
     const leaveWorkArea = followWorkArea(place);
-    const clicks = followWaitingClick(place, made);
-    waitingClick.current = clicks;
+    const stopKeepingInput = keepInputWhileLoading(place, made);
     let isClosing = false;
     const release = windowClose.holdWork({
       freeze() {
@@ -106,7 +103,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     return () => {
       watcher.disconnect();
       leaveWorkArea();
-      clicks.stop();
+      stopKeepingInput();
       const notify = () => addToast({ type: 'error', message: t('notice.saveFailed'), replaceKey: 'slides-unsaved' });
       // Release the window afterwards: closing waits for large images that are still being added, and for a full disk.
       void made
@@ -122,8 +119,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     setBusy(true);
     workspace
       .showPage()
-      // What was typed after a click belongs to the text that the click opens.
-      .then(() => (isLatest && !waitingClick.current?.isWaiting() ? repeatEarlyInput(workArea.current) : undefined))
       .catch(fail)
       .finally(() => isLatest && setBusy(false));
     return () => {

@@ -34,5 +34,5 @@ async function add(session: Session, clickedId: string, change: Change): Promise
   const pageIds = ids.filter((id) => id !== added);
   pageIds.splice(pageIds.indexOf(pageId) + 1, 0, added);
   if (pageIds.join() !== ids.join()) await session.changePages({ operation: 'reorder-pages', pageIds });
-  if (added !== document.activePageId) await session.openPage(added, { isNew: true });
+  if (added !== document.activePageId) await session.openPage(added);
 }

@@ -195,23 +195,6 @@ test('saves images that are still being inserted before another page is opened',
   expect(stored.overlayJson).toEqual({ objects: ['first', 'photo'] });
 });
 
-test('opens another page after the text that is still being entered, but not later than after some seconds', async () => {
-  const { session, drawn, stored } = await openSession();
-  const { promise, resolve } = Promise.withResolvers<void>();
-  session.holdPage(promise);
-  const opened = session.openPage('page_1');
-  drawn.objects.push('text');
-  session.changed();
-  resolve();
-  await opened;
-  expect(stored.overlayJson).toEqual({ objects: ['first', 'text'] });
-
-  session.holdPage(new Promise(() => {}));
-  const openedLater = session.openPage('page_1');
-  await vi.advanceTimersByTimeAsync(3_000);
-  await openedLater;
-});
-
 test('leaves a text open while an image is added to the page', async () => {
   const { session, typing } = await openSession();
   await session.importPicture(new Uint8Array()).catch(() => {});

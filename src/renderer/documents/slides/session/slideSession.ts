@@ -40,8 +40,6 @@ const RETRY_DELAYS_MS = [2_000, 10_000, 30_000];
 const CLOSE_RETRY_MS = 10_000;
 /** A full disk, or one that can't be written at the moment. */
 const DISK_ERROR = /^(?:E[A-Z]+|drawing_document_save_failed)$/;
-/** A page with large images may still be loading after this time, and the user wants to leave it. */
-const LONGEST_HOLD_MS = 3_000;
 const REVISION_CONFLICT = 'drawing_document_revision_conflict';
 /** After these, the user decides which version to keep. */
 const CONFLICTS = [
@@ -69,9 +67,6 @@ export function createSlideSession(
   /** True if a newer version could not be loaded, because changes could not be saved first. */
   let isReloadDue = false;
   let runningChanges = 0;
-  let pageTurns = 0;
-  /** Set while a text is being entered that the user began before the page was loaded. */
-  let enteredInput: Promise<unknown> | null = null;
   /** The access of this window, apart from restrictions by the server. */
   let claimed: SlideState['access'] = 'readonly';
   const saveSoon = createDebouncedRun(() => void runQueued(savePage), SAVE_TIMES);
@@ -464,19 +459,7 @@ export function createSlideSession(
       mayEdit = true;
       await claimAgain();
     },
-    /** Changes as soon as the user opens another page, even if the current one is still loading. */
-    pageTurns: () => pageTurns,
-    /** Lets the next page turn wait. Otherwise, what the user has just typed on the open page would be lost. */
-    holdPage(input: Promise<unknown>): void {
-      const held = Promise.race([input, pause(LONGEST_HOLD_MS)]).finally(() => {
-        if (enteredInput === held) enteredInput = null;
-      });
-      enteredInput = held;
-    },
-    /** `isNew` means that the page was just added, so that clicks since then already belong to it. */
-    async openPage(pageId: string, { isNew = false } = {}): Promise<void> {
-      if (enteredInput && !isNew) await enteredInput;
-      if (!isNew) pageTurns += 1;
+    async openPage(pageId: string): Promise<void> {
       await withoutInput(async () => {
         if (!(await flush({ withPreview: true }))) return;
         // If the page can't be loaded, the canvas still contains the master page, which must not be saved as a page.
@@ -484,7 +467,6 @@ export function createSlideSession(
       });
     },
     async openMaster(isOpen: boolean): Promise<void> {
-      pageTurns += 1;
       await withoutInput(async () => {
         if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;
         set({ isMasterOpen: isOpen, canvasVersion: get().canvasVersion + 1 });

@@ -1,0 +1,50 @@
+import { dropEarlyInput, keepInputOf, repeatEarlyInput } from '../../../platform/pages/earlyInput.ts';
+import type { Workspace } from './createWorkspace.ts';
+import { isPageLoading } from './waitingInput.ts';
+
+/** After this time, the user needs the buttons again, for example to open another page. */
+const SLOW_PAGE_MS = 5_000;
+
+/**
+ * Keeps everything that the user does in the slides after a click on a page that is still loading, and repeats it when
+ * the page is on the canvas. Without this, the letters of a text that is begun right after a page turn would choose
+ * tools.
+ */
+export function keepInputWhileLoading(stage: HTMLElement, { session, surface, whenLoaded }: Workspace): () => void {
+  const ending = new AbortController();
+  const { signal } = ending;
+
+  async function untilLoaded(): Promise<void> {
+    if (!isPageLoading(session, surface)) return;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const openPage = () => session.store.getState().document?.activePageId;
+    let slowPage: string | undefined;
+    const timer = setTimeout(() => {
+      slowPage = openPage();
+      keepInputOf(stage);
+    }, SLOW_PAGE_MS);
+    signal.addEventListener('abort', () => resolve());
+    whenLoaded(resolve);
+    await promise;
+    clearTimeout(timer);
+    // The text was meant for the page that the user has left.
+    if (slowPage !== undefined && slowPage !== openPage()) dropEarlyInput();
+  }
+
+  const keepInput = () => {
+    if (!isPageLoading(session, surface)) return;
+    // A loaded page has no selection. A click on a selected text opens it, and the next letters must not be shortcuts.
+    const selected = new Set(surface.selected().map(({ id }) => id));
+    keepInputOf(stage.parentElement ?? stage);
+    void repeatEarlyInput(stage, {
+      async whenReady() {
+        await untilLoaded();
+        if (selected.size > 0) surface.select(surface.ownObjects().filter(({ id }) => selected.has(id)));
+        selected.clear();
+      },
+    });
+  };
+  keepInput();
+  stage.addEventListener('pointerdown', keepInput, { signal, capture: true });
+  return () => ending.abort();
+}
