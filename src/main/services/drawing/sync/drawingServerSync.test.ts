@@ -333,7 +333,10 @@ test('asks the window again if the connection broke while it opened the newer ve
   expect(await second.documents()).toEqual({ Plan: 'newer', [COPY]: 'mine' });
 });
 
-test('tells a second editor who holds the document, and unlocks it afterwards', async () => {
+test.each([
+  ['saved', (id: string) => first.sync.afterLocalSave(first.scoped, id)],
+  ['being sent', (id: string) => first.push(id)],
+])('tells a second editor who holds the document, and unlocks it after edits that are %s', async (_state, send) => {
   const id = await first.create();
   await first.push(id);
   await first.sync.holdLease(first.scoped, id);
@@ -342,10 +345,12 @@ test('tells a second editor who holds the document, and unlocks it afterwards', 
   await guest.sync.holdLease(guest.scoped, id);
   const holder = { displayName: null, email: 'designer@example.com' };
   expect(guest.statuses.at(-1)).toEqual({ documentId: id, state: 'locked', holder });
-  await first.write(id, 'last words');
-  // The window closes before its last save has been sent.
+  await vi.advanceTimersByTimeAsync(4_000);
+  await first.edit(id, 'last words');
+  // The window closes right after its last save, and the second editor checks again a moment later.
+  void send(id);
   await first.sync.dropLease(id);
-  await vi.advanceTimersByTimeAsync(5_000);
+  await vi.advanceTimersByTimeAsync(1_000);
   await until(() => guest.statuses.at(-1)?.reload);
   await guest.open(id);
   expect(await guest.textOf(id)).toBe('last words');

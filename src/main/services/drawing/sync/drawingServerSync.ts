@@ -48,6 +48,7 @@ export function createDrawingServerSync({
     push: pushNow,
     unlink: (scoped, documentId, code) => outcome.unlink(scoped, documentId, code),
     recognizeOwnSave: (context, documentId) => pull.recognizeOwnSave(context, documentId),
+    waitForScheduling: () => Promise.allSettled(scheduling),
   });
   const outcome = createPushOutcome({ parts, schedule, lease });
   const media = createDrawingMedia({ ...mediaTransfers, ...options, parts, lease: lease.server });

@@ -28,11 +28,20 @@ export interface EditLeaseParts {
    * the state.
    */
   recognizeOwnSave: (context: CallContext, documentId: string) => Promise<boolean>;
+  /** Resolves when the pushes of all local saves are in the schedule. */
+  waitForScheduling: () => Promise<unknown>;
 }
 
 export type EditLease = ReturnType<typeof createEditLease>;
 
-export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSave }: EditLeaseParts) {
+export function createEditLease({
+  parts,
+  schedule,
+  push,
+  unlink,
+  recognizeOwnSave,
+  waitForScheduling,
+}: EditLeaseParts) {
   const { states, statuses, calls } = parts;
   const entries = createLeaseEntries();
   const { isCurrent, isWanted } = entries;
@@ -228,14 +237,21 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
 
   /** Call this when no window edits the document any more. Waiting edits are sent first; then other users may edit. */
   async function dropLease(documentId: string): Promise<void> {
-    const wasWaiting = schedule.cancel(documentId);
     const entry = entries.get(documentId);
     if (entry) {
       entry.wanted = false;
       stopTimer(entry);
-      if (wasWaiting && entry.scoped) await push(entry.scoped, documentId);
-      // A window may have opened the document for editing again meanwhile.
-      if (entries.get(documentId) === entry) await pushLease.giveBack(documentId);
+      // A window saves right before it closes. Without this, the next user would edit a version without that save, and
+      // it would end up in a conflict copy.
+      await waitForScheduling();
+    }
+    const wasWaiting = schedule.cancel(documentId);
+    if (entry?.scoped) {
+      if (wasWaiting) await push(entry.scoped, documentId);
+      // A running push still needs the lease. A window may have opened the document for editing again meanwhile.
+      await parts.queued(entry.scoped, documentId, async () => {
+        if (entries.get(documentId) === entry) await pushLease.giveBack(documentId);
+      });
     }
     if (!isWanted(documentId)) forgetStatus(documentId);
   }
