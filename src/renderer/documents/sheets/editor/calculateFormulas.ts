@@ -21,6 +21,7 @@ import {
 import type { CellStyle, WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { UNKNOWN_FUNCTION, whenCalculated } from './calculation.ts';
 import { keepDatesInSums } from './dateFormulas.ts';
+import { clearEmptyTexts } from './emptyCells.ts';
 
 /** Returns the workbook with its old results if the calculation takes too long. */
 export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<WorkbookSnapshot> {
@@ -31,8 +32,12 @@ export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<Wor
     univer.registerPlugin(UniverFormulaEnginePlugin);
     univer.registerPlugin(UniverSheetsFormulaPlugin, { initialFormulaComputing: CalculationMode.FORCED });
     // The calculation changes the object that it receives, so pass a copy.
-    const copy = structuredClone(workbook) as unknown as Partial<IWorkbookData>;
-    const calculated = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, copy);
+    const copy = structuredClone(workbook);
+    clearEmptyTexts(copy);
+    const calculated = univer.createUnit<Partial<IWorkbookData>, Workbook>(
+      UniverInstanceType.UNIVER_SHEET,
+      copy as unknown as Partial<IWorkbookData>,
+    );
     keepDatesInSums(univer.__getInjector());
     // Without this, the calculation would wait until the workbook is drawn.
     univer.__getInjector().get(LifecycleService).stage = LifecycleStages.Rendered;

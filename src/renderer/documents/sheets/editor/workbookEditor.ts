@@ -23,6 +23,7 @@ import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 import { keepDecimalZeros } from './decimalZeros.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
+import { clearEmptyTexts, keepPastedCellsEmpty } from './emptyCells.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
 import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
@@ -204,6 +205,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       opened = workbook;
       // The editor changes the object that it receives, so pass a copy.
       const shown = structuredClone(withinSheetLimits(workbook));
+      clearEmptyTexts(shown);
       // The locale decides how dates are typed and shown. Without one, the names of weekdays would be Chinese.
       api.createWorkbook({ ...shown, id: UNIT, locale } as unknown as Partial<IWorkbookData>);
       // The editor creates its services with the first workbook.
@@ -220,6 +222,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepSelectionAfterPaste(univer.__getInjector());
         keepCopiedValues(univer.__getInjector());
         keepCopiedTexts(univer.__getInjector());
+        keepPastedCellsEmpty(univer.__getInjector());
         copyLateResults(univer.__getInjector());
       }
       hasWorkbook = true;
