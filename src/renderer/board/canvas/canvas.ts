@@ -120,6 +120,7 @@ export function createCanvas({
 }: CanvasOptions) {
   const viewport = createViewportControl(undefined, { hasPhoneBar });
   const pictures = createFarPictures(assets);
+  const isGestureRunning = { current: false };
   let participants: readonly DraggingParticipant[] = [];
   let drags: readonly FollowedDrag[] = [];
   const state = createStore<CanvasState>(() => ({
@@ -210,6 +211,8 @@ export function createCanvas({
      * drag.
      */
     pendingSelection: { current: null as string | null },
+    /** True from the press of a gesture to its end. */
+    isGestureRunning,
     assetScope: () => snapshotAssetImportScope(assetContext()),
     content: (): BoardContent => board.store.getState().content,
     /**
@@ -238,6 +241,15 @@ export function createCanvas({
      */
     selectAdded(selection: NewSelection): void {
       if (state.getState().cells?.selection.mode !== 'editing') select(selection);
+    },
+    /**
+     * Scrolls to what was added after a wait, unless the user is dragging or typing. Otherwise, the dragged items would jump
+     * to another place, and the text would leave the window.
+     */
+    showAdded(area: Rect, margin?: number): void {
+      const { editing, cells } = state.getState();
+      const isBusy = isGestureRunning.current || editing !== null || cells?.selection.mode === 'editing';
+      if (!isBusy) viewport.show(area, margin);
     },
     selectCells(nodeId: string, wanted: Partial<TableSelection>): void {
       const item = state.getState().scene.byId.get(nodeId);

@@ -347,7 +347,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   }
   forgetCut();
   const area = clipBounds(moved);
-  if (area) canvas.viewport.show(area, VIEW_MARGIN);
+  if (area) canvas.showAdded(area, VIEW_MARGIN);
   void trashCutDocuments(clip, targetBoardId);
   if (!movedNodes.length || clip.boardId === targetBoardId) return;
   for (const { moveNodes } of canvas.features.list)

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
-import { createCanvas } from '../canvas/canvas.ts';
+import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
 import { coreFeature } from '../coreFeature.ts';
 import { handleBoardKey } from '../keyboard/boardKeys.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
@@ -80,6 +80,23 @@ test.each([
   element.dispatchEvent(Object.assign(new Event('drop'), { clientX: 0, clientY: 0, dataTransfer }));
   await vi.waitFor(() => expect(types()).toEqual(expected));
   stop();
+});
+
+test.each([
+  ['a drag', (canvas: BoardCanvasCore) => Object.assign(canvas.isGestureRunning, { current: true })],
+  ['typing', (canvas: BoardCanvasCore) => canvas.editText('note')],
+])('keeps the view and the selection during %s when dropped images appear', async (_case, begin) => {
+  const { canvas, types, dropImage } = openBoard();
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  canvas.viewport.setFrame({ x: 0, y: 0, width: 400, height: 300 });
+  const added = dropImage();
+  canvas.select({ nodes: ['note'] });
+  begin(canvas);
+  const view = canvas.viewport.get();
+  await added;
+  expect(types()).toContain('referenceNode');
+  expect(canvas.viewport.get()).toEqual(view);
+  expect([...canvas.state.getState().selection.nodes]).toEqual(['note']);
 });
 
 test('undoes a dropped image that is still being saved instead of the edit before', async () => {

@@ -55,6 +55,7 @@ export async function addPictures(
 ): Promise<boolean> {
   const ids: string[] = [];
   const left = new Set(files);
+  const selectedBefore = selectedIds(canvas);
   const addition = startAddition(canvas.board, {
     merge,
     onCancel: () => hidePreviews(canvas, ids),
@@ -64,8 +65,15 @@ export async function addPictures(
   await importPictures(canvas, files, { at, below, current }).finally(addition.finish);
   if (addition.isCanceled()) return true;
   showFailures(current.failures);
-  if (current.arrived.length) canvas.selectAdded({ nodes: current.arrived });
+  // Otherwise, the user's next key would move or delete the images instead of what is selected now.
+  const isSelectionUnchanged = selectedIds(canvas) === selectedBefore;
+  if (current.arrived.length && isSelectionUnchanged) canvas.selectAdded({ nodes: current.arrived });
   return current.arrived.length > 0;
+}
+
+function selectedIds({ state }: BoardCanvasCore): string {
+  const { nodes, edges, strokes } = state.getState().selection;
+  return [...nodes, ...edges, ...strokes].join();
 }
 
 async function importPictures(
@@ -157,9 +165,9 @@ function moveToFreePlace(canvas: BoardCanvasCore, placed: readonly PlacedImage[]
   });
 }
 
-function bringIntoView({ viewport }: BoardCanvasCore, placed: readonly PlacedImage[]): void {
+function bringIntoView(canvas: BoardCanvasCore, placed: readonly PlacedImage[]): void {
   const bounds = unionOf(placed.map(({ item }) => item));
-  if (bounds) viewport.show(bounds, VIEW_MARGIN);
+  if (bounds) canvas.showAdded(bounds, VIEW_MARGIN);
 }
 
 function bottomOf(placed: readonly PlacedImage[]): number {

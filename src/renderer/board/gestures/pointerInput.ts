@@ -50,6 +50,7 @@ export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): 
   function start(next: Gesture | null, event: PointerEvent): void {
     if (!next || !element) return;
     gesture = next;
+    canvas.isGestureRunning.current = true;
     isOnlyPressed = false;
     pressed = event;
     last = null;
@@ -85,6 +86,7 @@ export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): 
     frame = 0;
     const running = gesture;
     gesture = null;
+    canvas.isGestureRunning.current = false;
     if (running) how(running);
     canvas.clearBoardToolbarHideReasons();
   }

@@ -43,7 +43,7 @@ export function addOfficeFiles(canvas: BoardCanvasCore, files: readonly File[], 
     const hasMovedOn = !containsPoint(viewport.visible(), placed.at(-1) ?? at);
     placeUploaded(canvas, file, () => placed.push(officeCards.place(canvas, file, about)));
     const all = unionOf(placed);
-    if (all && !hasMovedOn) viewport.show(all);
+    if (all && !hasMovedOn) canvas.showAdded(all);
   });
 }
 
