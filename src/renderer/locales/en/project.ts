@@ -22,7 +22,8 @@ const project: English<typeof korean> = {
     copyTo: 'Copy to another project',
     copyToTitle: 'Copy “{{name}}” to',
     findProject: 'Search projects',
-    noProject: 'There are no other projects.',
+    noProject:
+      'There are no other projects with the same owner or team. To use this board elsewhere, copy its items and paste them there.',
     copySuffix: ' copy',
     copying: 'Copying board',
     copied: 'Board copied to “{{project}}”.',
