@@ -119,7 +119,7 @@ test('offers to repeat a refused run if that can help, and reports when it was a
   await vi.waitFor(() => expect(onAccepted).toHaveBeenCalledOnce());
 });
 
-test('keeps a failed item with its settings if the next attempt is refused', async () => {
+test('keeps a failed item with its settings if the next attempt is refused or undone', async () => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   vi.stubGlobal('location', { hash: '#/board?id=b' });
   const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
@@ -132,6 +132,14 @@ test('keeps a failed item with its settings if the next attempt is refused', asy
   await runAgain({ board, assets: {} as BoardAssets }, failed.id);
   await vi.waitFor(() => expect(addToast).toHaveBeenCalled());
   expect(board.store.getState().content.nodes).toEqual([failed]);
+
+  vi.stubGlobal('tarvexbrdBridge', { invoke: async () => ({ success: true, cancelled: true }) });
+  await runAgain({ board, assets: {} as BoardAssets }, failed.id);
+  expect(board.store.getState().content.nodes).not.toContainEqual(failed);
+  expect(cancelAddition(board)).toBe(true);
+  expect(board.store.getState().content.nodes).toEqual([failed]);
+  expect(resumeAddition(board)).toBe(true);
+  await vi.waitFor(() => expect(board.store.getState().content.nodes).toEqual([expect.not.objectContaining(failed)]));
 });
 
 test.each([

@@ -151,6 +151,22 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
   return ids.jobId;
 }
 
+/**
+ * If the run was a retry, the failed item returns. It takes the place of the placeholder, which may have been moved out of
+ * a frame that no longer exists.
+ */
+function removePlaceholder(board: OpenBoard, nodeId: string, { failedItem, source }: Retried): void {
+  const placeholder = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
+  if (!placeholder) return;
+  const edits: BoardEdit[] = [{ type: 'nodes.remove', ids: [nodeId] }];
+  if (failedItem) {
+    const { parentId: _, ...item } = failedItem;
+    const { position, parentId } = placeholder;
+    edits.push(...editsToAdd(board, { ...item, position, ...(parentId && { parentId }) }, source ?? null));
+  }
+  board.edit(edits, 'none');
+}
+
 /** Also connects the placeholder to its source. */
 function editsToAdd(board: OpenBoard, node: BoardNode, source: Generation['source']): BoardEdit[] {
   const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [node] }];
@@ -158,6 +174,8 @@ function editsToAdd(board: OpenBoard, node: BoardNode, source: Generation['sourc
   if (source && isSourceThere) edits.push({ type: 'edges.add', edges: [createBoardEdge(source.nodeId, node.id)] });
   return edits;
 }
+
+type Retried = Pick<AiRun, 'failedItem' | 'source'>;
 
 interface PlacedRun {
   board: OpenBoard;
@@ -171,19 +189,24 @@ interface PlacedRun {
 /** Otherwise, undo would revert the edit before the run, and the user would still get and pay for the picture. */
 function letUndoCancel(run: AiRun, placed: PlacedRun): void {
   const { board, edits, nodeId, jobId, submitted } = placed;
+  const { failedItem } = run;
   let isCanceled = Promise.resolve(false);
   const addition = startAddition(board, {
     // The result has the same key.
     merge: jobId,
     isPending: () => findWaiting(board, nodeId)?.failure === null,
     onCancel() {
-      board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
+      removePlaceholder(board, nodeId, run);
       // Without a job, the run was not submitted or was refused.
       isCanceled = submitted.then(() => !aiJobs.get(jobId) || cancelJob(jobId, 'activity:undoneTooLate'));
       addition.finish();
     },
     async onRedo() {
-      if (await isCanceled) await start(run);
+      const mustStart = await isCanceled;
+      // The user may have repeated the failed item since. A second run would be paid for too.
+      if (failedItem && !board.store.getState().content.nodes.some(({ id }) => id === failedItem.id)) return;
+      if (failedItem) board.edit([{ type: 'nodes.remove', ids: [failedItem.id] }], 'none');
+      if (mustStart) await start(run);
       else if (board.edit(edits, 'none').ok) letUndoCancel(run, placed);
     },
   });
@@ -212,8 +235,7 @@ async function submitFor(
   aiJobs.noteRefused(jobId, reason);
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;
-  const returning = failedItem ? editsToAdd(board, failedItem, generation.source) : [];
-  board.edit([{ type: 'nodes.remove', ids: [nodeId] }, ...returning], 'none');
+  removePlaceholder(board, nodeId, { failedItem, source: generation.source });
   showRefusal(jobId, reason, {
     ...generation,
     assets,
