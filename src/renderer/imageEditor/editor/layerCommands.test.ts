@@ -3,6 +3,10 @@ import { expect, test, vi } from 'vitest';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Canvas } from '../document/surfaces.ts';
 import type { ImageEditor } from './imageEditor.ts';
+
+const confirm = vi.hoisted(() => vi.fn(async () => false));
+vi.mock('../../ui/index.ts', async (original) => ({ ...(await original<object>()), confirm }));
+
 import { createLayerCommands } from './layerCommands.ts';
 
 test('keeps the text open and active in which the user is writing when a picture arrives', () => {
@@ -31,5 +35,26 @@ test.each([
   const change = vi.fn();
   const ui = { getState: () => ({ selectedIds: new Set(layers.map(({ id }) => id)) }) };
   createLayerCommands({ document: { change }, ui, doc: () => ({ layers }) } as unknown as ImageEditor).mergeDown();
+  expect(change).not.toHaveBeenCalled();
+});
+
+test('undoes the moves of two layers separately', () => {
+  const change = vi.fn();
+  let selectedIds = new Set(['sofa']);
+  const ui = { getState: () => ({ transform: null, selectedIds }) };
+  const { nudge } = createLayerCommands({ document: { change }, ui } as unknown as ImageEditor);
+  nudge({ x: 1, y: 0 });
+  selectedIds = new Set(['lamp']);
+  nudge({ x: 1, y: 0 });
+  const [first, second] = change.mock.calls.map(([, options]) => options.mergeKey);
+  expect(first).not.toBe(second);
+});
+
+test('asks before flattening deletes a hidden layer in a group', async () => {
+  const change = vi.fn();
+  const sofa = { id: 'sofa', type: 'raster', visible: false };
+  const doc = () => ({ layers: [{ id: 'room', type: 'group', visible: true, children: [sofa] }] });
+  await createLayerCommands({ document: { change }, ui: {}, doc } as unknown as ImageEditor).flatten();
+  expect(confirm).toHaveBeenCalledOnce();
   expect(change).not.toHaveBeenCalled();
 });

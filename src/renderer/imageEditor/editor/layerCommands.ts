@@ -11,6 +11,7 @@ import {
   type Matrix,
   mapLayers,
   type RasterLayer,
+  walkLayers,
 } from '../../../shared/imageEditor/imageDocument.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
@@ -173,7 +174,7 @@ export function createLayerCommands(editor: ImageEditor) {
       else notifyEditor('imageEditor:notices.nothingToMerge');
     },
     async flatten(): Promise<void> {
-      const count = doc().layers.filter(({ visible }) => !visible).length;
+      const count = [...walkLayers(doc().layers)].filter(({ visible }) => !visible).length;
       const title = i18n.t('imageEditor:layers.flattenHidden', { count });
       const confirmLabel = i18n.t('imageEditor:layers.flatten');
       const message = i18n.t('imageEditor:layers.flattenHiddenDetail');
@@ -293,7 +294,7 @@ export function createLayerCommands(editor: ImageEditor) {
         ui.setState({ transform: { ...transform, matrix: multiply(moveBy(by.x, by.y), transform.matrix) } });
         return;
       }
-      document.change((each) => shiftLayers(each, chosen(), by), { mergeKey: 'nudge' });
+      document.change((each) => shiftLayers(each, chosen(), by), { mergeKey: `nudge-${[...chosen()].join()}` });
     },
     flip(axis: 'x' | 'y'): void {
       const layers = topLayers(doc().layers, chosen());
