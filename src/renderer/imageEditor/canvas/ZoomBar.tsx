@@ -1,6 +1,7 @@
 import { Maximize, ZoomIn, ZoomOut } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { ActionMenu, IconButton, UndoButtons } from '../../ui/index.ts';
+import { hasUnfinishedEdit } from '../editor/imageEditor.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import styles from './EditorCanvas.module.css';
 
@@ -47,7 +48,7 @@ export function DocumentUndo() {
   const { editor } = useImageEditor();
   const canUndo = useEditorDocument((state) => state.canUndo);
   const canRedo = useEditorDocument((state) => state.canRedo);
-  const isUnfinished = useEditorUi(({ crop, corners }) => crop !== null || corners.length > 0);
+  const isUnfinished = useEditorUi(hasUnfinishedEdit);
   return (
     <UndoButtons
       canUndo={(canUndo || isUnfinished) && !editor.isReadOnly}

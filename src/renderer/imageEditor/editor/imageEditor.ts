@@ -97,6 +97,10 @@ export interface ImageEditor {
 
 const FIRST_VIEW: View = { x: 0, y: 0, zoom: 1 };
 
+/** Returns true if undo has something to cancel, even if the document is unchanged. */
+export const hasUnfinishedEdit = ({ transform, crop, corners }: EditorUi): boolean =>
+  transform !== null || crop !== null || corners.length > 0;
+
 export function createImageEditor(document: EditorDocument, { isReadOnly = false } = {}): ImageEditor {
   const doc = () => document.state.getState().doc;
   const { activeLayerId } = doc();

@@ -6,7 +6,7 @@ import type { MenuGroup } from '../../ui/index.ts';
 import { contentOverflow } from '../document/documentActions.ts';
 import type { EditorParts } from '../page/editorContext.ts';
 import { hitLayers, textBox } from './hitLayers.ts';
-import type { ImageEditor } from './imageEditor.ts';
+import { hasUnfinishedEdit, type ImageEditor } from './imageEditor.ts';
 import type { LayerCommands } from './layerCommands.ts';
 
 export type DialogName = 'imageSize' | 'canvasSize' | 'growSelection' | 'newDoc';
@@ -20,12 +20,18 @@ export interface MenuActions {
 
 export function editMenu({ editor, commands, layers }: EditorParts, { copy, cut, paste }: MenuActions): MenuGroup[] {
   const { canUndo, canRedo } = editor.document.state.getState();
+  const canCancel = hasUnfinishedEdit(editor.ui.getState());
   const isFixed = editor.isReadOnly;
   const { foreground, background } = editor.doc();
   return [
     {
       entries: [
-        { label: translate('common:actions.undo'), shortcut: 'Mod+Z', disabled: !canUndo, run: editor.undo },
+        {
+          label: translate('common:actions.undo'),
+          shortcut: 'Mod+Z',
+          disabled: !canUndo && !canCancel,
+          run: editor.undo,
+        },
         {
           label: translate('common:actions.redo'),
           shortcut: 'Mod+Shift+Z',
