@@ -7,6 +7,7 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
+import { finalItemOf } from '../../board/nodes/picture/finalPicture.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { openBoards } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -55,8 +56,10 @@ function useRequest(key: string) {
   return { ...request, change };
 }
 
-function QuickEdit({ session, item: { node } }: { session: BoardSession; item: SceneItem }) {
+function QuickEdit({ session, item }: { session: BoardSession; item: SceneItem }) {
   const { t } = useTranslation('regions');
+  const canvas = useCanvas();
+  const { node } = item;
   const source = useSourceOfNode(session, node);
   const { items, step, start } = useAnalysis(session, source);
   const [chosenId, choose] = useState<string | null>(null);
@@ -81,6 +84,8 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
     if (!source || !chosen || !prompt.trim()) return;
     setStarting(true);
     try {
+      // If a layer was just hidden, the server must not get the picture that still contains it.
+      await finalItemOf(canvas, item);
       const { assets } = session;
       const bitmap = await createImageBitmap(await readLargePicture(assets, source.assetId));
       const pictureSize = { width: bitmap.width, height: bitmap.height };

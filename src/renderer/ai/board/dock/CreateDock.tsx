@@ -5,6 +5,7 @@ import type { BoardNode } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import { selectedItems } from '../../../board/canvas/selection.ts';
+import { finalItemOf } from '../../../board/nodes/picture/finalPicture.ts';
 import { togglePanel, useIsPanelOpen } from '../../../board/screen/sidePanel.ts';
 import { addToast, IconButton } from '../../../ui/index.ts';
 import { openTool } from '../../kit/page/openTool.ts';
@@ -38,9 +39,12 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   useEffect(() => field.current?.focus({ preventScroll: true }), []);
 
   /** Adds the picture as the board shows it, including its rotation. */
-  function addPicture(node: BoardNode): void {
+  async function addPicture({ id }: BoardNode): Promise<void> {
+    const item = scene.byId.get(id);
+    if (!item) return;
+    const { node } = await finalItemOf(canvas, item);
     const label = typeof node.data.label === 'string' ? node.data.label : '';
-    void withShownPicture(canvas, node, (assetId) => addReference({ assetId, label, refPrompt: '', boardId }));
+    await withShownPicture(canvas, node, (assetId) => addReference({ assetId, label, refPrompt: '', boardId }));
   }
 
   function generate(): void {
@@ -90,7 +94,7 @@ export function CreateDock({ menu, close }: DockPanelProps) {
         {menu}
         <ModelChoice {...fields} />
         <AspectChoice {...fields} />
-        <References {...fields} assets={canvas.assets} addSelected={offered && (() => addPicture(offered))} />
+        <References {...fields} assets={canvas.assets} addSelected={offered && (() => void addPicture(offered))} />
         <span className={styles.gap} />
         <IconButton
           icon={History}
