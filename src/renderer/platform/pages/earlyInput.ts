@@ -53,6 +53,7 @@ const POINTER_EVENTS = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'cli
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'HangulMode', 'HanjaMode'];
 /** After this pause, a Korean syllable is complete. Moving the focus earlier would split it. */
 const TYPING_PAUSE_MS = 400;
+const ARRIVAL_MS = 30;
 /** Some text fields open a moment after a click. */
 const FIELD_OPENING_MS = 50;
 const LONGEST_CLICK_PX = 4;
@@ -105,6 +106,14 @@ export async function keepInputWhile<Result>(create: () => Promise<Result>): Pro
 export function keepInputOf(editor: HTMLElement): void {
   keepEarlyInput();
   if (early) early.editor = editor;
+}
+
+/**
+ * Resolves at the next pause if the user is typing with an input method. Call it before an editor that takes the focus as
+ * soon as it shows its document, which would split a Korean syllable.
+ */
+export async function untilTextComposed(): Promise<void> {
+  if (early && (early.isComposing || isText(early.inputs.at(-1)))) await untilPause(early);
 }
 
 /**
@@ -172,7 +181,7 @@ async function repeatInputs(
   if (editor.contains(document.activeElement)) keepFocus();
   do {
     await whenReady?.();
-    if (kept.isComposing || isText(inputs.at(-1))) await untilPause(kept);
+    await untilTextComposed();
     if (kept !== early) return true;
     kept.isRepeating = true;
     if (document.activeElement === field) {
@@ -195,6 +204,13 @@ async function repeatInputs(
       const letters = lettersOf(inputs);
       inputs.splice(0, letters.length);
       typeWords(textOf(letters));
+      continue;
+    }
+    // The browser repeats input asynchronously. A Korean syllable that the user composes meanwhile would come before it.
+    const letters = isLine ? plainLettersOf(inputs) : [];
+    if (letters.length > 0) {
+      inputs.splice(0, letters.length);
+      document.execCommand('insertText', false, textOf(letters));
       continue;
     }
     inputs.shift();
@@ -445,7 +461,9 @@ function documentIn(address: string): string | null {
 
 async function untilPause(kept: EarlyInput): Promise<void> {
   const restMs = () => kept.lastInputAt + TYPING_PAUSE_MS - performance.now();
-  while (restMs() > 0) await pause(restMs());
+  // While the page was busy, no input arrived. The short pause lets it arrive before we conclude that there was none.
+  do await pause(Math.max(restMs(), ARRIVAL_MS));
+  while (restMs() > 0);
 }
 
 const isText = (input: KeptInput | undefined): input is ComposedText => input?.type === 'text';
@@ -459,6 +477,13 @@ function lettersOf(inputs: readonly KeptInput[]): readonly (RepeatedKey | Compos
       (input.key.length === 1 || ['Enter', 'Backspace'].includes(input.key)));
   const end = inputs.findIndex((input) => !isTyped(input));
   return inputs.slice(0, end === -1 ? undefined : end).filter(isTyped);
+}
+
+/** Returns the letters at the start, up to the first key with another effect. */
+function plainLettersOf(inputs: readonly KeptInput[]): readonly (RepeatedKey | ComposedText)[] {
+  const letters = lettersOf(inputs);
+  const end = letters.findIndex((input) => !isText(input) && input.key.length > 1);
+  return letters.slice(0, end === -1 ? undefined : end);
 }
 
 /** Users may also press one shortcut again and again until it works, or two in a row. */

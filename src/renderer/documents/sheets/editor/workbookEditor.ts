@@ -2,7 +2,12 @@
  * Wraps the spreadsheet editor with the functions that the sheet page needs. This module is large, so load it lazily.
  */
 import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets-conditional-formatting';
-import { CalculationMode, UniverSheetsCorePreset, WorkbookEditablePermission } from '@univerjs/preset-sheets-core';
+import {
+  CalculationMode,
+  RenameSheetOperation,
+  UniverSheetsCorePreset,
+  WorkbookEditablePermission,
+} from '@univerjs/preset-sheets-core';
 import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
 import {
   createUniver,
@@ -18,6 +23,7 @@ import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { untilTextComposed } from '../../../platform/pages/earlyInput.ts';
 import { keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
@@ -101,6 +107,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const { container, isDark, onChange, onStartTyping } = options;
   const { type: locale, load } = LOCALES[options.language];
   const texts = explainReadOnly(mergeLocales(...(await load()).map((file) => file.default)), options.readOnlyTexts);
+  await untilTextComposed();
   const worker = new Worker(new URL('./formulaWorker.ts', import.meta.url), { type: 'module' });
   const { univer, univerAPI: api } = createUniver({
     locale,
@@ -183,6 +190,17 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     setTimeout(() => {
       if (container.isConnected && document.activeElement === document.body) focus();
     });
+  });
+
+  // A click on the tab of the open sheet takes the keyboard from the cells, and typing would be lost.
+  const isTab = ({ target }: Event) => target instanceof Element && target.closest('[role="tab"]') !== null;
+  const isRenaming = () => document.activeElement instanceof HTMLSpanElement;
+  container.addEventListener('click', (event) => {
+    if (isTab(event) && !isRenaming()) focus();
+  });
+  // The editor only renames a tab if it was open before the double click.
+  container.addEventListener('dblclick', (event) => {
+    if (isTab(event) && !isRenaming()) void api.executeCommand(RenameSheetOperation.id);
   });
 
   /**
