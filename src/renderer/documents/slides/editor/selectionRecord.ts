@@ -5,6 +5,7 @@ import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
 import { alignText } from '../canvas/paragraphAligns.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
+import { isCaretInText, setTypingStyle, typingStyleOf } from '../canvas/typingStyle.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { stampLookOf } from '../objects/figureStamps.ts';
 import { isLineObject, redrawLine } from '../objects/lines.ts';
@@ -149,14 +150,20 @@ function textLookOf(text: TextStyle): TextLook {
     fontFamily,
     fontSize: Math.round(fontSize),
     // A button is only pressed if it applies to all characters. Otherwise, a click could not make a single word normal.
-    bold: shown.every(({ fontWeight }) => fontWeight === 'bold' || Number(fontWeight) >= 600),
-    italic: shown.every(({ fontStyle }) => fontStyle === 'italic'),
-    underline: shown.every(({ underline }) => underline),
+    bold: shown.every(HAS_STYLE.bold),
+    italic: shown.every(HAS_STYLE.italic),
+    underline: shown.every(HAS_STYLE.underline),
     align: text.sornTextAligns ? '' : text.textAlign,
   };
 }
 
 type CharacterStyle = Pick<FabricText, 'fontFamily' | 'fontSize' | 'fontWeight' | 'fontStyle' | 'underline' | 'fill'>;
+
+const HAS_STYLE = {
+  bold: ({ fontWeight }: Partial<CharacterStyle>) => fontWeight === 'bold' || Number(fontWeight) >= 600,
+  italic: ({ fontStyle }: Partial<CharacterStyle>) => fontStyle === 'italic',
+  underline: ({ underline }: Partial<CharacterStyle>) => underline === true,
+};
 
 /** Returns the styles of the selected characters, or of all if none are selected. */
 function shownStyles(text: FabricText): CharacterStyle[] {
@@ -191,6 +198,22 @@ export function changeLook(
   if (objects.length < 2 || objects.every((object) => own.includes(object))) return;
   const ids = new Set(objects.map(({ id }) => id));
   surface.select(own.filter(({ id }) => ids.has(id)));
+}
+
+/** For shortcuts. With a caret in an open text, this changes the style of the text that is typed next. */
+export function toggleTextStyle(
+  surface: SlideCanvas,
+  style: 'bold' | 'italic' | 'underline',
+  words: MeasureTexts,
+): void {
+  const objects = surface.selected();
+  const [text] = objects;
+  if (text instanceof IText && isCaretInText(text)) {
+    setTypingStyle(text, characterStyleOf({ [style]: !HAS_STYLE[style](typingStyleOf(text)) }));
+    return;
+  }
+  const look = selectionRecordOf(objects)?.text;
+  if (look) changeLook(surface, objects, { text: { [style]: !look[style] } }, words);
 }
 
 function changeObject(surface: SlideCanvas, object: FabricObject, change: LookChange, words: MeasureTexts): void {
@@ -231,9 +254,7 @@ function changeText(object: FabricText, { color, text }: LookChange): void {
     ...(color && { fill: color }),
     ...(text?.fontFamily && { fontFamily: text.fontFamily }),
     ...(text?.fontSize && { fontSize: text.fontSize }),
-    ...(text?.bold !== undefined && { fontWeight: text.bold ? BOLD : 400 }),
-    ...(text?.italic !== undefined && { fontStyle: text.italic ? ('italic' as const) : ('normal' as const) }),
-    ...(text?.underline !== undefined && { underline: text.underline }),
+    ...characterStyleOf(text ?? {}),
   };
   const part = selectedPart(object);
   if (part) {
@@ -245,6 +266,12 @@ function changeText(object: FabricText, { color, text }: LookChange): void {
   if (text?.align) alignText(object, text.align);
   object.initDimensions();
 }
+
+const characterStyleOf = ({ bold, italic, underline }: Partial<TextLook>) => ({
+  ...(bold !== undefined && { fontWeight: bold ? BOLD : 400 }),
+  ...(italic !== undefined && { fontStyle: italic ? ('italic' as const) : ('normal' as const) }),
+  ...(underline !== undefined && { underline }),
+});
 
 /** Only the fields that the panel can edit. */
 export function updateReview(

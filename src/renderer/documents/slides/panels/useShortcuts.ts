@@ -10,7 +10,7 @@ import { addToast } from '../../../ui/index.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
-import { changeLook, selectionRecordOf } from '../editor/selectionRecord.ts';
+import { toggleTextStyle } from '../editor/selectionRecord.ts';
 import { isPageLoading } from '../editor/waitingInput.ts';
 import { toolForKey } from '../tools/toolList.ts';
 
@@ -83,12 +83,6 @@ const STYLE_KEYS: Readonly<Record<string, 'bold' | 'italic' | 'underline'>> = {
 function isStyleKeyInText(event: KeyboardEvent): boolean {
   const isInText = event.target instanceof Element && event.target.matches('[data-fabric="textarea"]');
   return isInText && (event.ctrlKey || event.metaKey) && keyNameOf(event).toLowerCase() in STYLE_KEYS;
-}
-
-function toggleStyle({ surface, words }: Workspace, style: 'bold' | 'italic' | 'underline'): void {
-  const objects = surface.selected();
-  const look = selectionRecordOf(objects)?.text;
-  if (look) changeLook(surface, objects, { text: { [style]: !look[style] } }, words());
 }
 
 /** Returns false for users who may only view the slides, while another user edits them, and while a page is loading. */
@@ -170,7 +164,7 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   if (ctrlKey || metaKey) {
     const style = STYLE_KEYS[key.toLowerCase()];
     const edits: Partial<Record<string, () => unknown>> = {
-      ...(style && { [key.toLowerCase()]: () => toggleStyle(workspace, style) }),
+      ...(style && { [key.toLowerCase()]: () => toggleTextStyle(surface, style, workspace.words()) }),
       z: shiftKey ? surface.redo : surface.undo,
       y: surface.redo,
       x: commands.cut,
