@@ -1,4 +1,5 @@
-import { type ComponentProps, useRef, useState } from 'react';
+import { type ComponentProps, type FocusEvent, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 import { useSaveOnUnmount } from '../../ui/useSaveOnUnmount.ts';
@@ -60,12 +61,26 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
             finish(day);
           } else if (draft === null && !KEYS_WITHOUT_TYPING.has(event.key)) setDraft(value);
         }}
-        onBlur={finishTyping}
+        onBlur={(event) => commitBeforeFocus(event, finishTyping)}
       />
       {/* The browser formats dates in its own language, so show the text in that of the program instead. */}
       {draft === null && <span aria-hidden>{value && format.format(new Date(value))}</span>}
     </span>
   );
+}
+
+/**
+ * A new start date also changes the end date, which is often the next field. The browser can't move the focus to a date
+ * field whose value changes at that moment, and the user would type into nothing. So commit first, then focus it here.
+ */
+function commitBeforeFocus({ relatedTarget: next }: FocusEvent, commit: () => void): void {
+  if (!(next instanceof HTMLInputElement) || next.type !== 'date') {
+    commit();
+    return;
+  }
+  const { value } = next;
+  flushSync(commit);
+  if (next.value !== value) next.focus();
 }
 
 /** Returns null for a year that is still being typed: "26" is the year 0026. */
