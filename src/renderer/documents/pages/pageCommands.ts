@@ -74,9 +74,11 @@ export async function copyPage(page: PageRecord, target?: CopyTarget): Promise<v
     const isOpen = store.getState().selectedPageId === page.id;
     const isSent = isOpen ? (await detail.flush()).success : await detail.sendDraft(page.id);
     if (!isSent) throw codedError('item_copy_unsent');
-    const taken = (store.getState().pagesByBoard[page.boardId] ?? []).map(titleOf);
+    const listed = store.getState().pagesByBoard[page.boardId] ?? [];
+    // The title can be newer than the menu, which was opened before the changes were sent.
+    const current = listed.find(({ id }) => id === page.id) ?? page;
     const copyOf = (name: string) => i18n.t('pages:copy.name', { name });
-    const title = target ? null : freeCopyName(titleOf(page), taken, copyOf);
+    const title = target ? null : freeCopyName(titleOf(current), listed.map(titleOf), copyOf);
     await lists.copyPage(page.id, target?.id ?? page.boardId, title);
     if (target) addToast({ type: 'success', message: i18n.t('pages:copy.done', { name: target.name }) });
   }, 'copyFailed');

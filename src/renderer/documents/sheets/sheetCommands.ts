@@ -88,9 +88,11 @@ export async function copySheet(sheet: SheetListEntry, target?: CopyTarget): Pro
     // The server copies its own version, so send the latest changes first.
     const isSent = openId === sheet.id ? (await session.flush()).success : await session.sendDraft(sheet.id);
     if (!isSent) throw codedError('item_copy_unsent');
-    const taken = (lists.store.getState().rowsByBoard[sheet.boardId] ?? []).map(titleOf);
+    const listed = lists.store.getState().rowsByBoard[sheet.boardId] ?? [];
+    // The title can be newer than the menu, which was opened before the changes were sent.
+    const current = listed.find(({ id }) => id === sheet.id) ?? sheet;
     const copyOf = (name: string) => i18n.t('sheets:copyName', { name });
-    const title = target ? null : freeCopyName(titleOf(sheet), taken, copyOf);
+    const title = target ? null : freeCopyName(titleOf(current), listed.map(titleOf), copyOf);
     await lists.copy(sheet.id, target?.id ?? sheet.boardId, title);
     if (target) addToast({ type: 'success', message: i18n.t('sheets:copied', { name: target.name }) });
   });
