@@ -4,7 +4,21 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 
 vi.mock('../../project/index.ts', () => ({ openBoards: new Map(), projects: {} }));
 
-import { findSourceNode } from './startRegionEdit.ts';
+const startRun = vi.hoisted(() => vi.fn(async (_: { settings: unknown }) => 'job'));
+vi.mock('../run/runs.ts', () => ({ startRun }));
+vi.mock('../layers/newLayer.ts', () => ({ canHaveLayers: () => true, prepareLayer: async () => ({}) }));
+vi.mock('./analysis/nodeAnalysis.ts', () => ({ knownAnalysis: () => null }));
+vi.mock('../kit/mask/maskShapes.ts', async (original) => ({
+  ...(await original<object>()),
+  joinedMaskFile: async () => new Blob(),
+}));
+vi.mock('../kit/source/sourcePicture.ts', async (original) => ({
+  ...(await original<object>()),
+  settingsPictureFor: async (assetId: string, boardId: string) => `${assetId} for ${boardId}`,
+}));
+
+import { readRegionSettings } from './regionSettings.ts';
+import { findSourceNode, startRegionEdit } from './startRegionEdit.ts';
 
 const photo = { assetId: 'photo', turns: 0 } as const;
 const source = { assetId: 'photo', name: 'Hall', boardId: 'b', nodeId: 'n', photo };
@@ -22,4 +36,13 @@ test.each([
   ['a document of the image editor', 'imageDocNode', { assetId: 'photo' }, undefined],
 ])('finds the node to edit: %s', (_, type, data, found) => {
   expect(findSourceNode(boardWith(type, data), source)?.id).toBe(found);
+});
+
+test('stores a reference image for the board, so that others can open the settings', async () => {
+  const session = { ...boardWith('referenceNode', { assetId: 'photo' }), boardId: 'b' } as BoardSession;
+  const area = { id: 'a', label: 'Sofa', prompt: 'in oak', item: null, figure: null, shapes: [] };
+  const areas = [{ ...area, reference: { assetId: 'oak', label: 'Oak' } }];
+  await startRegionEdit(session, source, { ...readRegionSettings({}), areas, pictureSize: { width: 8, height: 8 } });
+  const reference = { assetId: 'oak for b', label: 'Oak' };
+  expect(startRun.mock.lastCall?.[0].settings).toMatchObject({ areas: [{ reference }] });
 });

@@ -15,7 +15,7 @@ import { placeUnseen } from '../board/places.ts';
 import { alphaOf, hardenEdges, isMaskEmpty, joinedMaskFile, type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
 import { sizeText } from '../kit/sizeText.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
-import { photoOfNode, type SourcePicture } from '../kit/source/sourcePicture.ts';
+import { photoOfNode, type SourcePicture, settingsPictureFor } from '../kit/source/sourcePicture.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
@@ -66,7 +66,12 @@ export async function startRegionEdit(
   const { boardId } = session;
   const maskSize = fitInto(pictureSize, MASK_SIDE);
   const areas = await Promise.all(
-    edit.areas.slice(0, MOST_AREAS).map(async ({ id, label, prompt, reference, item, figure, shapes }) => {
+    edit.areas.slice(0, MOST_AREAS).map(async ({ id, label, prompt, reference: chosen, item, figure, shapes }) => {
+      // On the board of a team, others could not read an image of this account when they open the settings.
+      const reference = chosen && {
+        ...chosen,
+        assetId: await settingsPictureFor(chosen.assetId, boardId, REGION_TOOL),
+      };
       const selection = isMaskEmpty(shapes) ? null : await maskFile(shapes, maskSize);
       const mask = figure ? await figureMask(figure, maskSize) : selection;
       const maskAssetId = mask ? await storePicture(mask, { boardId, feature: REGION_TOOL }) : '';
