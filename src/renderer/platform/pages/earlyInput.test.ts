@@ -25,6 +25,11 @@ vi.mock('../../bridge/index.ts', () => ({
   },
 }));
 
+document.execCommand = (_command, _hasDialog, text) => {
+  repeated.push(`${document.activeElement?.tagName} ${text} at once`);
+  return true;
+};
+
 class FileDrop extends MouseEvent {
   readonly dataTransfer: { types: string[]; files: File[] };
   constructor(type: string, { dataTransfer, ...init }: MouseEventInit & { dataTransfer: FileDrop['dataTransfer'] }) {
@@ -164,12 +169,13 @@ test('writes the first line into the title, although the text is ready before it
   await open('#/pages?id=a&page=b');
   const title = document.body.appendChild(document.createElement('input'));
   compose('현장', 'KeyG');
+  press(' ', '2');
   const isTitleOpen = repeatEarlyLine(title);
   const ended = repeatEarlyInput(section());
   press('Enter', 'o');
   expect(await isTitleOpen).toBe(false);
   await ended;
-  expect(repeated).toEqual(['INPUT 현장', 'SECTION o']);
+  expect(repeated).toEqual(['INPUT 현장 2 at once', 'SECTION o']);
 });
 test('keeps a drop during the creation for the created document only', async () => {
   await keepInputWhile(async () => {
