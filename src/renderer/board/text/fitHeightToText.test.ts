@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { fitHeightsToText } from './fitHeightToText.ts';
+import { fitHeightsToText, refitTextsOfOthers } from './fitHeightToText.ts';
 
 let frames: (() => void)[] = [];
 const nextFrame = () => {
@@ -46,4 +46,27 @@ it('changes the heights of all selected texts in one edit, and those of later on
     merge: 'font',
   });
   expect(frames).toEqual([]);
+});
+
+it('fits a selected text again after somebody else has changed its style', () => {
+  const sceneWith = (fontSize: number) => {
+    const node = { id: 'title', type: 'textNode', data: { textStyle: { fontSize } }, style: { width: 90, height: 30 } };
+    return { byId: new Map([['title', { node }]]) };
+  };
+  const [before, after] = [sceneWith(16), sceneWith(32)].map((scene) => ({ scene, selection: { nodes: ['title'] } }));
+  let listener = (..._: unknown[]) => {};
+  let isOwnChange = true;
+  const edit = vi.fn();
+  const state = { getState: () => after, subscribe: (listen: typeof listener) => (listener = listen) };
+  const board = { isOwnChange: () => isOwnChange };
+  refitTextsOfOthers({ state, board, edit, isEditable: () => true } as unknown as BoardCanvasCore);
+  mount('title', 130);
+  listener(after, before);
+  nextFrame();
+  expect(edit).not.toHaveBeenCalled();
+  isOwnChange = false;
+  listener(after, before);
+  nextFrame();
+  const patch = { id: 'title', set: { style: { width: 90, height: 130 } } };
+  expect(edit).toHaveBeenCalledExactlyOnceWith([{ type: 'nodes.patch', patches: [patch] }], 'none');
 });

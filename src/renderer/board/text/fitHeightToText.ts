@@ -43,8 +43,26 @@ export function growToContent(canvas: BoardCanvasCore, nodeIds: readonly string[
 /** Smaller differences are ignored, because they are not worth an edit. */
 const TOLERANCE = 4;
 
-/** Adapts the heights when the latest change is rendered, within the undo step `merge`. */
-export function fitHeightsToText(canvas: BoardCanvasCore, nodeIds: readonly string[], merge: string): void {
+/**
+ * Fits selected texts again after somebody else has changed them. If two people style or write the same text at the same
+ * time, the stored height is that of only one change, and the text would overflow its box.
+ */
+export function refitTextsOfOthers(canvas: BoardCanvasCore): () => void {
+  return canvas.state.subscribe(({ scene, selection }, before) => {
+    if (scene === before.scene || canvas.board.isOwnChange()) return;
+    const changed = [...selection.nodes].filter((id) => {
+      const [data, earlier] = [scene, before.scene].map(({ byId }) => byId.get(id)?.node.data);
+      return data && earlier && (data.textStyle !== earlier.textStyle || data.textHtml !== earlier.textHtml);
+    });
+    fitHeightsToText(canvas, changed, null);
+  });
+}
+
+/**
+ * Adapts the heights when the latest change is rendered, within the undo step `merge`. With null, the change has no undo
+ * step.
+ */
+export function fitHeightsToText(canvas: BoardCanvasCore, nodeIds: readonly string[], merge: string | null): void {
   whenNodesRendered(nodeIds, (renderedIds) => {
     if (!canvas.isEditable()) return;
     const { byId } = canvas.state.getState().scene;
@@ -54,6 +72,6 @@ export function fitHeightsToText(canvas: BoardCanvasCore, nodeIds: readonly stri
       if (!height || Math.abs(height - sizeOf(node).height) < TOLERANCE) return [];
       return [{ id, set: { style: { width: sizeOf(node).width, height } } }];
     });
-    if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], { merge });
+    if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], merge === null ? 'none' : { merge });
   });
 }
