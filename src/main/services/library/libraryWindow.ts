@@ -25,7 +25,7 @@ const LIBRARY_WINDOW = {
 };
 const PREWARM_DELAY_MS = 4_000;
 /** After this time, the user is asked whether to close the window although files are still being added. */
-const FINISH_PATIENCE_MS = 5_000;
+const FINISH_TIMEOUT_MS = 5_000;
 const OPEN_TABS: readonly unknown[] = ['projectMaterials'];
 
 type Scheduled = { ok: true } | { ok: false; reason: string };
@@ -154,7 +154,7 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
       if (!opened || !pending) return true;
       sendEvent(opened.window.page, 'library:finish-removals');
       const { promise } = pending;
-      const deadline = { ms: FINISH_PATIENCE_MS, code: 'library_changes_pending' };
+      const deadline = { ms: FINISH_TIMEOUT_MS, code: 'library_changes_pending' };
       return withDeadline(() => promise, deadline).then(
         () => true,
         () => false,

@@ -43,7 +43,7 @@ interface Request {
 }
 
 const NO_REQUEST: Request = { prompt: '', sent: null };
-/** By picture. Without this, a click on the board would discard the typed request, because it deselects the picture. */
+/** The typed requests by picture. Otherwise, a click on the board would discard them, because it deselects the picture. */
 const requests = createStore<Readonly<Record<string, Request>>>(() => ({}));
 
 function useRequest(key: string) {

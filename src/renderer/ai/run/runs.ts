@@ -36,7 +36,7 @@ export interface AiRun {
   destination: RunDestination;
   /** Called when the server has accepted the job. Until then, it can refuse it, and the user's input is still needed. */
   onAccepted?: (() => void) | undefined;
-  /** The failed item that this run replaces. If the run is refused, it returns: only it has the prompt and the settings. */
+  /** The failed item that this run replaces. It has the only copy of the prompt, so a refusal or undo restores it. */
   failedItem?: BoardNode | undefined;
 }
 
@@ -152,8 +152,8 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
 }
 
 /**
- * If the run was a retry, the failed item returns. It takes the place of the placeholder, which may have been moved out of
- * a frame that no longer exists.
+ * If the run was a retry, this restores the failed item at the position of the placeholder. The board would refuse it in
+ * its old frame if that was deleted since.
  */
 function removePlaceholder(board: OpenBoard, nodeId: string, { failedItem, source }: Retried): void {
   const placeholder = board.store.getState().content.nodes.find(({ id }) => id === nodeId);

@@ -57,7 +57,7 @@ type RemovedItem = Pick<LibraryItem, 'id'> & Partial<Pick<LibraryItem, 'assetId'
 /** The items that are being removed, by the function that removes them without waiting for the undo time. */
 const pendingRemovals = new Map<() => Promise<void>, Set<RemovedItem>>();
 
-/** Carry out the removals that can still be undone. */
+/** Functions that delete the removed items now, without waiting until the user can no longer undo it. */
 const undoable = new Set<() => void>();
 
 /** Deletes the items after a few seconds in which the user can undo it. */

@@ -78,18 +78,18 @@ export function useStagePointer(
       element?.focus();
       element?.setPointerCapture(start.pointerId);
       let isDrag = false;
-      const moveOn = (event: PointerEvent) => {
+      const moveIfDragged = (event: PointerEvent) => {
         // The mouse often moves a little during a click. A selected sofa would snap to the wall beside it.
         isDrag ||= Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY) > CLICK_PX;
         if (isDrag) move(event);
       };
       const stop = () => {
         newest.current.showGuides([]);
-        element?.removeEventListener('pointermove', moveOn);
+        element?.removeEventListener('pointermove', moveIfDragged);
         element?.removeEventListener('pointerup', stop);
         element?.removeEventListener('pointercancel', stop);
       };
-      element?.addEventListener('pointermove', moveOn);
+      element?.addEventListener('pointermove', moveIfDragged);
       element?.addEventListener('pointerup', stop);
       element?.addEventListener('pointercancel', stop);
     }
