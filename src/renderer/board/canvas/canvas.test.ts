@@ -10,7 +10,7 @@ import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
-import { createCanvas, SELECT_TOOL } from './canvas.ts';
+import { type BoardCanvasCore, createCanvas, SELECT_TOOL } from './canvas.ts';
 
 const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} };
 const keys = { shiftKey: false, altKey: false, ctrlKey: false, metaKey: false };
@@ -106,6 +106,25 @@ test('goes on editing a table cell when a dropped image appears', () => {
   canvas.selectCells(table.id, { row: 0, column: 0, mode: 'editing' });
   canvas.selectAdded({ nodes: ['note'] });
   expect(canvas.state.getState().cells?.selection.mode).toBe('editing');
+});
+
+test.each([
+  [
+    'selects the last of several pastes',
+    (canvas: BoardCanvasCore) => canvas.selectAdded({ nodes: ['first'] }),
+    'pasted',
+  ],
+  [
+    'keeps what the user has selected since a paste',
+    (canvas: BoardCanvasCore) => canvas.select({ nodes: ['note'] }),
+    'note',
+  ],
+])('%s', (_case, change, expected) => {
+  const { canvas } = open();
+  const selectedBefore = canvas.selectedIds();
+  change(canvas);
+  canvas.selectAdded({ nodes: ['pasted'] }, selectedBefore);
+  expect([...canvas.state.getState().selection.nodes]).toEqual([expected]);
 });
 
 test('selects no other cell when another user deletes the edited one, because the next letter would replace it', () => {

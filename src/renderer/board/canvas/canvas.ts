@@ -121,6 +121,8 @@ export function createCanvas({
   const viewport = createViewportControl(undefined, { hasPhoneBar });
   const pictures = createFarPictures(assets);
   const isGestureRunning = { current: false };
+  /** The ids that `selectAdded` has selected. */
+  let lastAdded = '';
   let participants: readonly DraggingParticipant[] = [];
   let drags: readonly FollowedDrag[] = [];
   const state = createStore<CanvasState>(() => ({
@@ -185,6 +187,11 @@ export function createCanvas({
     }));
   }
 
+  function selectedIds(): string {
+    const { nodes, edges, strokes } = state.getState().selection;
+    return [...nodes, ...edges, ...strokes].join();
+  }
+
   function hideToolbar(reason: ToolbarHideReason): void {
     if (state.getState().toolbarHidden.has(reason)) return;
     state.setState(({ toolbarHidden }) => ({ toolbarHidden: new Set([...toolbarHidden, reason]) }));
@@ -237,11 +244,17 @@ export function createCanvas({
     select,
     /**
      * Selects what was added after a wait. While the user is typing in a cell, the selection stays: the next letters would
-     * be lost or used as shortcuts.
+     * be lost or used as shortcuts. The same applies if the user has selected something else since `selectedBefore`, the
+     * result of `selectedIds` before the wait: the next arrow key or Delete is meant for that. Of several pastes in a row,
+     * the last one is selected.
      */
-    selectAdded(selection: NewSelection): void {
-      if (state.getState().cells?.selection.mode !== 'editing') select(selection);
+    selectAdded(selection: NewSelection, selectedBefore = selectedIds()): void {
+      const isTyping = state.getState().cells?.selection.mode === 'editing';
+      if (isTyping || ![selectedBefore, lastAdded].includes(selectedIds())) return;
+      select(selection);
+      lastAdded = selectedIds();
     },
+    selectedIds,
     /**
      * Scrolls to what was added after a wait, unless the user is dragging or typing. Otherwise, the dragged items would jump
      * to another place, and the text would leave the window.

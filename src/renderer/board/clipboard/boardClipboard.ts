@@ -300,6 +300,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   if (waiting.isCanceled()) return;
   // Not earlier: the cut is an edit of its own, and undo only cancels what was started after the last edit.
   const addition = startAddition(canvas.board);
+  const selectedBefore = canvas.selectedIds();
   const nodes = await prepareNodesForPaste({
     nodes: clip.nodes,
     resolveAsset: (assetId) => canvas.assets.loadAsset(assetId, SMALLEST_PICTURE),
@@ -324,7 +325,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
       clip.boardId === targetBoardId
         ? clipWithNewIds(moved, targetBoardId, cutIds)
         : await bringClip(moved, { targetBoardId, canShow, features: canvas.features, isCut: cutIds.size > 0 });
-    const isInserted = insertRecords(canvas, records, addition.undo);
+    const isInserted = insertRecords(canvas, records, addition.undo, selectedBefore);
     if (!isInserted) throw codedError('board_read_only');
     if (addition.isCanceled()) {
       // Cut items stay on the clipboard, and their documents must not be deleted.

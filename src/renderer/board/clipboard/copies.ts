@@ -83,6 +83,7 @@ export function insertRecords(
   canvas: BoardCanvasCore,
   { nodes, edges, strokes }: NewRecords,
   undo?: BoardEnvelope['undo'],
+  selectedBefore?: string,
 ): boolean {
   const edits: BoardEdit[] = [];
   if (nodes.length) edits.push({ type: 'nodes.add', nodes: assignToFrames(canvas, withCaptionColors(canvas, nodes)) });
@@ -90,7 +91,7 @@ export function insertRecords(
   if (strokes.length) edits.push({ type: 'strokes.add', strokes });
   if (!edits.length || !canvas.edit(edits, undo).ok) return false;
   const roots = nodes.filter(({ parentId }) => !parentId);
-  canvas.selectAdded({ nodes: roots.map(({ id }) => id), strokes: strokes.map(({ id }) => id) });
+  canvas.selectAdded({ nodes: roots.map(({ id }) => id), strokes: strokes.map(({ id }) => id) }, selectedBefore);
   return true;
 }
 

@@ -55,7 +55,7 @@ export async function addPictures(
 ): Promise<boolean> {
   const ids: string[] = [];
   const left = new Set(files);
-  const selectedBefore = selectedIds(canvas);
+  const selectedBefore = canvas.selectedIds();
   const addition = startAddition(canvas.board, {
     merge,
     onCancel: () => hidePreviews(canvas, ids),
@@ -65,15 +65,8 @@ export async function addPictures(
   await importPictures(canvas, files, { at, below, current }).finally(addition.finish);
   if (addition.isCanceled()) return true;
   showFailures(current.failures);
-  // Otherwise, the user's next key would move or delete the images instead of what is selected now.
-  const isSelectionUnchanged = selectedIds(canvas) === selectedBefore;
-  if (current.arrived.length && isSelectionUnchanged) canvas.selectAdded({ nodes: current.arrived });
+  if (current.arrived.length) canvas.selectAdded({ nodes: current.arrived }, selectedBefore);
   return current.arrived.length > 0;
-}
-
-function selectedIds({ state }: BoardCanvasCore): string {
-  const { nodes, edges, strokes } = state.getState().selection;
-  return [...nodes, ...edges, ...strokes].join();
 }
 
 async function importPictures(
