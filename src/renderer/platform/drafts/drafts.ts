@@ -44,6 +44,11 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
         });
       return resolve;
     },
+    /** For a window that holds the document: returns true if another window has it open, too. */
+    async isHeldElsewhere(documentId: string): Promise<boolean> {
+      const { held = [] } = await navigator.locks.query();
+      return held.filter(({ name, mode }) => name === lockOf(documentId) && mode === 'shared').length > 1;
+    },
     /** Runs the task unless the document is open in a window. */
     async unlessHeld(documentId: string, task: () => Promise<unknown>): Promise<void> {
       await navigator.locks.request(lockOf(documentId), { ifAvailable: true }, (lock) => lock && task());

@@ -308,6 +308,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       onState({ ...CLOSED_SESSION, detailLoading: true });
       await closings.get(id);
       await readChanges(doc);
+      // The other window sends these changes itself. As our own, they would become a conflict as soon as it has saved.
+      if (await drafts.isHeldElsewhere(id)) Object.assign(doc, { isDirty: false, title: null, revision: -1 });
       if (open === doc) await Promise.all([load(doc), lease.lookForHolder(doc)]);
     },
 

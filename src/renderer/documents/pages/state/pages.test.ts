@@ -152,6 +152,18 @@ test.each(['lose-request', 'lose-answer'] as const)('continues without a questio
   expect([again.state().editLeaseStatus, server.page.content]).toEqual(['editing', text('last words')]);
 });
 
+test('shows no conflict in a second window that was opened while the first one was sending changes', async () => {
+  const server = createServer();
+  const [first, second] = [server.openWindow('a1'), server.openWindow('a2')];
+  await first.detail.openPage('p');
+  first.detail.change(() => text('half'));
+  await vi.advanceTimersByTimeAsync(500);
+  await second.detail.openPage('p');
+  first.detail.change(() => text('half a sentence'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([second.detail.blocks(), second.state().contentSaveStatus]).toEqual([text('half a sentence'), 'idle']);
+});
+
 test('leaves no draft that could look like a conflict when a page is shown as saved', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');

@@ -89,11 +89,19 @@ export function createPageServer() {
       },
       async removeAllOf() {},
     };
-    const drafts = createDrafts(draftKind, database);
+    // The people use different computers, which don't share their locks.
+    const drafts = createDrafts(`${draftKind} ${person}`, database);
+    const holds: (() => void)[] = [];
+    const hold = (id: string) => {
+      const end = drafts.hold(id);
+      holds.push(end);
+      return end;
+    };
     const kill = () => {
       isRunning = false;
+      for (const end of holds) end();
     };
-    return { invoke, drafts, connection, kill };
+    return { invoke, drafts: { ...drafts, hold }, connection, kill };
   }
 
   function openWindow(me: string) {
