@@ -1,7 +1,12 @@
 import { pause } from '../../../../shared/async/pause.ts';
 
 /** Longer than it takes to save a page and its thumbnail on a busy computer. */
-const PATIENCE_MS = 2_000;
+const LIST_PATIENCE_MS = 2_000;
+/**
+ * Longer than it takes to add many large photos. If the slides opened without them, the user would edit the same page
+ * twice, and the photos would end up on an additional page.
+ */
+const DOCUMENT_PATIENCE_MS = 60_000;
 
 /** The saves that are still running, with the ids of their documents. */
 const closing = new Map<Promise<unknown>, string>();
@@ -18,5 +23,6 @@ export function noteClosingSlides(documentId: string, saved: Promise<unknown>): 
  */
 export async function waitForClosingSlides(documentId?: string): Promise<void> {
   const saves = [...closing].filter(([, id]) => documentId === undefined || id === documentId).map(([done]) => done);
-  if (saves.length > 0) await Promise.race([Promise.all(saves), pause(PATIENCE_MS)]);
+  const patience = documentId === undefined ? LIST_PATIENCE_MS : DOCUMENT_PATIENCE_MS;
+  if (saves.length > 0) await Promise.race([Promise.all(saves), pause(patience)]);
 }

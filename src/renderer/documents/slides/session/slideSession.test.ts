@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { waitForClosingSlides } from './closingSlides.ts';
+import { noteClosingSlides, waitForClosingSlides } from './closingSlides.ts';
 import { createSlideSession } from './slideSession.ts';
 
 type Ask = Parameters<typeof createSlideSession>[1]['ask'];
@@ -155,6 +155,18 @@ test('lets lists wait until the slides that the user has left are saved', async 
   void session.close();
   await waitForClosingSlides();
   expect(stored.overlayJson).toEqual({ objects: ['first', 'wall'] });
+});
+
+test('opens slides again only after the photos that were being added are saved', async () => {
+  const { session } = await openSession();
+  const photos = Promise.withResolvers<void>();
+  noteClosingSlides(session.id, photos.promise);
+  const opening = session.open();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(session.store.getState().status).toBe('loading');
+  photos.resolve();
+  await opening;
+  expect(session.store.getState().status).toBe('ready');
 });
 
 test('does not save the content of the previous page to a page that is still loading', async () => {
