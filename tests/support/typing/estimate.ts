@@ -32,6 +32,8 @@ const KEYS = [
   'Home',
   'End',
   'ArrowLeft',
+  'ArrowUp',
+  'ArrowDown',
   'Control+a',
   'Backspace',
   'Delete',
@@ -136,11 +138,13 @@ function press(state: State, key: (typeof KEYS)[number]): State | null {
       (key === 'Backspace' && field.caret === field.text.length);
     return isPossible ? type(state, pressTextKey(field, key)) : null;
   }
-  const index = row * COLUMNS.length + COLUMNS.indexOf(column) + (key === 'Shift+Tab' ? -1 : 1);
+  const steps = { 'Shift+Tab': -1, ArrowUp: -COLUMNS.length, ArrowDown: COLUMNS.length, Tab: 1, Enter: 1 };
+  const index = row * COLUMNS.length + COLUMNS.indexOf(column) + steps[key];
   const next: Place = { row: Math.floor(index / COLUMNS.length), column: COLUMNS[index % COLUMNS.length] ?? 'd' };
   if (index < 0 || next.row >= MAX_ROWS) return null;
   const item = items.now[next.row];
   if (item) return { ...moveTo(state, next), field: fieldWith(item[next.column]) };
+  if (key === 'ArrowDown') return null;
   // Below the last price, a new line begins, unless there is an empty one.
   const isEmpty = Object.values(items.now[row] ?? {}).every((text) => !text.trim());
   return isEmpty ? null : moveTo({ ...state, items: addStep(items, [...items.now, EMPTY_ITEM]) }, next);

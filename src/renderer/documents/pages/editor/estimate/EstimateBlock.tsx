@@ -62,6 +62,8 @@ export interface EstimateSheetModel {
   pasteCells(key: string, text: string): boolean;
   /** Moves the cursor to the next field. Below the last price, this adds a row. */
   leaveField(key: string): void;
+  /** Moves the cursor to the same column in the row above (-1) or below (1). Returns false at the first and last row. */
+  leaveRow(key: string, direction: -1 | 1): boolean;
   focusField(key: string): void;
   selectCell(cell: EstimateCell): void;
   pickRecipient(recipient: EstimateRecipient): void;
@@ -113,7 +115,7 @@ function LiveEstimate({
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
-  const { frame, focusField, focusNext } = useEstimateFocus(history);
+  const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `history` is new in each render
   useEffect(() => {
     if (!isNew) return;
@@ -197,6 +199,7 @@ function LiveEstimate({
       if (key === `items.${last}.p` && canAdd) model.insertRow(last + 1);
       else focusNext(key);
     },
+    leaveRow: focusRow,
     focusField,
     selectCell: setStyleTarget,
     pickRecipient: (recipient) => change({ ...data, recipient }),
@@ -223,6 +226,7 @@ const INERT = {
   removeRow: nothing,
   pasteCells: () => false,
   leaveField: nothing,
+  leaveRow: () => false,
   focusField: nothing,
   selectCell: nothing,
   pickRecipient: nothing,

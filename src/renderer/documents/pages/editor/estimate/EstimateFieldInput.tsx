@@ -95,6 +95,8 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       if (isTable || isUnclear) event.preventDefault();
     },
     onKeyDown(event: KeyboardEvent<TextInput>) {
+      const direction = rowDirectionOf(event);
+      if (direction && name.startsWith('items.') && model.leaveRow(name, direction)) event.preventDefault();
       const isEnter = event.key === 'Enter' && !multiline && !event.nativeEvent.isComposing;
       // The last price has no next field, so that Tab would leave the table instead of adding a row.
       const isTabAfterPrice = event.key === 'Tab' && !event.shiftKey && kind === 'price';
@@ -106,6 +108,15 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
   if (multiline) return <textarea {...shared} rows={Math.max(2, value.split('\n').length)} />;
   if (wraps) return <textarea {...shared} rows={1} data-wraps />;
   return <input {...shared} data-numeric={kind === 'price' || kind === 'quantity' || undefined} />;
+}
+
+/** Returns null if the arrow key moves the cursor between the lines of a long text, as in every text field. */
+function rowDirectionOf({ key, currentTarget, nativeEvent, ...event }: KeyboardEvent<TextInput>): -1 | 1 | null {
+  const isPlain = !(event.shiftKey || event.ctrlKey || event.altKey || event.metaKey || nativeEvent.isComposing);
+  const { selectionStart, selectionEnd, value, scrollHeight } = currentTarget;
+  const hasOneLine = scrollHeight < 2 * Number.parseFloat(getComputedStyle(currentTarget).lineHeight);
+  if (key === 'ArrowUp' && isPlain && (hasOneLine || selectionStart === 0)) return -1;
+  return key === 'ArrowDown' && isPlain && (hasOneLine || selectionEnd === value.length) ? 1 : null;
 }
 
 /** Two fields on one line, with a dot between them unless one is empty. */

@@ -71,13 +71,23 @@ export function useEstimateFocus(history: History) {
     /** Selects the text of the next field, like the Tab key. */
     focusNext(key: string): void {
       const fields = fieldsIn(frame);
-      const next = fields[fields.findIndex(({ dataset }) => dataset.field === key) + 1];
-      next?.focus();
-      // The next letter would replace all notes.
-      if (next?.matches('input, [data-wraps]')) next.select();
-      else next?.setSelectionRange(next.value.length, next.value.length);
+      selectField(fields[fields.findIndex(({ dataset }) => dataset.field === key) + 1]);
+    },
+    /** Selects the text of the same column in another row. Returns false if there is no such row. */
+    focusRow(key: string, distance: number): boolean {
+      const other = key.replace(/\d+/, (row) => String(Number(row) + distance));
+      const field = fieldsIn(frame).find(({ dataset }) => dataset.field === other);
+      selectField(field);
+      return field !== undefined;
     },
   };
+}
+
+function selectField(field: HTMLInputElement | undefined): void {
+  field?.focus();
+  // The next letter would replace all notes.
+  if (field?.matches('input, [data-wraps]')) field.select();
+  else field?.setSelectionRange(field.value.length, field.value.length);
 }
 
 function historyKey({ code, shiftKey, altKey }: KeyboardEvent): keyof History | null {
