@@ -417,6 +417,23 @@ test('sends edits at once when a document may be edited again', async () => {
   await until(() => textsOnServer()[0]?.[1] === 'allowed');
 });
 
+test('renews the lease of a document that is opened while its server copy is being created', async () => {
+  let opening: Promise<unknown> | undefined;
+  const rename: LocalFileStorage['rename'] = async (source, destination) => {
+    if (server.documents.size > 0 && destination.endsWith('server-sync.json')) {
+      opening ??= computer.sync.holdLease(computer.scoped, id);
+      await opening;
+    }
+    return disk.rename(source, destination);
+  };
+  const computer = openComputer(server, { files: { ...disk, rename } });
+  const id = await computer.create();
+  await computer.push(id);
+  expect(opening).toBeDefined();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await until(() => server.calls.some(({ procedure }) => procedure === 'rpc_markup_edit_renew'));
+});
+
 test('saves locally without a connection, and sends the edits with the next renewal', async () => {
   const id = await first.create();
   await first.push(id);

@@ -27,9 +27,13 @@ export function createPushLease({ parts, schedule, entries, server, startRenewal
     if (entry.wanted) startRenewal(documentId, entry);
   }
 
-  /** Releases the lease, so that other users need not wait for a document that nobody edits here. */
+  /**
+   * Releases the lease, so that other users need not wait for a document that nobody edits here. If a window has opened the
+   * document while a push was creating its server copy, nothing renews the lease yet, and it would expire during the editing.
+   */
   async function giveBack(documentId: string): Promise<void> {
     const entry = entries.get(documentId);
+    if (entry?.wanted && entry.token) startRenewal(documentId, entry);
     if (!entry || entry.wanted) return;
     entries.forget(documentId);
     const { token, scoped } = entry;
