@@ -114,8 +114,11 @@ export function createProjectReadRepository({
       if (!context) return forceRemote || sharedOnly ? AUTH_UNAVAILABLE : cache.readAllProjectsFromSqlite();
       if ((sharedOnly || allowTeam) && context.userId !== expectedUserId) return ACCOUNT_CHANGED_AT_START;
       const edits = readDocumentEdits(context);
-      const withEdits = async (list: ProjectRecord[] | ProjectRefusal) =>
-        Array.isArray(list) ? withDocumentEdits(list, await edits) : list;
+      const withEdits = async (list: ProjectRecord[] | ProjectRefusal) => {
+        if (!Array.isArray(list)) return list;
+        const projects = withDocumentEdits(list, await edits);
+        return account.isContextCurrent(context) ? projects : AUTH_UNAVAILABLE;
+      };
       if (sharedOnly) return withEdits(await readSharedOnly(context));
       try {
         return await withEdits(await readRemoteList(context, { allowTeam, includeShared }));

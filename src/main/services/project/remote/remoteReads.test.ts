@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { createProjectReadRepository } from '../projectReadRepository.ts';
 import { type TestAnswer, testParts } from '../testClient.ts';
 import { fetchRemoteDeletedBoardIds } from './boardEvidence.ts';
 import { deleteRemoteProject } from './folderDeletion.ts';
@@ -96,3 +97,22 @@ it.each<[string, TestAnswer, boolean, object]>([
   if (expected === Error) expect(outcome).toMatchObject({ code: 'project_delete_unconfirmed' });
   else expect(outcome).toMatchObject({ projectId: 'old', targetProjectId: 'home', ...expected });
 });
+
+it.each([false, true])(
+  'returns no projects if another sign-in follows while they are read: %s',
+  async (isSignedInAgain) => {
+    const { account, signInAgain } = testParts(({ name }) => {
+      if (name === 'read_document_edit_times') return { board_1: '2027-01-02T00:00:00Z' };
+      if (name === 'projects') return [{ id: 'proj_a', name: 'A' }];
+      return name === 'boards' ? [{ id: 'board_1', project_id: 'proj_a' }] : [];
+    });
+    const cache = {
+      beginList: () => () => true,
+      // Called after the list was read, while the times of the documents may still be on their way.
+      cacheRemoteProjectsToSqlite: async () => void (isSignedInAgain && signInAgain()),
+    };
+    const answer = await createProjectReadRepository({ account, cache: cache as never }).readAllProjects();
+    const projects = [{ boards: [{ id: 'board_1', documentsEditedAt: '2027-01-02T00:00:00Z' }] }];
+    expect(answer).toMatchObject(isSignedInAgain ? { success: false } : projects);
+  },
+);
