@@ -1,22 +1,36 @@
 import { expect, test, vi } from 'vitest';
-import { createUnfinishedUploads } from './unfinishedUploads.ts';
+import { createUnfinishedUploads, type UnfinishedUploadsOptions } from './unfinishedUploads.ts';
+
+const sessions = {
+  isCurrentSessionUsable: () => true,
+  captureAccountScope: () => ({ userId: 'mina', generation: 1 }),
+  isAccountScopeCurrent: () => true,
+  getSessionIncarnation: () => 1,
+};
+
+function uploadsWith(parts: Pick<UnfinishedUploadsOptions, 'finishInterrupted'> & { records?: object[] }) {
+  const { records = [], finishInterrupted } = parts;
+  const continueUpload = vi.fn();
+  const outbox = { list: async () => ({ records, issues: [], entryCount: records.length }) as never };
+  const { pass } = createUnfinishedUploads({ outbox, coordinator: { continueUpload }, sessions, finishInterrupted });
+  return { pass, continueUpload };
+}
 
 test('tries the uploads of earlier runs again until the server has all images', async () => {
   const finishInterrupted = vi
     .fn()
     .mockResolvedValueOnce({ finished: 0, pending: 1 }) // The program was started without a connection.
     .mockResolvedValue({ finished: 1, pending: 0 });
-  const { pass } = createUnfinishedUploads({
-    outbox: { list: async () => ({ records: [], issues: [], entryCount: 0 }) },
-    coordinator: { continueUpload: vi.fn() },
-    sessions: {
-      isCurrentSessionUsable: () => true,
-      captureAccountScope: () => ({ userId: 'mina', generation: 1 }),
-      isAccountScopeCurrent: () => true,
-      getSessionIncarnation: () => 1,
-    },
-    finishInterrupted,
-  });
+  const { pass } = uploadsWith({ finishInterrupted });
   for (let count = 0; count < 4; count += 1) await pass();
   expect(finishInterrupted).toHaveBeenCalledTimes(2);
+});
+
+test('continues other uploads although the journal of earlier runs is damaged', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const finishInterrupted = vi.fn().mockRejectedValue(new Error('asset_upload_recovery_journal_corrupt'));
+  const record = { operationId: 'lamp', state: 'prepared', updatedAt: '2027-01-02T00:00:00Z' };
+  const { pass, continueUpload } = uploadsWith({ finishInterrupted, records: [record] });
+  for (let count = 0; count < 4; count += 1) await pass();
+  expect(continueUpload).toHaveBeenCalled();
 });

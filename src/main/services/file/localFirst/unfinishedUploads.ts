@@ -69,10 +69,12 @@ export function createUnfinishedUploads({
       interrupted = { times: 0, nextPass: 0 };
     }
     if (passes >= interrupted.nextPass) {
+      const { times } = interrupted;
+      // Schedule the next attempt first. A damaged journal throws an error, which would otherwise end every pass here.
+      interrupted = { times: times + 1, nextPass: passes + passesAfter(times) };
       const ownWrites = new Set(records.map(({ writeId }) => writeId));
       const { pending } = await finishInterrupted(scope, { isResumedElsewhere: (writeId) => ownWrites.has(writeId) });
-      const { times } = interrupted;
-      interrupted = { times: times + 1, nextPass: pending > 0 ? passes + passesAfter(times) : Infinity };
+      if (pending === 0) interrupted.nextPass = Infinity;
     }
     // Sort by the last attempt, oldest first, so that an upload that ends every pass does not block the others.
     const waiting = records.filter(isUnfinished).sort((a, b) => Date.parse(a.updatedAt) - Date.parse(b.updatedAt));
