@@ -10,6 +10,7 @@ import { useEscape, useIsPhone } from '../../ui/index.ts';
 import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import { CommentComposer, moveDraft } from './CommentComposer.tsx';
+import { unsentDraftName } from './persistComments.ts';
 import styles from './ReviewLayer.module.css';
 import { cardPlace, pinLeft, pinsOf, type Spot, spotOf } from './reviewPins.ts';
 import { checkReviewChange, showReviewFailure } from './reviewTexts.ts';
@@ -100,7 +101,7 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
               label={t('project.review.writeComment')}
               autoFocus
               onSend={(comment) =>
-                sendNewThread(draft, comment.ids.threadId, () =>
+                sendNewThread(draft, unsentDraftName(boardId, comment.ids.threadId), () =>
                   checkReviewChange(review.begin(draft, canvasId, comment)),
                 )
               }

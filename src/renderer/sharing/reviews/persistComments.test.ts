@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { windowClose } from '../../platform/closing/index.ts';
 import type { Drafts } from '../../platform/drafts/drafts.ts';
-import { persistComments } from './persistComments.ts';
+import { persistComments, unsentDraftName } from './persistComments.ts';
 
 test('restores an unsent comment in the next window, but not a sent one', async () => {
   const disk = new Map<string, unknown>();
@@ -18,10 +18,17 @@ test('restores an unsent comment in the next window, but not a sent one', async 
   };
   const { store } = openWindow();
   store.setState({ reply: { words: 'Oak floor' }, sent: { words: 'White walls' } });
+  // Sending this new comment has failed, and the user has begun the next one.
+  store.setState({ [unsentDraftName('board', 'thread')]: { words: 'Too dark' }, board: { words: 'Lamp?' } });
   await windowClose.flush();
   store.setState({ sent: { words: '' } });
   await windowClose.flush();
 
   const { restore } = openWindow();
-  expect(await Promise.all(['reply', 'sent', 'reply'].map(restore))).toEqual(['Oak floor', '', '']);
+  expect(await Promise.all(['reply', 'sent', 'reply', 'board'].map(restore))).toEqual([
+    'Oak floor',
+    '',
+    '',
+    'Too dark\n\nLamp?',
+  ]);
 });

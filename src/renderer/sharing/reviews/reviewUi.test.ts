@@ -32,7 +32,7 @@ it.each([
 it('opens a comment that could not be sent again, but not while the user writes the next one', async () => {
   const sofa = { kind: 'node', nodeId: 'sofa', x: null, y: null } as const;
   const answer = Promise.withResolvers<boolean>();
-  const outcome = sendNewThread(sofa, 'thread_1', () => answer.promise);
+  const outcome = sendNewThread(sofa, 'unsent sofa', () => answer.promise);
   commentOn('lamp');
   answer.resolve(false);
   const draftName = await outcome;

@@ -55,11 +55,11 @@ export const resetReviewUi = () => reviewUi.setState(EMPTY, true);
 
 /**
  * Closes the text field at once, so that the user can comment on the next item. If sending fails, it opens again, as soon
- * as the user is not reading or writing something else. Returns the name under which its text is kept until then.
+ * as the user is not reading or writing something else. Returns `draftName`, under which its text is kept until then.
  */
 export async function sendNewThread(
   draft: BoardReviewAnchor,
-  threadId: string,
+  draftName: string,
   send: () => Promise<boolean>,
 ): Promise<boolean | string> {
   reviewUi.setState(({ sending }) => ({ ...CLOSED, sending: [...sending, draft] }));
@@ -67,7 +67,6 @@ export async function sendNewThread(
   const { sending, unsent } = reviewUi.getState();
   // After the user has left the board, the position means nothing.
   if (!sending.includes(draft)) return isSent;
-  const draftName = `unsent ${threadId}`;
   reviewUi.setState({
     sending: sending.filter((other) => other !== draft),
     ...(!isSent && { unsent: [...unsent, { draft, draftName }] }),
