@@ -28,6 +28,8 @@ export interface DrawnFile extends Size {
 
 /** Much larger than real photos, but small enough not to exhaust the memory. */
 export const MAX_PIXELS = 120_000_000;
+/** The limit of the WebP format. Only panoramas are wider. */
+const MAX_WEBP_SIDE = 16_383;
 
 export function open(bytes: Uint8Array): Sharp {
   return sharp(bytes, { limitInputPixels: MAX_PIXELS }).autoOrient();
@@ -51,11 +53,16 @@ export function fromPicture({ pixels, width, height }: Picture): Sharp {
 
 export async function toFile(drawing: Sharp): Promise<DrawnFile> {
   const { data, info } = await drawing.png({ compressionLevel: 6 }).toBuffer({ resolveWithObject: true });
-  const size = { width: info.width, height: info.height };
-  if (data.length <= MAX_ASSET_BYTES) return { bytes: data, mime: 'image/png', extension: 'png', ...size };
+  if (data.length <= MAX_ASSET_BYTES) {
+    return { bytes: data, mime: 'image/png', extension: 'png', width: info.width, height: info.height };
+  }
   // Programs refuse to read larger images on team boards, so nobody would see the result.
-  const bytes = await sharp(data).webp({ quality: 92, effort: 2 }).toBuffer();
-  return { bytes, mime: 'image/webp', extension: 'webp', ...size };
+  const smaller = await sharp(data)
+    .resize(MAX_WEBP_SIDE, MAX_WEBP_SIDE, { fit: 'inside', withoutEnlargement: true })
+    .webp({ quality: 92, effort: 2 })
+    .toBuffer({ resolveWithObject: true });
+  const { width, height } = smaller.info;
+  return { bytes: smaller.data, mime: 'image/webp', extension: 'webp', width, height };
 }
 
 export async function resizeLayer({ values, width, height }: Layer, size: Size, blur = 0): Promise<Layer> {
