@@ -200,7 +200,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   });
   // The editor only renames a tab if it was open before the double click.
   container.addEventListener('dblclick', (event) => {
-    if (isTab(event) && !isRenaming()) void api.executeCommand(RenameSheetOperation.id);
+    const subUnitId = api.getActiveWorkbook()?.getActiveSheet().getSheetId();
+    if (isTab(event) && !isRenaming()) void api.executeCommand(RenameSheetOperation.id, { subUnitId });
   });
 
   /**
