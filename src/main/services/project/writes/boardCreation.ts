@@ -102,8 +102,8 @@ export function createBoardCreation(parts: ProjectParts = projectParts) {
   });
 }
 
-/** The server copies the slides of the other version, so it needs their newest changes. */
-async function sendSlidesOf(boardId: ProjectId, { userId, isRecovery }: { userId: string; isRecovery: boolean }) {
+/** The server copies the slides and office files of the other version, so it needs their newest changes. */
+async function sendChangesOf(boardId: ProjectId, { userId, isRecovery }: { userId: string; isRecovery: boolean }) {
   try {
     await projectExtensions.sendDocumentChanges?.({ boardId, userId });
   } catch (error) {
@@ -121,7 +121,7 @@ async function writeAndCount(
 ): Promise<Written> {
   const options = { performance: timer, recoveryCopy: creation.recoveryCopy === true };
   const { copiedFrom } = creation.board;
-  if (typeof copiedFrom === 'string') await sendSlidesOf(copiedFrom, { userId, isRecovery: options.recoveryCopy });
+  if (typeof copiedFrom === 'string') await sendChangesOf(copiedFrom, { userId, isRecovery: options.recoveryCopy });
   const written = await writeRemoteBoardSnapshot(client, userId, creation, options);
   const warnings: ProjectWarning[] = [...written.warnings];
   const stats = await warnOnFailure(
