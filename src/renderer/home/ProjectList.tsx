@@ -36,7 +36,8 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
   const [menu, setMenu] = useState<{ boardId: ProjectId; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [focused, setFocused] = useState<number | null>(null);
-  const isTrashing = useRef(false);
+  /** The projects whose deletion hasn't finished yet. */
+  const trashing = useRef(new Set<ProjectId>());
   const { groupsFor, dialogs } = useProjectMenu({ rename: setRenaming });
   const menuItem = menu && items.find(({ board }) => board.id === menu.boardId);
   const Entry = ENTRIES[layout];
@@ -61,11 +62,12 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
       setFocused(next);
     } else if (event.key === 'F2' && rights.rename) setRenaming(item.board.id);
     else if (event.key === 'Delete' && rights.trash) {
-      // A held or repeated key would also trash the next project, which gets the focus afterwards.
-      if (event.repeat || isTrashing.current) return;
-      isTrashing.current = true;
-      void trashProject(item.board.id).then(() => {
-        isTrashing.current = false;
+      const { id } = item.board;
+      // A held key would also trash the next project, which gets the focus afterwards.
+      if (event.repeat || trashing.current.has(id)) return;
+      trashing.current.add(id);
+      void trashProject(id).then(() => {
+        trashing.current.delete(id);
         // The user may be typing in a field by now, for example to search.
         const active = document.activeElement;
         if (active === document.body || active?.matches('[data-entry]'))
