@@ -35,6 +35,7 @@ import { CARD_SHAPE, ProjectList } from './ProjectList.tsx';
 import { ProjectPanel } from './ProjectPanel.tsx';
 import { ProjectPicture } from './ProjectPicture.tsx';
 import { TrashList } from './TrashList.tsx';
+import { useUpdatedProjects } from './useUpdatedProjects.ts';
 
 const HomePanel = loadOnDemand(() => importWithRetry(() => import('./recent/HomePanel.tsx'), { label: 'recent' }));
 
@@ -92,10 +93,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
   useEffect(() => {
     if (status !== 'loading') markStartup('homeListReady');
   }, [status]);
-  useEffect(() => {
-    // The server saves shared boards and documents, so their thumbnails and times come only with the list.
-    if (projects.store.getState().isComplete) syncSupabaseProjects().catch(() => {}); // The current list stays.
-  }, []);
+  useUpdatedProjects();
 
   const folder = place.kind === 'folder' ? folders.find(({ id }) => id === place.folderId) : undefined;
   const folderId = folder?.id ?? null;

@@ -1,5 +1,5 @@
 import { ImageUp, Plus, Trash2 } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { openPage } from '../../platform/pages/navigation.ts';
@@ -13,6 +13,7 @@ import { LostWorkNotes } from '../LostWorkNotes.tsx';
 import { OfflineNote } from '../OfflineNote.tsx';
 import { useProjectMenu } from '../projectMenu.tsx';
 import { UpcomingSection } from '../upcoming/UpcomingSection.tsx';
+import { useUpdatedProjects } from '../useUpdatedProjects.ts';
 import styles from './MobileHome.module.css';
 import { MobileProjectRow } from './MobileProjectRow.tsx';
 import { choosePhotos, sendPhotosToProject } from './photoCommands.ts';
@@ -37,10 +38,7 @@ export function MobileHome() {
   const guard = useTapGuard();
   const scroller = useRef<HTMLDivElement>(null);
   const pull = usePullToRefresh(scroller, { enabled: status === 'ready', onRefresh: syncSupabaseProjects });
-  useEffect(() => {
-    // The server saves shared boards, so their thumbnails and times come only with the list.
-    if (projects.store.getState().isComplete) syncSupabaseProjects().catch(() => {}); // The current list stays.
-  }, []);
+  useUpdatedProjects();
   const sections = useMemo(() => {
     const items = listProjects(folders, { place: { kind: 'all' }, order: 'edited', language: i18n.language });
     return listSections(items.map(rowOf));
