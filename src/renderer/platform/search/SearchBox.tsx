@@ -25,7 +25,8 @@ export function SearchBox() {
       // On a Mac with Korean input, the key is "ㅏ".
       const isK = event.key.toLowerCase() === 'k' || (event.code === 'KeyK' && !/[a-z]/i.test(event.key));
       if (!isK || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return;
-      // With selected text, the page editor asks for the address of a link. Without animations, its field is focused already.
+      // With selected text, Ctrl+K adds a link in the page editor. The search must not take the focus from the field for
+      // its address.
       if (event.defaultPrevented && getSelection()?.isCollapsed === false) return;
       // Opening a result would close the dialog and discard what the user has typed there.
       if (event.target instanceof Element && event.target.closest('[role="dialog"]')) return;
