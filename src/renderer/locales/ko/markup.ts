@@ -331,7 +331,7 @@ const markup = {
       '이미지가 너무 많아요. 한 슬라이드에는 {{MAX_SLIDES_IMAGES, number}}개까지 넣을 수 있어요.',
     drawing_document_media_dimensions_invalid: '이미지가 너무 커요. 4천만 화소까지 넣을 수 있어요.',
     drawing_clipboard_media_missing:
-      '이미지를 복사한 슬라이드를 읽을 수 없어서 붙여 넣지 못했어요. 이미지를 다시 복사한 뒤 붙여 넣어 주세요.',
+      '이미지를 복사한 슬라이드를 읽을 수 없어서 붙여넣지 못했어요. 이미지를 다시 복사한 뒤 붙여넣어 주세요.',
     drawing_document_source_too_large: '이미지 파일이 너무 커요.',
     drawing_document_source_signature_invalid: 'PNG, JPG, WebP 이미지만 넣을 수 있어요.',
     drawing_document_open_elsewhere: '이 슬라이드를 다른 창에서 편집하고 있어요.',
