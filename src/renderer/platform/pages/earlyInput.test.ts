@@ -61,9 +61,10 @@ function press(...keys: string[]): void {
     document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, code, bubbles: true, cancelable: true }));
   }
 }
-function click(target: Element, clientX: number): void {
+/** `detail` is 2 for the second click of a double click. */
+function click(target: Element, clientX: number, detail = 1): void {
   for (const type of ['mousedown', 'mouseup', 'click'])
-    target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, clientX }));
+    target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, clientX, detail }));
 }
 /** Types with an input method, which replaces the keys with "Process". */
 function compose(text: string, code: string): void {
@@ -119,6 +120,15 @@ test('leaves clicks on buttons to the page', async () => {
   await repeatEarlyInput(section());
   expect(onClick).toHaveBeenCalledOnce();
   expect(repeated).toEqual([]);
+});
+
+test('ignores the second click of a double click on the link that opens the document', async () => {
+  await open('#/board?id=a');
+  click(main(), 10, 2);
+  click(main(), 40, 1);
+  click(main(), 40, 2);
+  await repeatEarlyInput(section());
+  expect(hearRepeated.mock.calls).toMatchObject([[{ x: 40, clickCount: 1 }], [{ x: 40, clickCount: 2 }]]);
 });
 
 test('keeps clicks and keys away from a visible editor until it is ready', async () => {

@@ -376,7 +376,13 @@ function keepClicks(kept: EarlyInput): void {
     if (!(target instanceof Element) || isRepeated(kept, event)) return;
     const isInEditor = editor?.contains(target) === true && !target.closest(USABLE_PARTS);
     const isElsewhere = unfinished > 0 || workArea.current?.contains(target) || target.closest(CLICK_OWNERS) !== null;
-    if (type === 'mousedown') pressed = event.button === 0 && (isInEditor || !isElsewhere) ? event : null;
+    if (type === 'mousedown') {
+      const isForEditor = event.button === 0 && (isInEditor || !isElsewhere);
+      // Many users double-click the link that opens a document. Repeated on a board, the second click would add a text.
+      const isForLink = detail > 1 && !pressed;
+      if (isForEditor && isForLink) event.preventDefault();
+      pressed = isForEditor && !isForLink ? event : null;
+    }
     if (isInEditor) event.stopImmediatePropagation();
     if (!pressed) return;
     // The focus stays where it is, but a Korean syllable ends before the click.
