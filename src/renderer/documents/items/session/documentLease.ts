@@ -35,17 +35,22 @@ export function createDocumentLease<Content>({
   }
 
   async function acquire(doc: OpenDocument<Content>): Promise<string | null> {
-    show(doc, { editLeaseStatus: 'acquiring', editLeaseError: null, idleCloseNotice: null });
+    // While somebody else is editing, each retry would make the document editable for a moment, and it would receive
+    // single letters of what the user types.
+    if (!doc.isLocked) show(doc, { editLeaseStatus: 'acquiring', editLeaseError: null, idleCloseNotice: null });
     try {
       await leases.hold(doc.id);
     } catch (error) {
       const code = codeOf(error) ?? messageOf(error);
       if (code === kind.errors.locked) await showHolder(doc);
-      else
+      else {
+        doc.isLocked = false;
         show(doc, { editLeaseStatus: kind.errors.final.includes(code) ? 'view-only' : 'idle', editLeaseError: code });
+      }
       return code;
     }
     doc.holdsLease = true;
+    doc.isLocked = false;
     doc.mayBeOutdated = true;
     doc.hasFinishedEditing = false;
     doc.changedAt = Date.now();
@@ -59,6 +64,7 @@ export function createDocumentLease<Content>({
   }
 
   function showLock(doc: OpenDocument<Content>, { locked, heldByCurrentUser, holderProfile }: LeaseStatus): void {
+    doc.isLocked = locked;
     doc.isLockedByOwnAccount = locked && heldByCurrentUser;
     if (locked) {
       const editLeaseHolder = { ...(holderProfile ?? NOBODY), heldByCurrentUser };

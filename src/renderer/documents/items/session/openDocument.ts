@@ -37,6 +37,7 @@ export interface OpenDocument<Content> {
    */
   mayBeOutdated: boolean;
   takingLease: Promise<string | null> | null;
+  isLocked: boolean;
   isLockedByOwnAccount: boolean;
   hasFinishedEditing: boolean;
   /** Lets other windows send the draft. */
@@ -79,6 +80,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     holdsLease: false,
     mayBeOutdated: false,
     takingLease: null,
+    isLocked: false,
     isLockedByOwnAccount: false,
     hasFinishedEditing: false,
     endHold: () => {},

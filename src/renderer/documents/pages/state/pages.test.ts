@@ -247,6 +247,20 @@ test('sends a page that was closed offline, unless it is open in another window 
   expect([server.page.content, server.holder, server.draftsOf('a').length]).toEqual([text('theirs'), null, 1]);
 });
 
+test('stays read-only while it tries to save a letter that was typed after somebody else had begun', async () => {
+  const server = createServer();
+  const { detail, store } = server.openWindow('a1');
+  await detail.openPage('p');
+  server.holder = 'b1';
+  detail.change(() => text('x'));
+  await vi.advanceTimersByTimeAsync(100);
+  const statuses: string[] = [];
+  store.subscribe(({ editLeaseStatus }) => statuses.push(editLeaseStatus));
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(store.getState().contentSaveStatus).toBe('conflict');
+  expect(new Set(statuses)).toEqual(new Set(['locked']));
+});
+
 test('never overwrites what somebody else saved while this window had lost its lease', async () => {
   const server = createServer();
   const mine = server.openWindow('a1');
