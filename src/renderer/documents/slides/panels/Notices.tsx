@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { confirmDiscard } from '../../../platform/drafts/confirmDiscard.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { addToast, Button } from '../../../ui/index.ts';
@@ -43,6 +44,9 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
     session.linkToServer().catch((failure: unknown) => {
       addToast({ type: 'error', message: describeSlideError(failure) });
     });
+  const takeTheirs = async () => {
+    if (await confirmDiscard()) await session.settleConflict('theirs');
+  };
   const copyId = server?.conflictCopyId;
   const isDeleted = server?.error === 'markup_document_not_found';
   return (
@@ -70,7 +74,7 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
       )}
       {saveState === 'conflict' && (
         <Notice text={t('notice.conflict')} isUrgent>
-          <Button size="sm" onClick={() => void session.settleConflict('theirs')}>
+          <Button size="sm" onClick={() => void takeTheirs()}>
             {t('notice.keepTheirs')}
           </Button>
           <Button size="sm" variant="primary" onClick={() => void session.settleConflict('mine')}>
