@@ -38,6 +38,7 @@ import { addJumpKeys } from './jumpKeys.ts';
 import { readKoreanInput } from './koreanInput.ts';
 import { copyLateResults } from './lateResults.ts';
 import { keepLeadingZeros } from './leadingZeros.ts';
+import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
@@ -242,6 +243,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepCopiedValues(univer.__getInjector());
         keepCopiedTexts(univer.__getInjector());
         keepPastedCellsEmpty(univer.__getInjector());
+        keepPastedLines(univer.__getInjector());
         copyLateResults(univer.__getInjector());
       }
       hasWorkbook = true;

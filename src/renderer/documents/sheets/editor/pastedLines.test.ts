@@ -1,0 +1,14 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import { separateLines } from './pastedLines.ts';
+
+test.each([
+  ['<p>Oak</p><p><b>Wal</b>nut</p>', 'Oak|Walnut'],
+  ['<ul><li><p>Oak</p></li><li><p>Ash</p></li></ul>', 'Oak|Ash'],
+  ['<h2>Prices</h2><table><tr><td><p>Oak</p><p>5</p></td></tr></table><div>Total</div>', 'PricesOak5|Total'],
+  ['<p>Oak <i>veneer</i><br>Ash</p>', 'Oak veneer|Ash'],
+])('separates the lines of %s', (html, expected) => {
+  const page = new DOMParser().parseFromString(separateLines(html), 'text/html');
+  for (const lineBreak of page.querySelectorAll('br')) lineBreak.replaceWith('|');
+  expect(page.body.textContent).toBe(expected);
+});

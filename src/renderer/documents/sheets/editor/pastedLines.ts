@@ -1,0 +1,44 @@
+/**
+ * Keeps the lines of pasted texts apart. The editor reads paragraphs and lists of websites, emails and pages as one text,
+ * so that "Oak" and "Walnut" would become "OakWalnut" in a single cell.
+ */
+import { ISheetClipboardService } from '@univerjs/preset-sheets-core';
+import type { Injector } from '@univerjs/presets';
+
+const HTML = 'text/html';
+const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, dt, dd, pre, blockquote, section, article, header, body';
+/** The editor separates the paragraphs of these programs itself. */
+const KNOWN_SOURCES = /UniverNormal|lark-|urn:schemas-microsoft-com:office/i;
+
+export function keepPastedLines(injector: Injector): void {
+  const clipboard = injector.get(ISheetClipboardService);
+  const paste = clipboard.paste.bind(clipboard);
+  const pasteWithKeys = clipboard.legacyPaste.bind(clipboard);
+  clipboard.legacyPaste = (html, ...others) => pasteWithKeys(html && separateLines(html), ...others);
+  clipboard.paste = async (item, ...others) => {
+    if (!item.types.includes(HTML)) return paste(item, ...others);
+    const html = separateLines(await (await item.getType(HTML)).text());
+    const entries = item.types.map((type) => [type, type === HTML ? new Blob([html], { type }) : item.getType(type)]);
+    return paste(new ClipboardItem(Object.fromEntries(entries)), ...others);
+  };
+}
+
+/** Adds a line break between texts of different paragraphs, because the editor only begins a new cell at line breaks. */
+export function separateLines(html: string): string {
+  if (KNOWN_SOURCES.test(html)) return html;
+  const page = new DOMParser().parseFromString(html, 'text/html');
+  const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT);
+  let last: Element | null = null;
+  let hasChanged = false;
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text;
+    const block = text.parentElement?.closest(BLOCKS) ?? null;
+    if (!text.data.trim() || text.parentElement?.closest('table, style')) continue;
+    if (last && block !== last) {
+      text.before(page.createElement('br'));
+      hasChanged = true;
+    }
+    last = block;
+  }
+  return hasChanged ? page.documentElement.outerHTML : html;
+}
