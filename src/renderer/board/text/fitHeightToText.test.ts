@@ -53,7 +53,9 @@ it('fits a selected text again after somebody else has changed its style', () =>
     const node = { id: 'title', type: 'textNode', data: { textStyle: { fontSize } }, style: { width: 90, height: 30 } };
     return { byId: new Map([['title', { node }]]) };
   };
-  const [before, after] = [sceneWith(16), sceneWith(32)].map((scene) => ({ scene, selection: { nodes: ['title'] } }));
+  const [before, resized, after] = [16, 16, 32].map((fontSize) => {
+    return { scene: sceneWith(fontSize), selection: { nodes: ['title'] } };
+  });
   let listener = (..._: unknown[]) => {};
   let isOwnChange = true;
   const edit = vi.fn();
@@ -65,6 +67,10 @@ it('fits a selected text again after somebody else has changed its style', () =>
   nextFrame();
   expect(edit).not.toHaveBeenCalled();
   isOwnChange = false;
+  // Only the height has changed. Answering it could start an endless exchange of heights.
+  listener(resized, before);
+  nextFrame();
+  expect(edit).not.toHaveBeenCalled();
   listener(after, before);
   nextFrame();
   const patch = { id: 'title', set: { style: { width: 90, height: 130 } } };

@@ -1,4 +1,5 @@
 /** Adapts the height of nodes to their text. Text nodes always fit exactly; notes and shapes only grow. */
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -52,7 +53,10 @@ export function refitTextsOfOthers(canvas: BoardCanvasCore): () => void {
     if (scene === before.scene || canvas.board.isOwnChange()) return;
     const changed = [...selection.nodes].filter((id) => {
       const [data, earlier] = [scene, before.scene].map(({ byId }) => byId.get(id)?.node.data);
-      return data && earlier && (data.textStyle !== earlier.textStyle || data.textHtml !== earlier.textHtml);
+      if (!data || !earlier) return false;
+      // Compare the values, because every change of the node creates new objects. Otherwise, two computers that render the
+      // text differently would answer each other's new height forever.
+      return data.textHtml !== earlier.textHtml || !isSameValue(data.textStyle, earlier.textStyle);
     });
     fitHeightsToText(canvas, changed, null);
   });
