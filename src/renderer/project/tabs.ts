@@ -44,8 +44,8 @@ export function showBoardTab(boardId: ProjectId): void {
 
 const DOCUMENT_PAGES = ['pages', 'sheets', 'slides'];
 
-/** Notes the opening of projects whose documents are shown. Returns the function that ends this. */
-export function followOpenedDocuments(): () => void {
+/** Updates `lastOpenedAt` of projects whose documents are shown. Returns the function that ends this. */
+export function followLastOpened(): () => void {
   const note = () => {
     const { route, params } = placeOf(location.hash);
     if (params.id && DOCUMENT_PAGES.includes(route)) noteProjectOpened(params.id);
@@ -57,16 +57,19 @@ export function followOpenedDocuments(): () => void {
   return () => {
     release();
     removeEventListener('hashchange', note);
+    // The next account may open the same project.
+    latestOpened = null;
   };
 }
 
 let latestOpened: ProjectId | null = null;
 
-/** Updates the time of the last opening, unless no other project was opened since. */
+/** Updates `lastOpenedAt`. Does nothing if the project is still the one that was opened last. */
 function noteProjectOpened(boardId: ProjectId): void {
+  if (latestOpened === boardId) return;
   const { projects: listed } = projects.store.getState();
   const place = findBoard(listed, boardId);
-  if (!place || latestOpened === boardId) return;
+  if (!place) return;
   latestOpened = boardId;
   projects.commitProjects(stampLastOpened(listed, { currentProjectId: place.project.id, currentBoardId: boardId }));
   // The server rejects this update for rows that belong to other users or teams.

@@ -9,7 +9,7 @@ import { folderWithTeam } from './folderNames.ts';
 import { projects } from './index.ts';
 import { beginProjects, leaveAccount } from './lifetime.ts';
 import { useLocalProjectMigration } from './sync/localMigration.ts';
-import { followOpenedDocuments, followTabs } from './tabs.ts';
+import { followLastOpened, followTabs } from './tabs.ts';
 
 onAccountCleanup(leaveAccount);
 
@@ -18,7 +18,7 @@ export function useAccountProjects(): void {
   // Start the migration first: it only runs while the main process knows no projects, and the first list adds them.
   useLocalProjectMigration();
   useEffect(() => {
-    const ends = [followTabs(), followOpenedDocuments(), addSearchSource(projectSource), beginProjects()];
+    const ends = [followTabs(), followLastOpened(), addSearchSource(projectSource), beginProjects()];
     return () => {
       for (const end of ends) end();
     };
