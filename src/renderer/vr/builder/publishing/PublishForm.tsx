@@ -23,7 +23,7 @@ import { deadlineOf } from '../../../ui/timeAgo.ts';
 import { patchViewer, renameTour } from '../tour/tourEdits.ts';
 import { tourSession } from '../tour/tourSession.ts';
 import styles from './Publishing.module.css';
-import { startPublication } from './publication.ts';
+import { startPublication, unfinishedRequestOf } from './publication.ts';
 import { publishAnswerOf } from './publishCalls.ts';
 
 export interface PublishFormProps {
@@ -45,13 +45,17 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
   // Visitors see the display title instead of the name of the tour, if it has one.
   const shownTitle = viewerTitle || (project.title ?? '');
   const [title, setTitle] = useState(shownTitle);
+  const [earlier] = useState(() => unfinishedRequestOf(project.id));
   /** The slug of the page that will be updated, or `NEW_ADDRESS`. */
-  const [target, setTarget] = useState(own[0]?.slug ?? NEW_ADDRESS);
+  const [target, setTarget] = useState(() => {
+    const page = earlier ? own.find(({ slug }) => slug === earlier.slug) : own[0];
+    return page?.slug ?? NEW_ADDRESS;
+  });
   /** The address of tours whose names have no usable characters, as Korean names. */
   const [neutralSlug] = useState(() => `tour-${crypto.randomUUID().slice(0, 6)}`);
-  const [slug, setSlug] = useState(() => slugFrom(shownTitle) ?? neutralSlug);
-  const [chosenMonths, setMonths] = useState<number | null>(null);
-  const [hasTyped, setTyped] = useState(false);
+  const [slug, setSlug] = useState(() => earlier?.slug ?? slugFrom(shownTitle) ?? neutralSlug);
+  const [chosenMonths, setMonths] = useState(earlier?.months ?? null);
+  const [hasTyped, setTyped] = useState(earlier?.mode === 'new');
   const isNew = target === NEW_ADDRESS;
   const updated = own.find((page) => page.slug === target);
   const months = chosenMonths ?? (updated ? monthsToKeepPage(updated.expiresAt) : VR_PUBLISH_ALLOWED_MONTHS[0]);

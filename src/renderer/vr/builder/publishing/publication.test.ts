@@ -1,6 +1,12 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { addToast } from '../../../ui/index.ts';
-import { cancelPublication, publication, startPublication, watchPublication } from './publication.ts';
+import {
+  cancelPublication,
+  publication,
+  startPublication,
+  unfinishedRequestOf,
+  watchPublication,
+} from './publication.ts';
 
 const bridge = vi.hoisted(() => ({ invokeMain: vi.fn(), onMainEvent: () => () => {} }));
 vi.mock('../../../bridge/index.ts', () => bridge);
@@ -37,4 +43,15 @@ it('notifies the user of a failure only if the dialog is closed', async () => {
   expect(addToast).toHaveBeenCalledWith(expect.objectContaining({ type: 'error' }));
   // The dialog would otherwise show this result instead of the form when it is opened again.
   expect(publication.getState()).toEqual({ status: 'idle' });
+});
+
+it('remembers the chosen address until the publication succeeds', async () => {
+  const request = { projectId: 'vr_project_1', slug: 'kim-villa', months: 3, mode: 'new' } as const;
+  bridge.invokeMain.mockResolvedValue({ success: false, code: 'network_unavailable' });
+  await startPublication(request);
+  expect(unfinishedRequestOf('vr_project_1')).toEqual(request);
+  expect(unfinishedRequestOf('vr_project_2')).toBeNull();
+  bridge.invokeMain.mockResolvedValue({ success: true, publishUrl: 'https://tours.example/kim-villa/' });
+  await startPublication(request);
+  expect(unfinishedRequestOf('vr_project_1')).toBeNull();
 });

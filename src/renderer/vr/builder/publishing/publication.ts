@@ -43,6 +43,17 @@ const CANCEL_RETRY_MS = 500;
 /** The tour whose publish dialog is open. The dialog shows the result itself. */
 let watchedProjectId: string | null = null;
 
+/** The last request until it succeeds. */
+let unfinishedRequest: PublishRequest | null = null;
+
+/**
+ * Returns what the user chose for a publication that failed or was canceled. Without it, the form would propose another
+ * address, and the next attempt could replace the wrong page.
+ */
+export function unfinishedRequestOf(tourId: TourId): PublishRequest | null {
+  return unfinishedRequest?.projectId === tourId ? unfinishedRequest : null;
+}
+
 /** A new page is published in two rounds, and the main process reports each of them from 0 to 100 percent. */
 export function overallPercent(percent: number, round: number, rounds: number): number {
   return Math.round(((round - 1) * 100 + Math.min(100, percent)) / rounds);
@@ -50,6 +61,7 @@ export function overallPercent(percent: number, round: number, rounds: number): 
 
 export async function startPublication({ isPaused = false, ...request }: PublishRequest): Promise<void> {
   const { projectId: tourId, mode } = request;
+  unfinishedRequest = request;
   const rounds = mode === 'new' ? 2 : 1;
   let round = 1;
   let last: VrPublishProgress['stage'] = 'preparing';
@@ -83,6 +95,7 @@ export async function startPublication({ isPaused = false, ...request }: Publish
       else await releaseTour(tourId);
     }
     const result = publishAnswerOf(answer);
+    unfinishedRequest = null;
     publication.setState({ status: 'done', url: result.publishUrl ?? '', isPaused }, true);
   } catch (error) {
     const code = messageOf(error);
