@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   VR_PROJECT_FORM_CONSENT_LABEL_MAX_LENGTH,
@@ -22,6 +23,8 @@ export function LeadFormPanel() {
   const texts = useVrTexts();
   const { project, edit } = useWorkspace();
   const { formConfig: form } = project;
+  /** An enabled form must have a purpose, so the tour gets the standard text while the user replaces it. */
+  const [isPurposeEmpty, setPurposeEmpty] = useState(false);
   const patch = (change: LeadFormPatch, name = '') =>
     edit(
       (current) => ({
@@ -94,8 +97,12 @@ export function LeadFormPanel() {
           label={t('form.purpose')}
           hint={t('form.purposeHint')}
           maxLength={VR_PROJECT_FORM_CONSENT_PURPOSE_MAX_LENGTH}
-          value={form.consent.purposeText}
-          onChange={(purposeText) => patch({ consent: { purposeText } }, 'purpose')}
+          value={isPurposeEmpty ? '' : form.consent.purposeText}
+          onChange={(purposeText) => {
+            setPurposeEmpty(purposeText.trim() === '');
+            patch({ consent: { purposeText } }, 'purpose');
+          }}
+          onBlur={() => setPurposeEmpty(false)}
         />
         <TextField
           label={t('form.consentLabel')}
