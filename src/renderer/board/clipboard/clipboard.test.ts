@@ -139,6 +139,19 @@ test('pastes the other nodes if an image is missing on the source board', async 
   await expect(copy(nodes.slice(0, 1))).rejects.toThrow('board_asset_source_missing');
 });
 
+test('pastes an image that is still being uploaded although another one is missing', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const invoke = (async (_channel: string, { sourceAssetIds }: { sourceAssetIds?: string[] }) => {
+    if (sourceAssetIds) throw new Error('board_asset_source_missing');
+    return { ok: false, failureCode: 'broken_reference' };
+  }) as unknown as InvokeMain;
+  const nodes = ['gone', 'uploading'].map((assetId) => node(assetId, { assetId }));
+  const clip = { boardId: 'shared', scope: { originScope: 'shared' } } as unknown as BoardClip;
+  const canShow = async (assetId: string) => assetId === 'uploading';
+  const copied = await copyAvailableFiles(clip, { nodes, targetBoardId: 'mine', canShow }, invoke);
+  expect(copied.map(({ id }) => id)).toEqual(['uploading']);
+});
+
 test('gives a pasted card a copy of its document, and finds the copy again if the answer was lost', async () => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   const keys: string[] = [];

@@ -51,19 +51,14 @@ export interface ArrivingNodes {
  * them on a shared board. Throws an error with a code if the server did not copy them.
  */
 export async function copyNodeFiles(
-  { boardId: sourceBoardId, scope }: Pick<BoardClip, 'boardId' | 'scope'>,
-  { nodes, targetBoardId, canShow = async () => false, missing = new Set() }: ArrivingNodes,
+  clip: Pick<BoardClip, 'boardId' | 'scope'>,
+  arriving: ArrivingNodes,
   invoke: InvokeMain = invokeMain,
 ): Promise<void> {
-  const documents = nodes.filter(({ type }) => type === 'documentFileNode');
-  const isWithTeam = [sourceBoardId, targetBoardId].some(namesTeamBoard);
-  const copied = new Set(assetIdsOf(isWithTeam ? nodes : documents));
-  if (scope?.originScope === 'shared') {
-    // Images that the target board can show already are not copied, so that they can be pasted offline.
-    const others = assetIdsOf(nodes).filter((assetId) => !copied.has(assetId));
-    await Promise.all(others.map(async (assetId) => !(await canShow(assetId)) && copied.add(assetId)));
-  }
-  const sourceAssetIds = [...copied.difference(missing)];
+  const { boardId: sourceBoardId, scope } = clip;
+  const { nodes, targetBoardId, missing = new Set() } = arriving;
+  const documents = nodes.filter(isDocument);
+  const sourceAssetIds = [...(await findFilesToCopy(clip, arriving)).difference(missing)];
   if (!sourceAssetIds.length) return;
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) throw codedError('not_authenticated');
@@ -83,6 +78,22 @@ export async function copyNodeFiles(
   }
 }
 
+const isDocument = ({ type }: BoardNode) => type === 'documentFileNode';
+
+/** Returns the ids of the files that the target board can't read yet. */
+async function findFilesToCopy(
+  { boardId, scope }: Pick<BoardClip, 'boardId' | 'scope'>,
+  { nodes, targetBoardId, canShow = async () => false }: ArrivingNodes,
+): Promise<Set<string>> {
+  const isWithTeam = [boardId, targetBoardId].some(namesTeamBoard);
+  const copied = new Set(assetIdsOf(isWithTeam ? nodes : nodes.filter(isDocument)));
+  if (scope?.originScope !== 'shared') return copied;
+  // Images that the target board can show already are not copied, so that they can be pasted offline.
+  const others = assetIdsOf(nodes).filter((assetId) => !copied.has(assetId));
+  await Promise.all(others.map(async (assetId) => !(await canShow(assetId)) && copied.add(assetId)));
+  return copied;
+}
+
 /**
  * Copies the files of the nodes, and returns the nodes. If files were deleted or are no longer shared, only the nodes that
  * show them are left out. Otherwise, one missing image would keep everything else from being pasted.
@@ -97,7 +108,8 @@ export async function copyAvailableFiles(
     return nodes;
   } catch (error) {
     if ((codeOf(error) ?? messageOf(error)) !== 'board_asset_source_missing') throw error;
-    const missing = await findMissingFiles(clip.boardId, assetIdsOf(nodes), invoke);
+    // Don't check the other files: the server doesn't know images that are still being uploaded.
+    const missing = await findMissingFiles(clip.boardId, await findFilesToCopy(clip, { ...target, nodes }), invoke);
     const available = nodes.filter(({ data }) => !missing.has(textOf(data.assetId)));
     if (!missing.size || !available.length) throw error;
     await copyNodeFiles(clip, { ...target, nodes: available, missing }, invoke);
@@ -107,7 +119,7 @@ export async function copyAvailableFiles(
 
 async function findMissingFiles(
   sharedBoardId: ProjectId,
-  assetIds: readonly string[],
+  assetIds: ReadonlySet<string>,
   invoke: InvokeMain,
 ): Promise<ReadonlySet<string>> {
   const missing = new Set<string>();
@@ -115,7 +127,7 @@ async function findMissingFiles(
     const answer = await invoke('asset:load', { assetId, sharedBoardId, authorizeOnly: true });
     if ('failureCode' in answer && GONE.includes(answer.failureCode)) missing.add(assetId);
   };
-  await Promise.all(assetIds.map(check));
+  await Promise.all([...assetIds].map(check));
   return missing;
 }
 
