@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { VrGlobalOptionSet, VrProject } from '../../../../shared/vr/model.ts';
 import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
 import { Button, Dialog, Select } from '../../../ui/index.ts';
-import { matchFilesToScenes } from '../scenes/matchFiles.ts';
+import { matchFilesToScenes, scenesForOption } from '../scenes/matchFiles.ts';
 import { importSceneImages } from '../tour/importFiles.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './OptionPhotosDialog.module.css';
@@ -19,15 +19,11 @@ export function OptionPhotosDialog({
   onClose: () => void;
 }) {
   const { t } = useTranslation(['vrBuilder', 'common']);
-  const { project } = useWorkspace();
+  const { project, typeId } = useWorkspace();
   const [sceneIds, setSceneIds] = useState(() =>
     matchFilesToScenes(
       files.map(({ name }) => name),
-      getProjectSceneEntries(project).map(([id, { name, images }]) => ({
-        id,
-        name,
-        hasImage: Boolean(images[set.id]),
-      })),
+      scenesForOption(project, set.id, typeId),
     ),
   );
   const choices = files.flatMap((file, index) => {

@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest';
-import { matchFilesToScenes } from './matchFiles.ts';
+import { createVrScene } from '../../../../shared/vr/scenes.ts';
+import { createEmptyVrProject } from '../../../../shared/vr/vrProjectSchema.ts';
+import { addScene } from '../tour/tourEdits.ts';
+import { matchFilesToScenes, scenesForOption } from './matchFiles.ts';
 
 const scenes = ['Living room', 'Room 1', 'Room 12', '거실', '03 Hall', '05 Hall'].map((name) => ({
   id: name,
@@ -23,4 +26,12 @@ it.each<[string, string[], (string | null)[]]>([
   ['in order if no name matches', ['DSC_1.jpg', 'DSC_2.jpg'], ['Living room', 'Room 12']],
 ])('assigns photos to scenes %s', (_case, fileNames, expected) => {
   expect(matchFilesToScenes(fileNames, scenes)).toEqual(expected);
+});
+
+it.each(['a', 'b'])('assigns photos to the scenes of the shown type: %s', (typeId) => {
+  const project = ['a', 'b'].reduce(
+    (tour, id) => addScene(createVrScene({ id: `hall ${id}`, name: 'Hall', typeId: id }))(tour),
+    createEmptyVrProject('Loft'),
+  );
+  expect(matchFilesToScenes(['Hall night.jpg'], scenesForOption(project, 'night', typeId))).toEqual([`hall ${typeId}`]);
 });

@@ -1,10 +1,23 @@
 /** Proposes which scene each photo of an option set belongs to. The user can change the result. */
+import type { VrProject } from '../../../../shared/vr/model.ts';
+import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
 
 export interface NamedScene {
   id: string;
   name: string;
   /** True if the scene already has a panorama for this option set. */
   hasImage: boolean;
+}
+
+/**
+ * Returns the scenes of the given type first. Scenes of different types often have the same name, and the photos of one
+ * type would otherwise replace those of another.
+ */
+export function scenesForOption(project: VrProject, setId: string, typeId: string): NamedScene[] {
+  const entries = getProjectSceneEntries(project);
+  const ofType = entries.filter(([, scene]) => scene.typeId === typeId);
+  const others = entries.filter(([, scene]) => scene.typeId !== typeId);
+  return [...ofType, ...others].map(([id, { name, images }]) => ({ id, name, hasImage: Boolean(images[setId]) }));
 }
 
 /**
