@@ -13,6 +13,7 @@ import { copyInPlace, duplicateSelection } from '../clipboard/copies.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
+import { shiftedBy } from './gesture.ts';
 import { addNode } from './placeGesture.ts';
 import { beginResize } from './resizeGesture.ts';
 import type { ResizeHandle } from './resizeRect.ts';
@@ -202,12 +203,12 @@ test('an item stays in place if it was added to a frame before the resizing of t
   ]);
 });
 
-test('undo removes a new item although another user has resized the frame around it', () => {
+test.each([100, 50.625])('undo removes a new item although another user has widened its frame by %s', (travel) => {
   const canvas = open('right');
   canvas.edit([{ type: 'nodes.add', nodes: [node('lamp', 'referenceNode', [200, 200, 50, 50], 'right')] }]);
   const patches = [
-    { id: 'right', set: { position: { x: 500, y: 0 }, style: { width: 500 } } },
-    { id: 'lamp', set: { position: { x: 300, y: 200 } } },
+    { id: 'right', set: { position: shiftedBy({ x: 600, y: 0 }, { x: -travel, y: 0 }), style: { width: 500 } } },
+    { id: 'lamp', set: { position: shiftedBy({ x: 200, y: 200 }, { x: travel, y: 0 }) } },
   ];
   canvas.edit([{ type: 'nodes.patch', patches }], 'none');
   canvas.board.undo();

@@ -221,7 +221,7 @@ function removeAddedNodes(content: BoardContent, step: ListStep): BoardContent {
   // Resizing or deleting the frame around a new node changes its relative position, but that is no edit of the node.
   const isInPlace = (record: StoredRecord, { after, boardPosition }: RecordChange) =>
     boardPosition !== undefined &&
-    isSameValue(boardPositionOf(record as BoardNode, nodesById), boardPosition) &&
+    isSamePlace(boardPositionOf(record as BoardNode, nodesById), boardPosition) &&
     isSameValue(withoutPlace(record), withoutPlace(after));
   const untouched = untouchedAdditions(
     content.nodes,
@@ -399,6 +399,11 @@ function revertFields(
     }
   }
   return result;
+}
+
+/** Ignores rounding: the positions of a frame and its content are rounded separately when the frame is resized. */
+function isSamePlace(first: Point, second: Point): boolean {
+  return Math.hypot(first.x - second.x, first.y - second.y) < 0.1;
 }
 
 function withoutPlace(record: StoredRecord | null) {
