@@ -82,7 +82,8 @@ export function TextWriter() {
         );
       }}
       onKeyDown={(event) => {
-        event.stopPropagation();
+        // The page handles its shortcuts, such as saving.
+        if (!event.ctrlKey && !event.metaKey) event.stopPropagation();
         if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
         event.preventDefault();
         ui.setState({ textId: null });

@@ -7,7 +7,8 @@ import type { EditorParts } from './editorContext.ts';
 import { type ShortcutActions, useShortcuts } from './useShortcuts.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
-const actions = {} as ShortcutActions;
+const save = vi.fn();
+const actions = { save } as unknown as ShortcutActions;
 
 function Page({ parts }: { parts: EditorParts }) {
   useShortcuts(parts, actions);
@@ -94,5 +95,14 @@ test('applies an open transform before layers are merged, but lets undo cancel i
     document.body.dispatchEvent(new KeyboardEvent('keydown', { code, ctrlKey: true, bubbles: true }));
   }
   expect(calls).toEqual(['apply', 'merge', 'undo']);
+  act(() => root.unmount());
+});
+
+test('saves while the user is writing a text', () => {
+  const root = createRoot(document.body);
+  act(() => root.render(<Page parts={{} as EditorParts} />));
+  const key = { key: 's', code: 'KeyS', ctrlKey: true, isComposing: true, bubbles: true };
+  document.querySelector('textarea')?.dispatchEvent(new KeyboardEvent('keydown', key));
+  expect(save).toHaveBeenCalledOnce();
   act(() => root.unmount());
 });

@@ -33,6 +33,13 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
     const { editor } = parts;
     const onKeyDown = (event: KeyboardEvent) => {
       const target = event.target instanceof HTMLElement ? event.target : null;
+      // Also in text fields, and while a Korean syllable is being composed. Otherwise, the user would think that the text
+      // is saved.
+      if (isSaveKey(event) && !event.defaultPrevented && !target?.closest('[role="dialog"]')) {
+        event.preventDefault();
+        if (!event.repeat) actions.save();
+        return;
+      }
       // The arrow keys select another radio button, and must not move the layer.
       const isChoosing = ARROWS[event.key] && target?.matches('input[type="radio"]');
       if (event.defaultPrevented || event.isComposing || isChoosing || target?.closest(ELSEWHERE)) return;
@@ -63,6 +70,10 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
   }, [parts, actions]);
 }
 
+function isSaveKey({ ctrlKey, metaKey, altKey, shiftKey, code }: KeyboardEvent): boolean {
+  return (ctrlKey || metaKey) && !altKey && !shiftKey && code === 'KeyS';
+}
+
 /** Returns the character of a key code: "KeyB" is B, "BracketLeft" is [. */
 function nameOf({ code, key }: KeyboardEvent): string {
   const named: Record<string, string> = { BracketLeft: '[', BracketRight: ']', Equal: '=', Minus: '-', NumpadAdd: '=' };
@@ -79,7 +90,7 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
     const edit = isFixed ? undefined : editKeys(parts, actions)[keys];
     // Otherwise, merging layers, for example, would use them without the transform that the user already sees.
     if (edit && keys !== 'Z') editor.endTransform({ isApplied: true });
-    const run = edit ?? viewKeys(parts, actions)[keys];
+    const run = edit ?? viewKeys(parts)[keys];
     run?.();
     return run !== undefined;
   }
@@ -149,9 +160,8 @@ function editKeys({ editor, layers, commands }: EditorParts, { openDialog }: Sho
   };
 }
 
-function viewKeys({ editor, commands }: EditorParts, { save }: ShortcutActions): Keys {
+function viewKeys({ editor, commands }: EditorParts): Keys {
   return {
-    S: save,
     A: commands.selectAll,
     D: commands.deselect,
     'Shift+I': () => void commands.invertSelection(),
