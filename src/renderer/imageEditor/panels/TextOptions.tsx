@@ -5,7 +5,7 @@ import { useStore } from 'zustand';
 import { findLayer, type TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { IconButton, Select } from '../../ui/index.ts';
 import { changeLayer } from '../editor/layerEdits.ts';
-import { useEditorDocument, useImageEditor } from '../page/editorContext.ts';
+import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import { setToolOptions, toolOptions } from '../tools/toolOptions.ts';
 import { Amount } from './Amount.tsx';
 import { ColorPopover } from './ColorPopover.tsx';
@@ -27,7 +27,9 @@ export function TextOptions() {
   const { t } = useTranslation('imageEditor');
   const { editor } = useImageEditor();
   const options = useStore(toolOptions).text;
-  const active = useEditorDocument(({ doc }) => findLayer(doc.layers, doc.activeLayerId));
+  const textId = useEditorUi((state) => state.textId);
+  // A new text has no layer before its first letter. Until then, the previous text may be active and must not change.
+  const active = useEditorDocument(({ doc }) => findLayer(doc.layers, textId ?? doc.activeLayerId));
   const layer = active?.type === 'text' ? active : null;
   const { font, size, leading, align, bold, italic } = layer ?? options;
   const foreground = useEditorDocument(({ doc }) => doc.foreground);
