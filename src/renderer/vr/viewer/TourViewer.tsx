@@ -161,6 +161,8 @@ export function TourViewer(props: TourViewerProps) {
     event.preventDefault();
   };
 
+  /** The sound of the scene would drown the voices in a video. */
+  const isSoundMuted = isMuted || info?.mediaType === 'video';
   const fontFamily = VR_VIEWER_FONT_FAMILY_PRESETS.find(({ key }) => key === viewer.design.fontFamily)?.stack;
   const message = !scene ? texts.noScenes : hasFailed ? texts.imageFailed : image ? null : texts.noImage;
   return (
@@ -234,7 +236,7 @@ export function TourViewer(props: TourViewerProps) {
             onFullscreen={document.fullscreenEnabled ? toggleFullscreen : null}
           />
         )}
-        {hasStarted && !editing && <SceneSound asset={scene?.audioAsset} isMuted={isMuted} />}
+        {hasStarted && !editing && <SceneSound asset={scene?.audioAsset} isMuted={isSoundMuted} />}
         {!hasStarted && (
           <div className={styles.start}>
             <h1>{viewer.viewerTitle || tour.title}</h1>
