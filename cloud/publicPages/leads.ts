@@ -10,7 +10,8 @@ import type { PublicPage } from './pageStore.ts';
 const DAY_MS = 24 * 60 * 60 * 1000;
 const MAX_TEXT = 2000;
 const WINDOW_MS = 10 * 60 * 1000;
-const MAX_PER_VISITOR = 5;
+/** All visitors of a showroom share one IP address, and often one tablet. */
+const MAX_PER_ADDRESS = 30;
 const MAX_PER_PAGE_AND_DAY = 500;
 
 const text = z.string().trim().max(MAX_TEXT);
@@ -30,7 +31,7 @@ export function createLeadHandler({ database, now }: Cloud) {
       if (times.every((time) => time <= now() - WINDOW_MS)) recent.delete(key);
     }
     const times = (recent.get(visitor) ?? []).filter((time) => time > now() - WINDOW_MS);
-    if (times.length >= MAX_PER_VISITOR) throw new Refusal(429, 'too_many_requests');
+    if (times.length >= MAX_PER_ADDRESS) throw new Refusal(429, 'too_many_requests');
     recent.set(visitor, [...times, now()]);
   }
 
