@@ -234,7 +234,8 @@ test('completes a job that was interrupted by an outage of the database', async 
   // The job can neither continue nor be marked as failed.
   await vi.waitFor(() => expect(queries).toHaveBeenCalledTimes(2));
   queries.mockRestore();
-  vi.advanceTimersByTime(20_000);
+  // After an outage, several checks for unfinished jobs can run at the same time.
+  vi.advanceTimersByTime(50_000);
   vi.useRealTimers();
   expect((await finished(body.jobId)).status).toBe('completed');
   await stop?.();

@@ -1,6 +1,7 @@
 /** Runs AI jobs in the background, and resumes unfinished ones after a restart or an outage of the database. */
 import { createHash, randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
+import { createSingleFlight } from '../../../src/shared/async/singleFlight.ts';
 import type { Cloud, Database } from '../../contract.ts';
 import { personalKey, upsertAsset } from '../assets/objects.ts';
 import { registerTeamAsset, teamKey } from '../team/assets/objects.ts';
@@ -32,6 +33,7 @@ function createJobRunner(cloud: Cloud) {
   const { database, settings } = cloud;
   const drawingThread = createDrawingThread();
   const running = new Map<string, Promise<void>>();
+  const resuming = createSingleFlight<void>();
   const stopping = new AbortController();
   const now = () => new Date(cloud.now());
 
@@ -124,12 +126,15 @@ function createJobRunner(cloud: Cloud) {
       running.set(id, work);
     },
 
-    async resume(): Promise<void> {
-      for (const id of await listActiveJobs(database)) {
-        if (running.has(id)) continue;
-        if ((await countResume(database, id)) <= MAX_RESUMES) this.run(id);
-        else await fail(id, new Error('The server has crashed repeatedly during this job.'));
-      }
+    /** Simultaneous calls share one pass. Otherwise, each would count as a crash, and the job would fail. */
+    resume(): Promise<void> {
+      return resuming.run('', async () => {
+        for (const id of await listActiveJobs(database)) {
+          if (running.has(id)) continue;
+          if ((await countResume(database, id)) <= MAX_RESUMES) this.run(id);
+          else await fail(id, new Error('The server has crashed repeatedly during this job.'));
+        }
+      });
     },
 
     async stop(): Promise<void> {
