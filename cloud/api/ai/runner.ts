@@ -68,6 +68,8 @@ function createJobRunner(cloud: Cloud) {
     const assignment = FEATURES[feature]?.assign(body, pictures);
     if (!assignment) throw new Error(`Nothing draws "${feature}".`);
     if (settings.TARVEXBRD_AI_OUTCOME === 'failure') throw new Error('The settings ask for a failure.');
+    // Otherwise, a job that was still reading its pictures would open the thread again after `stop` has closed it.
+    stopping.signal.throwIfAborted();
     return drawingThread.ask('draw', assignment);
   }
 

@@ -24,6 +24,7 @@ export function createDrawingThread() {
   let idle: NodeJS.Timeout | undefined;
   let queue: Promise<unknown> = Promise.resolve();
   let lastId = 0;
+  let closings = 0;
 
   function open(): Worker {
     const opened = new Worker(new URL('./worker.ts', import.meta.url));
@@ -62,13 +63,19 @@ export function createDrawingThread() {
   }
 
   async function close(): Promise<void> {
+    closings += 1;
     clearTimeout(idle);
     await worker?.terminate();
   }
 
   return {
     ask<Name extends Operation>(operation: Name, ...given: Parameters<Operations[Name]>): Promise<Result<Name>> {
-      const answer = queue.then(() => send(operation, given));
+      const closingsBefore = closings;
+      const answer = queue.then(() => {
+        // Otherwise, waiting requests would open the thread again, and the server could not stop before all are drawn.
+        if (closings !== closingsBefore) throw new Error('The drawing thread was closed.');
+        return send(operation, given);
+      });
       queue = answer.catch(() => undefined); // The caller gets the error.
       return answer as Promise<Result<Name>>;
     },
