@@ -30,6 +30,20 @@ test.each([
       { id: 'sofa', type: 'raster', visible: false },
     ],
   ],
+  [
+    'an adjustment without the photo below it',
+    [
+      { id: 'levels', type: 'adjustment', visible: true },
+      { id: 'paint', type: 'raster', visible: true },
+    ],
+  ],
+  [
+    'a clipped layer without its base',
+    [
+      { id: 'fabric', type: 'raster', visible: true, clipped: true },
+      { id: 'lamp', type: 'raster', visible: true },
+    ],
+  ],
   ['a hidden group', [{ id: 'sofas', type: 'group', visible: false, children: [] }]],
 ])('keeps %s that is selected for a merge', (_, layers) => {
   const change = vi.fn();

@@ -32,10 +32,12 @@ import {
   groupLayers,
   type LayerPlace,
   moveLayers,
+  needsLayersBelow,
   placeOf,
   removeLayers,
   shiftLayers,
   topLayers,
+  unclipped,
   ungroupLayer,
   withLayers,
 } from './layerEdits.ts';
@@ -101,6 +103,27 @@ export function createLayerCommands(editor: ImageEditor) {
     editor.chooseLayer(layer.id);
   }
 
+  /** Merges layers that have others below them. */
+  function mergeInPlace(merged: readonly ImageLayer[], name: string): void {
+    if (needsLayersBelow(merged)) notifyEditor('imageEditor:notices.mergeWithBelow');
+    else if (merged.every(({ clipped }) => clipped)) merge(merged.map(unclipped), name, { clipped: true });
+    else merge(merged, name);
+  }
+
+  function toPixels(layer: Exclude<ImageLayer, { type: 'adjustment' }>): void {
+    const { opacity, blend, visible, clipped } = layer;
+    if (needsLayersBelow([unclipped(layer)])) {
+      notifyEditor('imageEditor:notices.mergeWithBelow');
+      return;
+    }
+    merge([{ ...layer, opacity: 1, blend: 'normal', visible: true }], layer.name, {
+      opacity,
+      visible,
+      blend: blend === 'pass-through' ? 'normal' : blend,
+      ...(clipped && { clipped }),
+    });
+  }
+
   return {
     add,
     patch,
@@ -157,10 +180,15 @@ export function createLayerCommands(editor: ImageEditor) {
       const layers = topLayers(doc().layers, chosen());
       const [first] = layers;
       if (!first) return;
-      if (layers.length > 1 || first.type === 'group') {
-        const visible = layers.filter((layer) => layer.visible);
+      if (layers.length > 1) {
         // Hidden layers stay as they are, because the merged layer only contains what is visible.
-        if (visible.length >= Math.min(2, layers.length)) merge(visible, visible.at(-1)?.name ?? first.name);
+        const visible = layers.filter((layer) => layer.visible);
+        if (visible.length > 1) mergeInPlace(visible, visible.at(-1)?.name ?? first.name);
+        else notifyEditor('imageEditor:notices.nothingToMerge');
+        return;
+      }
+      if (first.type === 'group') {
+        if (first.visible) toPixels(first);
         else notifyEditor('imageEditor:notices.nothingToMerge');
         return;
       }
@@ -170,7 +198,7 @@ export function createLayerCommands(editor: ImageEditor) {
       const below = siblings[(place?.index ?? 0) - 1];
       if (!below) return;
       // Hidden pixels would be lost, because the merged layer only contains what is visible.
-      if (below.visible && first.visible) merge([below, first], below.name);
+      if (below.visible && first.visible) mergeInPlace([below, first], below.name);
       else notifyEditor('imageEditor:notices.nothingToMerge');
     },
     async flatten(): Promise<void> {
@@ -185,13 +213,7 @@ export function createLayerCommands(editor: ImageEditor) {
     rasterize(): void {
       const layer = editor.activeLayer();
       if (!layer || layer.type === 'adjustment') return;
-      const { opacity, blend, visible, clipped } = layer;
-      merge([{ ...layer, opacity: 1, blend: 'normal', visible: true }], layer.name, {
-        opacity,
-        visible,
-        blend: blend === 'pass-through' ? 'normal' : blend,
-        ...(clipped && { clipped }),
-      });
+      toPixels(layer);
     },
 
     /** Adds a mask that shows only the selection. Without a selection, everything stays visible. */
@@ -243,10 +265,7 @@ export function createLayerCommands(editor: ImageEditor) {
       const id = doc().activeLayerId;
       if (!id) return;
       document.change((each) =>
-        changeLayer(each, id, (layer) => {
-          const { clipped, ...rest } = layer;
-          return clipped ? (rest as ImageLayer) : { ...layer, clipped: true };
-        }),
+        changeLayer(each, id, (layer) => (layer.clipped ? unclipped(layer) : { ...layer, clipped: true })),
       );
     },
 

@@ -141,6 +141,22 @@ export function topLayers(layers: Layers, ids: LayerIds): ImageLayer[] {
   });
 }
 
+export function unclipped(layer: ImageLayer): ImageLayer {
+  const { clipped: _, ...rest } = layer;
+  return rest as ImageLayer;
+}
+
+/**
+ * Returns true if the lowest layer has no effect without the ones below it: an adjustment, or a layer that is clipped to
+ * another one. Merging it without them would change the whole picture.
+ */
+export function needsLayersBelow(merged: Layers): boolean {
+  const lowest = merged.find(({ visible }) => visible);
+  if (!lowest) return false;
+  if (lowest.type === 'group' && lowest.blend === 'pass-through' && needsLayersBelow(lowest.children)) return true;
+  return lowest.type === 'adjustment' || (lowest.clipped === true && !merged.every(({ clipped }) => clipped));
+}
+
 export function groupLayers(doc: ImageDocument, ids: LayerIds, { id, name }: Pick<GroupLayer, 'id' | 'name'>) {
   const members = topLayers(doc.layers, ids);
   const top = members.at(-1);
