@@ -131,6 +131,16 @@ test('Ctrl+Z reverts the last change, and not the last typing in another field',
   await expect.poll(shown, SOON).toEqual(['김철거', '3']);
 });
 
+test('Tab leads from a typed start date to the end date, which changes with it', async () => {
+  await button(mina, '작업 추가').click();
+  await mina.getByRole('dialog').getByLabel('시작일').focus();
+  await mina.keyboard.press('ArrowUp');
+  // A date has three parts.
+  for (let part = 0; part < 3; part += 1) await mina.keyboard.press('Tab');
+  expect(await mina.evaluate(() => document.activeElement?.ariaLabel)).toBe('종료일');
+  await mina.keyboard.press('Escape');
+});
+
 test('exports the chart as a PDF without loading anything from the internet', async () => {
   const file = join(await makeSharedFolder(), '일정표.pdf');
   program.dialogs.answer('save', file);
