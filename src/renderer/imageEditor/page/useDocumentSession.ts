@@ -10,6 +10,7 @@ import { textOf } from '../../locales/index.ts';
 import { openBoards } from '../../project/index.ts';
 import { accountAssets, createAccountAssets } from '../../project/pictures/accountAssets.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
+import { addToast } from '../../ui/index.ts';
 import { registerDocument } from '../ai/openDocuments.ts';
 import { selectOnReturn } from '../board/savedNode.ts';
 import { showDocumentOnBoard } from '../document/documentOnBoard.ts';
@@ -75,7 +76,7 @@ interface OpenedSession {
 const held = new Map<string, { opened: OpenedSession; holders: number; unregister: () => void }>();
 
 function hold(opened: OpenedSession): () => void {
-  const { docId, editor, keep, keepUnedited, close } = opened.session;
+  const { docId, editor, state, keep, keepUnedited, close } = opened.session;
   const entry = held.get(docId) ?? {
     opened,
     holders: 0,
@@ -86,10 +87,18 @@ function hold(opened: OpenedSession): () => void {
   return () => {
     entry.holders -= 1;
     setTimeout(async () => {
+      const isSaving = state.getState().status === 'saving';
       // Until the latest edits are saved, opening the document again would show an older version. If the disk is full,
       // they only exist in this session, so it must stay open.
       while (entry.holders === 0 && !(await keep())) await pause(KEEP_RETRY_MS);
       if (entry.holders > 0 || held.get(docId) !== entry) return;
+      // The save that the user started before leaving has ended by now, because `keep` waits for it.
+      if (isSaving && state.getState().errorCode) {
+        const message = textOf('imageEditor:save.failedAfterLeaving', {
+          name: opened.name || textOf('imageEditor:untitled'),
+        });
+        addToast({ type: 'error', message, duration: 0 });
+      }
       held.delete(docId);
       entry.unregister();
       void close();

@@ -58,6 +58,8 @@ const imageEditor: English<typeof korean> = {
     saving: 'Saving',
     conflict: 'Another version exists',
     failed: 'Couldn’t save',
+    failedAfterLeaving:
+      'Couldn’t save “{{name}}”. Your changes are kept on this computer: open the document again to save them.',
     projectGone:
       'The project was deleted, or you no longer have access to it. Your changes are kept on this computer: open them from “Recovered work” to save them in another project.',
     changedMeanwhile: 'The board changed while the document was being saved. Try again.',
