@@ -61,6 +61,12 @@ const sheets: English<typeof korean> = {
     title: 'View only',
     detail: 'You can only view this sheet right now. When you can edit it, an “Edit” button appears at the top.',
   },
+  sort: {
+    ascending: 'Sort A to Z',
+    descending: 'Sort Z to A',
+    mergedCells: 'Merged cells can’t be sorted. Unmerge them first.',
+    noTable: 'Select a cell in the column to sort by.',
+  },
   lease: {
     lockedByYou: 'You’re editing this sheet somewhere else',
     idle: 'Other people can edit this sheet now',

@@ -58,6 +58,12 @@ const sheets = {
     title: '보기 전용',
     detail: '지금은 이 시트를 보기만 할 수 있어요. 편집할 수 있을 때는 위에 ‘편집’ 버튼이 보여요.',
   },
+  sort: {
+    ascending: '오름차순 정렬',
+    descending: '내림차순 정렬',
+    mergedCells: '병합한 셀은 정렬할 수 없어요. 먼저 병합을 해제해 주세요.',
+    noTable: '정렬할 열에서 셀을 선택해 주세요.',
+  },
   lease: {
     lockedByYou: '이 시트를 다른 곳에서 열어 두었어요',
     idle: '지금은 다른 사람도 편집할 수 있어요',

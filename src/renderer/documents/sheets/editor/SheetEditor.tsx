@@ -9,6 +9,7 @@ import {
   repeatEarlyInput,
 } from '../../../platform/pages/earlyInput.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
+import { addToast } from '../../../ui/index.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
 import { sheets } from '../state/index.ts';
 import styles from './SheetEditor.module.css';
@@ -68,6 +69,9 @@ function LocalizedEditor({
       container: place,
       language,
       readOnlyTexts: { title: t('readOnly.title'), detail: t('readOnly.detail') },
+      sortTexts: { ascending: t('sort.ascending'), descending: t('sort.descending') },
+      onSortRefused: (problem) =>
+        addToast({ type: 'warning', message: t(problem === 'readOnly' ? 'readOnly.detail' : `sort.${problem}`) }),
       isDark,
       onChange: sheets.session.changeLater,
       onStartTyping: sheets.session.edit,

@@ -43,6 +43,7 @@ import { keepSelectionAfterPaste } from './pasteSelection.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
+import { addSortMenu, type SortProblem, type SortTexts } from './sortRows.ts';
 import { withStoredResources } from './storedResources.ts';
 import { forgetOldTabStarts } from './tabStart.ts';
 
@@ -53,6 +54,8 @@ export interface WorkbookEditorOptions {
   language: EditorLanguage;
   /** Shown when somebody types into a read-only sheet. */
   readOnlyTexts: ReadOnlyTexts;
+  sortTexts: SortTexts;
+  onSortRefused: (problem: SortProblem) => void;
   isDark: boolean;
   /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
   onChange: (read: () => WorkbookSnapshot) => void;
@@ -244,6 +247,11 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepCopiedTexts(univer.__getInjector());
         keepPastedCellsEmpty(univer.__getInjector());
         keepPastedLines(univer.__getInjector());
+        addSortMenu(api, univer.__getInjector(), {
+          texts: options.sortTexts,
+          isEditable: () => isEditable,
+          onRefused: options.onSortRefused,
+        });
         copyLateResults(univer.__getInjector());
       }
       hasWorkbook = true;

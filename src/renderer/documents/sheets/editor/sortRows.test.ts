@@ -1,0 +1,81 @@
+import {
+  SheetsSelectionsService,
+  UniverFormulaEnginePlugin,
+  UniverSheetsFormulaPlugin,
+  UniverSheetsPlugin,
+} from '@univerjs/preset-sheets-core';
+import {
+  type ICellData,
+  IUniverInstanceService,
+  type IWorkbookData,
+  LifecycleService,
+  LifecycleStages,
+  LocaleType,
+  Univer,
+  UniverInstanceType,
+  type Workbook,
+} from '@univerjs/presets';
+import { expect, test } from 'vitest';
+import { sortedRows, sortTable } from './sortRows.ts';
+
+const TABLE = [
+  ['Estimate'],
+  ['Item', 'Price', 'With tax'],
+  ['Tile', 30, '=B3*2'],
+  ['Lamp', 10, '=B4*2'],
+  ['Hidden', 5, '=B5*2'],
+  ['Chair', 20, '=B6*2'],
+  ['Total', '=SUM(B3:B6)'],
+];
+
+/** Sorts by the second column, and returns its values or formulas. */
+function sorted(mergeData: IWorkbookData['sheets'][string]['mergeData']) {
+  const univer = new Univer({ locale: LocaleType.EN_US, locales: { [LocaleType.EN_US]: {} } });
+  univer.registerPlugin(UniverSheetsPlugin);
+  univer.registerPlugin(UniverFormulaEnginePlugin);
+  univer.registerPlugin(UniverSheetsFormulaPlugin);
+  const cellOf = (value: string | number): ICellData =>
+    typeof value === 'string' && value.startsWith('=') ? { f: value } : { v: value };
+  const cellData = Object.fromEntries(TABLE.map((row, index) => [index, { ...row.map(cellOf) }]));
+  const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
+    id: 'w',
+    sheetOrder: ['s'],
+    sheets: { s: { id: 's', rowCount: 9, columnCount: 5, cellData, mergeData, rowData: { 4: { hd: 1 } } } },
+  });
+  const injector = univer.__getInjector();
+  injector.get(LifecycleService).stage = LifecycleStages.Rendered;
+  injector.get(IUniverInstanceService).focusUnit('w');
+  const range = { startRow: 3, endRow: 3, startColumn: 1, endColumn: 1 };
+  injector.get(SheetsSelectionsService).setSelections([{ range, primary: null, style: null }]);
+  const problem = sortTable(injector, false);
+  const cells = workbook.getSheetBySheetId('s')?.getCellMatrix();
+  const shown = TABLE.map((_, row) =>
+    [0, 1, 2].map((column) => cells?.getValue(row, column)?.f ?? cells?.getValue(row, column)?.v),
+  );
+  univer.dispose();
+  return { problem, items: shown.slice(2, 7) };
+}
+
+test('sorts the items with their formulas, but no headings, totals and hidden rows', () => {
+  const { problem, items } = sorted([{ startRow: 0, endRow: 0, startColumn: 0, endColumn: 2 }]);
+  expect(problem).toBeNull();
+  expect(items).toEqual([
+    ['Lamp', 10, '=B3*2'],
+    ['Chair', 20, '=B4*2'],
+    ['Hidden', 5, '=B5*2'],
+    ['Tile', 30, '=B6*2'],
+    ['Total', '=SUM(B3:B6)', undefined],
+  ]);
+});
+
+test('refuses to sort merged cells', () => {
+  expect(sorted([{ startRow: 2, endRow: 3, startColumn: 0, endColumn: 0 }]).problem).toBe('mergedCells');
+});
+
+test('sorts numbers before texts, with empty cells last in both directions', () => {
+  const values = ['A-10', null, 30, 'A-9', 4, '', '가구'];
+  const valuesIn = (isDescending: boolean) =>
+    sortedRows([...values.keys()], (row) => values[row], isDescending).map((row) => values[row]);
+  expect(valuesIn(false)).toEqual([4, 30, '가구', 'A-9', 'A-10', null, '']);
+  expect(valuesIn(true)).toEqual(['A-10', 'A-9', '가구', 30, 4, null, '']);
+});

@@ -1,0 +1,135 @@
+/**
+ * Sorts the table around the selected cell by its column. Headings, totals and hidden rows stay where they are. The editor
+ * adjusts the formulas of the moved rows.
+ */
+import {
+  expandToContinuousRange,
+  FormulaDataModel,
+  ReorderRangeCommand,
+  SheetsSelectionsService,
+} from '@univerjs/preset-sheets-core';
+import {
+  type FUniver,
+  ICommandService,
+  type Injector,
+  type IRange,
+  IUniverInstanceService,
+  Rectangle,
+  UniverInstanceType,
+  type Workbook,
+  type Worksheet,
+} from '@univerjs/presets';
+
+export interface SortTexts {
+  ascending: string;
+  descending: string;
+}
+
+export type SortProblem = 'mergedCells' | 'noTable' | 'readOnly';
+
+interface SortOptions {
+  texts: SortTexts;
+  isEditable: () => boolean;
+  onRefused: (problem: SortProblem) => void;
+}
+
+type FormulaAt = (row: number, column: number) => string;
+
+/** Adds both directions to the menus of cells and columns. */
+export function addSortMenu(api: FUniver, injector: Injector, { texts, isEditable, onRefused }: SortOptions): void {
+  for (const direction of ['ascending', 'descending'] as const)
+    for (const menu of ['contextMenu.mainArea', 'contextMenu.colHeader']) {
+      const action = () => {
+        const problem = isEditable() ? sortTable(injector, direction === 'descending') : 'readOnly';
+        if (problem) onRefused(problem);
+      };
+      api
+        .createMenu({ id: `sort-${direction}-${menu}`, title: texts[direction], action })
+        .appendTo([menu, 'contextMenu.data']);
+    }
+}
+
+export function sortTable(injector: Injector, isDescending: boolean): SortProblem | null {
+  const units = injector.get(IUniverInstanceService);
+  const workbook = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET);
+  const sheet = workbook?.getActiveSheet();
+  const { range: selected, primary } = injector.get(SheetsSelectionsService).getCurrentLastSelection() ?? {};
+  if (!workbook || !sheet || !selected) return 'noTable';
+  const [unitId, subUnitId] = [workbook.getUnitId(), sheet.getSheetId()];
+  const formulas = injector.get(FormulaDataModel);
+  const formulaAt: FormulaAt = (row, column) => formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '';
+  const column = primary?.actualColumn ?? selected.startColumn;
+  const range = tableRange(sheet, selected, column);
+  const rows = itemRows(sheet, range, formulaAt);
+  const merges = sheet.getMergeData().filter((merge) => Rectangle.intersects(merge, range));
+  if (rows.length < 2) return merges.length > 0 ? 'mergedCells' : 'noTable';
+  const items = { ...range, startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0 };
+  if (merges.some((merge) => Rectangle.intersects(merge, items))) return 'mergedCells';
+  const sorted = sortedRows(rows, (row) => sheet.getCellRaw(row, column)?.v, isDescending);
+  const order = Object.fromEntries(rows.map((row, index) => [row, sorted[index] ?? row]));
+  injector.get(ICommandService).syncExecuteCommand(ReorderRangeCommand.id, { unitId, subUnitId, range: items, order });
+  return null;
+}
+
+/** Several selected rows are sorted alone. Otherwise, the table ends at the next empty row and column. */
+function tableRange(sheet: Worksheet, selected: IRange, column: number): IRange {
+  const last = sheet.getLastRowWithContent();
+  const isPart = selected.endRow > selected.startRow && selected.endRow <= last;
+  if (isPart && selected.endColumn > selected.startColumn) return selected;
+  let row = selected.startRow;
+  while (row < last && sheet.getCellRaw(row, column)?.v == null) row += 1;
+  const start = { startRow: row, endRow: row, startColumn: column, endColumn: column };
+  const table = expandToContinuousRange(start, { left: true, right: true, up: true, down: true }, sheet);
+  return isPart ? { ...table, startRow: selected.startRow, endRow: selected.endRow } : table;
+}
+
+/** Returns the rows between the heading and the totals. */
+function itemRows(
+  sheet: Worksheet,
+  { startRow, endRow, startColumn, endColumn }: IRange,
+  formulaAt: FormulaAt,
+): number[] {
+  const columns = Array.from({ length: endColumn - startColumn + 1 }, (_, index) => startColumn + index);
+  const isText = (row: number, column: number) => typeof sheet.getCellRaw(row, column)?.v === 'string';
+  const isBold = (row: number) => columns.every((column) => sheet.getComposedCellStyle(row, column).bl === 1);
+  const isEmpty = (row: number, column: number) => sheet.getCellRaw(row, column)?.v == null;
+  const isMerged = (row: number) => columns.some((column) => sheet.getMergedCell(row, column));
+  // Titles above the table are often merged.
+  let first = Math.max(startRow, sheet.getFreeze().startRow);
+  while (first < endRow && isMerged(first)) first += 1;
+  const isAboveNumbers = columns.some(
+    (column) => isText(first, column) && !isText(first + 1, column) && !isEmpty(first + 1, column),
+  );
+  const hasOnlyTexts = columns.every((column) => isText(first, column) || isEmpty(first, column));
+  const isHeading = (isBold(first) && !isBold(first + 1)) || (hasOnlyTexts && isAboveNumbers);
+  if (isHeading && first < endRow && sheet.getFreeze().startRow !== first) first += 1;
+  let last = endRow;
+  const isTotal = (row: number) =>
+    columns.some((column) => rowsIn(formulaAt(row, column)).some((read) => read >= first && read < row));
+  while (last > first && isTotal(last)) last -= 1;
+  const rows = Array.from({ length: last - first + 1 }, (_, index) => first + index);
+  return rows.filter((row) => sheet.getRowVisible(row));
+}
+
+function rowsIn(formula: string): number[] {
+  const references = formula.matchAll(/(?<![\p{L}\d_.$!'])\$?[A-Z]{1,3}\$?(\d+)/giu);
+  return [...references].map(([, number]) => Number(number) - 1);
+}
+
+/** Numbers come before texts, and empty cells are always last. */
+export function sortedRows(
+  rows: readonly number[],
+  valueAt: (row: number) => unknown,
+  isDescending: boolean,
+): number[] {
+  const { compare } = new Intl.Collator(['ko', 'en'], { numeric: true });
+  const direction = isDescending ? -1 : 1;
+  const isEmpty = (value: unknown) => value === undefined || value === null || value === '';
+  return rows.toSorted((rowA, rowB) => {
+    const [a, b] = [valueAt(rowA), valueAt(rowB)];
+    if (isEmpty(a) || isEmpty(b)) return Number(isEmpty(a)) - Number(isEmpty(b));
+    if (typeof a === 'number' && typeof b === 'number') return direction * (a - b);
+    if (typeof a === 'number' || typeof b === 'number') return direction * (typeof a === 'number' ? -1 : 1);
+    return direction * compare(String(a), String(b));
+  });
+}
