@@ -1,19 +1,17 @@
 /** Creates a document from the file or picture that the user wants to open. */
-import { hasBlobUnstableAppearance } from '../../../shared/assets/imageAppearance.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { IMAGE_DOC_MAX_SIDE } from '../../../shared/imageEditor/imageDocument.ts';
 import { nameWithoutExtension } from '../../../shared/records/texts.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { i18n } from '../../locales/index.ts';
-import { prepareImage } from '../../project/pictures/prepareImage.ts';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import type { SurfaceTriple } from '../document/editorDocument.ts';
 import { importPsd, isPsdFile } from '../document/psd/psdFiles.ts';
 import type { PsdLosses } from '../document/psd/psdToImageDocument.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import type { OpenRequest } from './openRequests.ts';
+import { readBitmap } from './readBitmap.ts';
 
 export interface NewContent {
   doc: ImageDocument;
@@ -53,7 +51,6 @@ export async function readRequest(
 /** Creates a document whose only layer is this picture. */
 async function documentOf(file: Blob, name: string): Promise<Pick<NewContent, 'doc' | 'canvases'>> {
   const bitmap = await readBitmap(file);
-  if (!bitmap) throw codedError('image_unreadable');
   const scale = Math.min(1, IMAGE_DOC_MAX_SIDE / Math.max(bitmap.width, bitmap.height));
   const size = { width: Math.round(bitmap.width * scale), height: Math.round(bitmap.height * scale) };
   const canvas = createCanvas(size.width, size.height);
@@ -62,12 +59,4 @@ async function documentOf(file: Blob, name: string): Promise<Pick<NewContent, 'd
   const layer = createRasterLayer(name || i18n.t('imageEditor:layers.backgroundName'), { x: 0, y: 0, ...size });
   const { doc } = createNewImageDocument(size, 'transparent');
   return { doc: { ...doc, layers: [layer], activeLayerId: layer.id }, canvases: [[layer.id, 'canvas', canvas]] };
-}
-
-async function readBitmap(file: Blob): Promise<ImageBitmap | null> {
-  const direct = (await hasBlobUnstableAppearance(file)) ? null : await createImageBitmap(file).catch(() => null);
-  if (direct) return direct;
-  // The main process supports more formats than the window.
-  const prepared = await prepareImage(file, 'convert').catch(() => null);
-  return createImageBitmap(prepared ?? file).catch(() => null);
 }

@@ -5,9 +5,11 @@ import { nameWithoutExtension } from '../../../shared/records/texts.ts';
 import { readSystemClipboard } from '../../board/clipboard/readTransfer.ts';
 import { i18n, type TextKey } from '../../locales/index.ts';
 import { readCopiedFromBoard } from '../../project/pictures/copiedFromBoard.ts';
+import { flattenPsd, isPsdFile } from '../document/psd/psdFiles.ts';
 import { copyCanvas, createCanvas, penOf } from '../document/surfaces.ts';
 import { notifyEditor } from '../editor/notices.ts';
 import type { EditorParts } from './editorContext.ts';
+import { readBitmap } from './readBitmap.ts';
 
 export interface ClipboardActions {
   copy: () => void;
@@ -27,7 +29,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
     };
     const { inserts } = editor.document;
     const add = async (file: File, { apply, startedAt }: PendingInsert) => {
-      const bitmap = await createImageBitmap(file);
+      const bitmap = await readBitmap(isPsdFile(file) ? await flattenPsd(file) : file);
       const canvas = createCanvas(bitmap.width, bitmap.height);
       penOf(canvas).drawImage(bitmap, 0, 0);
       bitmap.close();
