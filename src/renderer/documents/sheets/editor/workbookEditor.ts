@@ -34,6 +34,7 @@ import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
 import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
+import { addNewRowsToTotals } from './growingTotals.ts';
 import { addJumpKeys } from './jumpKeys.ts';
 import { readKoreanInput } from './koreanInput.ts';
 import { copyLateResults } from './lateResults.ts';
@@ -247,6 +248,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepCopiedTexts(univer.__getInjector());
         keepPastedCellsEmpty(univer.__getInjector());
         keepPastedLines(univer.__getInjector());
+        addNewRowsToTotals(univer.__getInjector());
         addSortMenu(api, univer.__getInjector(), {
           texts: options.sortTexts,
           isEditable: () => isEditable,

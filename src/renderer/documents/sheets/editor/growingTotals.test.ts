@@ -1,0 +1,59 @@
+import {
+  SetRangeValuesCommand,
+  UniverFormulaEnginePlugin,
+  UniverSheetsFormulaPlugin,
+  UniverSheetsPlugin,
+} from '@univerjs/preset-sheets-core';
+import {
+  type ICellData,
+  ICommandService,
+  IUniverInstanceService,
+  type IWorkbookData,
+  LifecycleService,
+  LifecycleStages,
+  LocaleType,
+  UndoCommand,
+  Univer,
+  UniverInstanceType,
+  type Workbook,
+} from '@univerjs/presets';
+import { expect, test } from 'vitest';
+import { addNewRowsToTotals, withNewRow } from './growingTotals.ts';
+
+test.each<ICellData>([{ v: 8 }, { f: '=B3*2' }])('adds %o in an inserted row to the total below it', (value) => {
+  const univer = new Univer({ locale: LocaleType.EN_US, locales: { [LocaleType.EN_US]: {} } });
+  univer.registerPlugin(UniverSheetsPlugin);
+  univer.registerPlugin(UniverFormulaEnginePlugin);
+  univer.registerPlugin(UniverSheetsFormulaPlugin);
+  const rows = [{ v: 5 }, { v: 7 }, null, { f: '=SUM(A1:A2)' }];
+  const cellData = Object.fromEntries(rows.flatMap((cell, row) => (cell ? [[row, { 0: cell }]] : [])));
+  const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
+    id: 'w',
+    sheetOrder: ['s'],
+    sheets: { s: { id: 's', rowCount: 9, columnCount: 9, cellData } },
+  });
+  const injector = univer.__getInjector();
+  injector.get(LifecycleService).stage = LifecycleStages.Rendered;
+  injector.get(IUniverInstanceService).focusUnit('w');
+  addNewRowsToTotals(injector);
+  const commands = injector.get(ICommandService);
+  const total = () => workbook.getSheetBySheetId('s')?.getCellRaw(3, 0)?.f;
+
+  const range = { startRow: 2, endRow: 2, startColumn: 0, endColumn: 0 };
+  commands.syncExecuteCommand(SetRangeValuesCommand.id, { unitId: 'w', subUnitId: 's', range, value });
+  expect(total()).toBe('=SUM(A1:A3)');
+  commands.syncExecuteCommand(UndoCommand.id);
+  expect(total()).toBe('=SUM(A1:A2)');
+  univer.dispose();
+});
+
+test.each([
+  ['=SUM($E$2:$E$9)*1.1', '=C10*D10', '=SUM($E$2:$E$10)*1.1'],
+  // These are no items of the table, or not the range above.
+  ['=SUM(E2:E9)', '=SUM(E2:E9)*0.1', '=SUM(E2:E9)'],
+  ['=SUM(E2:E90)', null, '=SUM(E2:E90)'],
+  ['=SUM(AE2:AE9)', null, '=SUM(AE2:AE9)'],
+  ['=SUM(Sheet2!E2:E9)', null, '=SUM(Sheet2!E2:E9)'],
+])('changes the total %s to fit a new row 10 with %s', (total, f, expected) => {
+  expect(withNewRow(total, { row: 9, column: 4, f })).toBe(expected);
+});

@@ -1,0 +1,74 @@
+/**
+ * Adds a new last row of a table to the total below it. If the user inserts a row above =SUM(E2:E9) and types a price,
+ * the range still ends with the row above, so the total would miss that price without any warning.
+ */
+import {
+  FormulaDataModel,
+  type ISetRangeValuesCommandParams,
+  SetRangeValuesCommand,
+  SetRangeValuesMutation,
+  SheetInterceptorService,
+} from '@univerjs/preset-sheets-core';
+import {
+  CellValueType,
+  ICommandService,
+  type Injector,
+  IUniverInstanceService,
+  isNullCell,
+  type Nullable,
+  UniverInstanceType,
+  type Workbook,
+} from '@univerjs/presets';
+import { columnName } from '../../../../shared/office/sheetFormulas.ts';
+
+export function addNewRowsToTotals(injector: Injector): void {
+  const units = injector.get(IUniverInstanceService);
+  const formulas = injector.get(FormulaDataModel);
+  /** The cell that the user is filling. If it has a value already, the user may have left it out of the total. */
+  let filled: { row: number; column: number } | null = null;
+
+  const currentSheet = () => units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET)?.getActiveSheet();
+
+  injector.get(ICommandService).beforeCommandExecuted(({ id, params }) => {
+    if (id !== SetRangeValuesCommand.id) return;
+    const { range } = params as ISetRangeValuesCommandParams;
+    filled = null;
+    if (!range || range.startRow !== range.endRow || range.startColumn !== range.endColumn) return;
+    const { startRow: row, startColumn: column } = range;
+    if (isNullCell(currentSheet()?.getCellRaw(row, column))) filled = { row, column };
+  });
+
+  injector.get(SheetInterceptorService).interceptCommand({
+    getMutations({ id }) {
+      const none = { redos: [], undos: [] };
+      const sheet = currentSheet();
+      if (id !== SetRangeValuesCommand.id || !filled || !sheet) return none;
+      const { row, column } = filled;
+      filled = null;
+      const added = sheet.getCellRaw(row, column);
+      const [unitId, subUnitId] = [sheet.getUnitId(), sheet.getSheetId()];
+      const formula = formulas.getFormulaStringByCell(row + 1, column, subUnitId, unitId);
+      if (!formula || !(added?.f || added?.t === CellValueType.NUMBER)) return none;
+      const longer = withNewRow(formula, { row, column, f: added.f });
+      if (longer === formula) return none;
+      const { f = null, si = null, v = null } = sheet.getCellRaw(row + 1, column) ?? {};
+      const setTotal = (cell: object) => [
+        { id: SetRangeValuesMutation.id, params: { unitId, subUnitId, cellValue: { [row + 1]: { [column]: cell } } } },
+      ];
+      return { redos: setTotal({ f: longer, si: null }), undos: setTotal({ f, si, v }) };
+    },
+  });
+}
+
+/** Extends the ranges that end right above the new cell. Indexes start at 0, so `row` is the number of the row above. */
+export function withNewRow(
+  total: string,
+  { row, column, f }: { row: number; column: number; f?: Nullable<string> },
+): string {
+  const name = columnName(column);
+  // A formula that reads other rows is a subtotal or a tax, not an item of the table.
+  const rowsRead = [...(f ?? '').matchAll(/\$?[A-Z]{1,3}\$?(\d+)/gi)].map(([, number]) => Number(number));
+  if (rowsRead.some((number) => number !== row + 1)) return total;
+  const range = new RegExp(`(?<![\\p{L}\\d_.$!'])(\\$?${name}\\$?\\d+:\\$?${name}\\$?)${row}(?!\\d)`, 'giu');
+  return total.replace(range, `$1${row + 1}`);
+}
