@@ -34,6 +34,8 @@ test('changes the font size of an enlarged text, and keeps the font size of a ro
   const text = { id: 't', type: 'text', x: 10, y: 20, size: 12 } as TextLayer;
   const change = (matrix: Matrix) => transformLayer(text, matrix, createSurfaceStore(), [], { width: 50, height: 50 });
   expect(change([2, 0, 0, 2, 5, 0])).toEqual({ ...text, x: 25, y: 40, size: 24 });
+  // An image of 1920 × 1080 pixels that is resized to 1000 × 563.
+  expect(change([1000 / 1920, 0, 0, 563 / 1080, 0, 0])).toMatchObject({ size: 6.25 });
   expect(change(quarterTurn)).toEqual({ ...text, x: -20, y: 10, matrix: quarterTurn });
   // Font sizes below 1 can't be saved.
   expect(change([0.05, 0, 0, 0.05, 0, 0])).toMatchObject({ size: 12, matrix: [0.05, 0, 0, 0.05, 0, 0] });

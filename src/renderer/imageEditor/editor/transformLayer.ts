@@ -149,7 +149,8 @@ function roundedOut({ x, y, width, height }: Rect): Rect {
 function transformText(layer: TextLayer, matrix: Matrix): TextLayer {
   const anchor = applyTo(matrix, layer);
   const [a, b, c, d] = matrix;
-  const isEven = b === 0 && c === 0 && a === d && a > 0;
+  // A resized image has whole pixels, so its two scales can differ slightly.
+  const isEven = b === 0 && c === 0 && a > 0 && Math.abs(a - d) <= a / 100;
   const size = layer.size * a;
   // A text that is only scaled gets a new font size, which the user can read and change. Documents with a smaller or
   // larger font size can't be saved.
