@@ -17,6 +17,30 @@ test('starts no stroke on an empty layer, because undo and saving would wait for
   expect(document.isPainting()).toBe(false);
 });
 
+test('moves pixels of the layer after a mask was added to it', () => {
+  const pen = new Proxy({}, { get: () => () => {} });
+  const canvas = { getContext: () => pen, width: 100, height: 50 } as unknown as OffscreenCanvas;
+  vi.stubGlobal('Path2D', class {});
+  vi.stubGlobal('OffscreenCanvas', function createCanvas() {
+    return canvas;
+  });
+  const frame = { x: 0, y: 0, width: 100, height: 50 };
+  const { doc } = createNewImageDocument(frame, 'transparent');
+  const layer = { ...createRasterLayer('Photo', frame), mask: { fill: 255, enabled: true } as const };
+  const document = createEditorDocument({ ...doc, layers: [layer], activeLayerId: layer.id }, [
+    [layer.id, 'canvas', canvas],
+  ]);
+  document.select({ kind: 'rect', x: 10, y: 10, width: 20, height: 20 });
+  const editor = createImageEditor(document);
+  editor.chooseLayer(layer.id, { editsMask: true });
+  const changed = vi.fn();
+  document.onPixels(({ field }) => changed(field));
+  const start = { x: 15, y: 15, pressure: 1, shift: false, alt: false, mod: false };
+  startMovingPixels(editor, start)?.move?.([{ ...start, x: 25 }]);
+  expect(new Set(changed.mock.calls.flat())).toEqual(new Set(['canvas']));
+  vi.unstubAllGlobals();
+});
+
 test('limits copies and shapes to the document if they are too large for a canvas', () => {
   const pen = new Proxy({}, { get: () => () => {} });
   const canvas = { getContext: () => pen } as unknown as OffscreenCanvas;

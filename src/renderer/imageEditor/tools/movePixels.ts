@@ -15,7 +15,8 @@ export function startMovingPixels(editor: ImageEditor, start: ToolPoint): Gestur
   const piece = selection && selectedPixels(editor, selection);
   // Don't start a stroke for an empty layer. It would never end, and undo and saving would wait for it.
   if (!selection || !target || !piece) return null;
-  const painting = editor.document.startPainting(target.layerId, target.field, { isClipped: false });
+  // Not `target.field`: a layer that just got a mask has it selected, and its pixels would be drawn into the mask.
+  const painting = editor.document.startPainting(target.layerId, 'canvas', { isClipped: false });
   if (!painting) return null;
   const outline = new Path2D(selectionOutlinePath(selection));
   const home = boundsOfSelection(selection);
