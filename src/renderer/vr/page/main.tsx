@@ -17,7 +17,7 @@ import { cleanString } from '../../../shared/vr/values.ts';
 import type { SubmitLead } from '../viewer/overlays/LeadForm.tsx';
 import { TourViewer } from '../viewer/TourViewer.tsx';
 import type { ViewerLanguage } from '../viewer/viewerTexts.ts';
-import { scriptAssets, servedAssets } from './tourAssets.ts';
+import { reloadIfReplaced, scriptAssets, servedAssets } from './tourAssets.ts';
 
 /**
  * Global variables that the server of a published tour sets: the URL for lead forms, and the folder that contains the
@@ -56,13 +56,15 @@ async function openTour(): Promise<void> {
   document.documentElement.lang = language;
   document.title = tour.settings.viewer.viewerTitle || tour.title || document.title;
   const isOffline = globals[VR_ASSET_MODE_GLOBAL_NAME] === VR_ASSET_MODE_JS_DATA;
+  const assets = isOffline ? scriptAssets : servedAssets(tour, cleanString(globals[ASSET_BASE_GLOBAL_NAME], './'));
   const root = createRoot(document.querySelector('#root') ?? document.body);
   root.render(
     <TourViewer
       tour={tour}
-      assets={isOffline ? scriptAssets : servedAssets(tour, cleanString(globals[ASSET_BASE_GLOBAL_NAME], './'))}
+      assets={assets}
       language={language}
       submitLead={leadSender()}
+      {...(!isOffline && { onRetry: () => void reloadIfReplaced(tour, assets) })}
     />,
   );
 }

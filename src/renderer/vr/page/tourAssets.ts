@@ -55,3 +55,14 @@ export function servedAssets(tour: VrProject, baseAddress: string): VrAssets {
     releaseAssetUrl: () => undefined,
   };
 }
+
+/**
+ * Reloads the page if the server has deleted the files of this version, a day after it was replaced. On a tablet in a
+ * showroom, the page stays open longer.
+ */
+export async function reloadIfReplaced(tour: VrProject, assets: VrAssets): Promise<void> {
+  const [file] = buildVrExportManifest(tour).assets;
+  const url = await assets.resolveAssetUrl({ assetId: file?.assetId ?? '' });
+  const answer = await fetch(url, { method: 'HEAD', cache: 'no-store' }).catch(() => null); // There is no connection.
+  if (answer?.status === 404) location.reload();
+}

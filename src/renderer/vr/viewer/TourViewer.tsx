@@ -42,6 +42,8 @@ export interface TourViewerProps {
   onSceneChange?: (sceneId: string) => void;
   /** Sends the lead form. Without it, the form is hidden. */
   submitLead?: SubmitLead;
+  /** Called when the visitor tries to load a panorama again. */
+  onRetry?: () => void;
   editing?: ViewerEditing;
 }
 
@@ -63,7 +65,7 @@ const KEY_TURNS: Readonly<Record<string, Partial<ViewAngles>>> = {
 };
 
 export function TourViewer(props: TourViewerProps) {
-  const { tour, assets, language, onSceneChange, submitLead, editing } = props;
+  const { tour, assets, language, onSceneChange, submitLead, onRetry, editing } = props;
   const texts = VIEWER_TEXTS[language];
   const { viewer } = tour.settings;
   const stage = useRef<HTMLDivElement>(null);
@@ -206,7 +208,13 @@ export function TourViewer(props: TourViewerProps) {
           <div className={styles.message}>
             <p>{message}</p>
             {hasFailed && (
-              <button type="button" onClick={retry}>
+              <button
+                type="button"
+                onClick={() => {
+                  retry();
+                  onRetry?.();
+                }}
+              >
                 {texts.retry}
               </button>
             )}
