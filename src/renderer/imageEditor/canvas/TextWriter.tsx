@@ -74,7 +74,9 @@ export function TextWriter() {
       }}
       onPointerDown={(event) => event.stopPropagation()}
       onChange={({ currentTarget: { value: text } }) => {
-        const name = cutText(text.trim().split('\n')[0] ?? '', 40) || t('layers.textName');
+        const nameFor = (words: string) => cutText(words.trim().split('\n')[0] ?? '', 40) || t('layers.textName');
+        // A layer that the user has renamed keeps its name.
+        const name = layer.name === nameFor(layer.text) ? nameFor(text) : layer.name;
         const next = { ...layer, text, name };
         document.change(
           (doc) => (written ? changeLayer(doc, layer.id, () => next) : addLayerAbove(doc, doc.activeLayerId, next)),
