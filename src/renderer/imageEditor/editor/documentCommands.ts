@@ -2,10 +2,10 @@
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
-import type { Canvas } from '../document/surfaces.ts';
+import type { Canvas, Pen } from '../document/surfaces.ts';
 import { boundsOfSelection, invertSelection, resizeSelection, wholeFrame } from '../selection/selections.ts';
 import { selectedPixels } from '../tools/movePixels.ts';
-import { fillArea, paintTarget } from '../tools/paintTools.ts';
+import { colorFor, fillArea, type PaintTarget, paintTarget } from '../tools/paintTools.ts';
 import type { ImageEditor } from './imageEditor.ts';
 import { cropDocument, resizeCanvas } from './layerEdits.ts';
 import { checkDocumentSize } from './notices.ts';
@@ -44,12 +44,12 @@ export function createDocumentCommands(editor: ImageEditor) {
   }
 
   /** Draws on the active layer or its mask, limited to the selection. */
-  function paint(draw: (pen: OffscreenCanvasRenderingContext2D, area: Rect) => void): void {
+  function paint(draw: (pen: Pen, area: Rect, target: PaintTarget) => void): void {
     const target = paintTarget(editor, { addsLayer: false });
     const painting = target && document.startPainting(target.layerId, target.field);
     if (!painting) return;
     const area = fillArea(editor);
-    painting.draw(area, (pen) => draw(pen, area));
+    painting.draw(area, (pen) => draw(pen, area, target));
     painting.commit();
   }
 
@@ -67,8 +67,8 @@ export function createDocumentCommands(editor: ImageEditor) {
       if (grown !== undefined) document.select(grown);
     },
     fill(color: string): void {
-      paint((pen, { x, y, width, height }) => {
-        pen.fillStyle = color;
+      paint((pen, { x, y, width, height }, target) => {
+        pen.fillStyle = colorFor(target, color);
         pen.fillRect(x, y, width, height);
       });
     },

@@ -74,3 +74,13 @@ test('paints on a new layer if the active one is too far outside the document', 
   expect([near.id, far.id]).not.toContain(paintTarget(editor)?.layerId);
   expect(editor.doc().layers).toHaveLength(3);
 });
+
+test('paints neither on a hidden layer nor in a hidden group', () => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const layer = createRasterLayer('Sofa');
+  const group = { ...layer, id: 'group', type: 'group', visible: false, collapsed: false, children: [layer] } as const;
+  for (const layers of [[{ ...layer, visible: false }], [group]]) {
+    const document = createEditorDocument({ ...doc, layers, activeLayerId: layer.id });
+    expect(paintTarget(createImageEditor(document))).toBeNull();
+  }
+});

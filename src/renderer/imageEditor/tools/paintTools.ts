@@ -2,13 +2,13 @@
 import { pause } from '../../../shared/async/pause.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import { findLayer, type RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { findLayer, type ImageLayer, type RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { canPaintEverywhere, type Painting } from '../document/painting.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, copyCanvas, createCanvas, type Pen, penOf, type SurfaceField } from '../document/surfaces.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
-import { addLayerAbove, shiftLayer } from '../editor/layerEdits.ts';
+import { addLayerAbove, parentOf, shiftLayer } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
 import { notifyEditor } from '../editor/notices.ts';
 import { createBrushStroke } from '../paint/brushStroke.ts';
@@ -17,7 +17,7 @@ import type { PictureBand } from '../selection/selectionWorker.ts';
 import { type Gesture, type StartGesture, snappedLine, type ToolPoint } from './gesture.ts';
 import { toolOptions } from './toolOptions.ts';
 
-interface PaintTarget {
+export interface PaintTarget {
   layerId: string;
   field: SurfaceField;
 }
@@ -30,7 +30,7 @@ export function paintTarget(editor: ImageEditor, { addsLayer = true } = {}): Pai
   if (editor.isReadOnly) return null;
   const layer = editor.activeLayer();
   if (layer && editor.ui.getState().editsMask && layer.mask) return { layerId: layer.id, field: 'maskCanvas' };
-  if (layer && !layer.visible) {
+  if (layer && !isVisible(editor.doc().layers, layer)) {
     notifyEditor('imageEditor:notices.hiddenLayer');
     return null;
   }
@@ -45,12 +45,18 @@ export function paintTarget(editor: ImageEditor, { addsLayer = true } = {}): Pai
   return { layerId: added.id, field: 'canvas' };
 }
 
+/** A layer in a hidden group is hidden, too. */
+function isVisible(layers: readonly ImageLayer[], layer: ImageLayer): boolean {
+  const group = parentOf(layers, layer.id);
+  return layer.visible && (!group || isVisible(layers, group));
+}
+
 function startPainting(editor: ImageEditor, target: PaintTarget | null): Painting | null {
   return target && editor.document.startPainting(target.layerId, target.field);
 }
 
 /** On a mask, colors are converted to gray: bright colors show the layer, dark colors hide it. */
-function colorFor({ field }: PaintTarget, color: string): string {
+export function colorFor({ field }: PaintTarget, color: string): string {
   if (field === 'canvas') return color;
   const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
   const gray = Math.round(0.2126 * red + 0.7152 * green + 0.0722 * blue);
