@@ -36,9 +36,14 @@ export function createHistory(start: PageState) {
     rewrite(texts: ReadonlyMap<string, string>): void {
       for (const step of steps) step.objects = step.objects.map((json) => texts.get(json) ?? json);
     },
-    /** Call it after the objects of the page were created again, because their JSON may have more fields now. */
-    replaceCurrent(objects: readonly string[]): void {
-      this.rewrite(new Map(current().objects.map((json, index) => [json, objects[index] ?? json])));
+    /**
+     * Call it after the objects of the page were created again, because their JSON may have more fields now. Another user
+     * may have changed the background meanwhile, and undo must not restore the earlier one.
+     */
+    replaceCurrent({ objects, page }: PageState): void {
+      const before = { ...current() };
+      this.rewrite(new Map(before.objects.map((json, index) => [json, objects[index] ?? json])));
+      for (const step of steps) if (step.page === before.page) step.page = page;
     },
     /**
      * Returns false if nothing has changed. Changes with the same key that quickly follow each other become one step.

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { Textbox } from 'fabric';
+import { Rect, Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -71,6 +71,19 @@ test('undo restores the background of the page before it changes objects', async
   await surface.undo();
   expect(surface.page()?.background).toEqual(background);
   expect(surface.ownObjects()).toHaveLength(2);
+});
+
+test('undo keeps the background that another user has chosen meanwhile', async () => {
+  const surface = createSurface();
+  const page = { ...pageOf({ id: 'page' }), own: [] };
+  await surface.show(page);
+  surface.add(new Rect({ width: 10, height: 10 }));
+  surface.commit();
+  const background = { ...page.background, color: '#E3B341' };
+  await surface.show({ ...page, own: surface.storedObjects(), background, keepsHistory: true });
+  await surface.undo();
+  expect(surface.ownObjects()).toEqual([]);
+  expect(surface.page()?.background).toEqual(background);
 });
 
 test('saves the page again after an empty text, which may have been saved while it was open', async () => {

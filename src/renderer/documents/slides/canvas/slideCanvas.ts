@@ -122,7 +122,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.add(createPaper(next, next.background), ...own, ...master);
     for (const object of [...own, ...master]) applyAccess(object);
     const state = stateOf();
-    if (next.keepsHistory) history.replaceCurrent(state.objects);
+    if (next.keepsHistory) history.replaceCurrent(state);
     else history = createHistory(state);
     isSwapping = false;
     view.showPage(next, next.viewKey);
