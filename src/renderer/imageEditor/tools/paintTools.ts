@@ -76,6 +76,8 @@ function brushWith(tool: 'brush' | 'eraser' | 'clone'): StartGesture {
     }
     const target = paintTarget(editor, { addsLayer: tool === 'brush' });
     const copyFrom = tool === 'clone' && cloneSource && target ? copyOf(editor, target, cloneSource, point) : undefined;
+    // A new mask has no pixels to copy. Without them, the stroke would have the foreground color.
+    if (copyFrom === null) return null;
     const painting = startPainting(editor, target);
     if (!target || !painting) return null;
     const { size, hardness, opacity, flow } = toolOptions.getState()[tool];
@@ -124,14 +126,35 @@ function strokeGesture(
   };
 }
 
-/** Copies the layer from before the stroke, so that the clone stamp doesn't copy its own dabs. */
+/** Copies the pixels from before the stroke, so that the clone stamp doesn't copy its own dabs. */
 function copyOf(editor: ImageEditor, target: PaintTarget, source: Point, start: Point) {
-  const surface = surfaceOf(editor, target);
-  if (!surface) return undefined;
-  const { canvas, box } = surface;
-  const before = copyCanvas(canvas);
+  const copied = pixelsToClone(editor, target, source);
+  if (!copied) return null;
+  const { canvas, box } = copied;
   const [x, y] = [box.x + start.x - source.x, box.y + start.y - source.y];
-  return (pen: Pen) => pen.drawImage(before, x, y, box.width, box.height);
+  return (pen: Pen) => pen.drawImage(canvas, x, y, box.width, box.height);
+}
+
+/**
+ * Where the layer is transparent, the visible picture is copied. Users retouch photos on a new layer, so that the photo
+ * stays unchanged.
+ */
+function pixelsToClone(editor: ImageEditor, target: PaintTarget, source: Point): { canvas: Canvas; box: Rect } | null {
+  const surface = surfaceOf(editor, target);
+  const isMask = target.field === 'maskCanvas';
+  if (surface && (isMask || hasPixelAt(surface, source))) return { ...surface, canvas: copyCanvas(surface.canvas) };
+  if (isMask) return null;
+  const doc = editor.doc();
+  // Adjustments above the layer will also apply to the copied pixels.
+  const top = doc.layers.findIndex((layer) => findLayer([layer], target.layerId));
+  const canvas = composeDocument(doc, editor.document.surfaces, { layers: doc.layers.slice(0, top + 1) });
+  return { canvas, box: { x: 0, y: 0, width: doc.width, height: doc.height } };
+}
+
+function hasPixelAt({ canvas, box }: { canvas: Canvas; box: Rect }, { x, y }: Point): boolean {
+  const left = Math.floor(((x - box.x) * canvas.width) / box.width);
+  const top = Math.floor(((y - box.y) * canvas.height) / box.height);
+  return (penOf(canvas).getImageData(left, top, 1, 1).data[3] ?? 0) > 0;
 }
 
 /** Returns the pixels of a layer or a mask, and their position. A mask may have a lower resolution than its box. */
