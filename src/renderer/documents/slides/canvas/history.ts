@@ -67,16 +67,18 @@ export function createHistory(start: PageState) {
     },
     /**
      * Adds objects that were loading while the user went on editing. Their step is placed below the edits since `startedAt`.
-     * Otherwise, undo would remove them instead of the last edit.
+     * Otherwise, undo would remove them instead of the last edit. `changed` contains the new JSON of other objects that had
+     * to change with them, such as the legend.
      */
-    insert(added: readonly string[], startedAt: number): void {
+    insert(added: readonly string[], startedAt: number, changed: ReadonlyMap<string, string>): void {
+      const withAdded = (objects: readonly string[]) => [...objects.map((json) => changed.get(json) ?? json), ...added];
       const place = Math.max(
         0,
         steps.findLastIndex(({ at }, index) => index <= position && at <= startedAt),
       );
       const below = steps[place] ?? start;
-      const next = { ...below, objects: [...below.objects, ...added], at: startedAt };
-      for (const step of steps.slice(place + 1)) step.objects = [...step.objects, ...added];
+      const next = { ...below, objects: withAdded(below.objects), at: startedAt };
+      for (const step of steps.slice(place + 1)) step.objects = withAdded(step.objects);
       steps = steps.toSpliced(place + 1, 0, next);
       position += 1;
       if (steps.length > MAX_STEPS) {

@@ -4,13 +4,16 @@ import { expect, test, vi } from 'vitest';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { changeLook, selectionRecordOf } from '../editor/selectionRecord.ts';
+import { createLegend, createMeasure } from '../objects/measures.ts';
 import { type CanvasPage, createSlideCanvas } from './slideCanvas.ts';
 import type { MediaAddress } from './storedObjects.ts';
+
+const WORDS = { legend: 'Legend', pieces: (count: number) => `${count} pieces` };
 
 const createSurface = (mediaAddress: MediaAddress = () => Promise.resolve(null), onChange = () => {}) =>
   createSlideCanvas(document.createElement('canvas'), {
     mediaAddress,
-    words: () => ({}) as never,
+    words: () => WORDS,
     onChange,
     onSelection() {},
     onView() {},
@@ -84,6 +87,28 @@ test('undo keeps the background that another user has chosen meanwhile', async (
   await surface.undo();
   expect(surface.ownObjects()).toEqual([]);
   expect(surface.page()?.background).toEqual(background);
+});
+
+test('the legend lists a pasted measure again after undo and redo', async () => {
+  const surface = createSurface();
+  const page = { ...pageOf({ id: 'page' }), own: [] };
+  await surface.show(page);
+  const look = { measure: page.measure, scale: 1, color: '#E3B341' };
+  const points = [
+    { x: 0, y: 0 },
+    { x: 100, y: 0 },
+  ];
+  surface.add(createLegend([], { x: 0, y: 0 }, { ...look, words: WORDS }));
+  surface.commit();
+  const listed = () =>
+    surface.ownObjects().find(({ sornMeasure }) => sornMeasure?.kind === 'legend')?.sornMeasure?.name;
+  const pasted = createMeasure({ ...look, kind: 'length', points, name: 'Wall' }, WORDS);
+  surface.add(pasted);
+  surface.commitArrived([pasted], Date.now());
+  await surface.undo();
+  expect(listed()).toBe('');
+  await surface.redo();
+  expect(listed()).toContain('Wall');
 });
 
 test('saves the page again after an empty text, which may have been saved while it was open', async () => {

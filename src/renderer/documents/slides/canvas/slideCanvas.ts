@@ -176,11 +176,12 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   /** Does the same as `commit` for objects that were loading while the user may have edited the page. */
   function commitArrived(arrived: readonly FabricObject[], startedAt: number): void {
     changeCount += 1;
+    const before = stateOf().objects;
     refreshLegend();
     const texts = stateOf().objects;
     const added = ownObjects().flatMap((object, index) => (arrived.includes(object) ? (texts[index] ?? []) : []));
     if (added.length > 0) {
-      history.insert(added, startedAt);
+      history.insert(added, startedAt, new Map(before.map((json, index) => [json, texts[index] ?? json])));
       ports.onChange();
     }
     ports.onSelection();
