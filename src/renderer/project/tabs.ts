@@ -168,7 +168,7 @@ function showLostAccessNotice(
   hasUnsyncedEdits = false,
 ) {
   const { organizationId } = project;
-  if (isOwnRemoval(board.id) || (organizationId && isOwnRemoval(organizationId))) return;
+  if ([board.id, organizationId, board.membershipSourceInviteId].some(isOwnRemoval)) return;
   const isTeamGone = organizationId && !left.some((folder) => folder.organizationId === organizationId);
   const reason = isTeamGone
     ? i18n.t('common:board.teamEnded', { team: teamNameOf(project) })

@@ -3,6 +3,7 @@ import type { TeamOrganization } from '../../shared/channels/teamOrganization.ts
 import { setCurrentAccount } from '../bridge/account.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { boardSharing, openBoards, projects, teams } from '../project/index.ts';
+import { isOwnRemoval } from '../project/ownRemovals.ts';
 import { confirm } from '../ui/index.ts';
 import { leaveProject, startSharing } from './shareCommands.ts';
 import { leaveTeam } from './teams/teamChanges.ts';
@@ -47,4 +48,14 @@ it.each([
   vi.spyOn(console, 'warn').mockImplementation((_text, reason) => void steps.push(String(reason)));
   await leave();
   expect(steps).toEqual(['saved', 'left']);
+});
+
+it('expects to lose the access before the server answers', async () => {
+  vi.mocked(confirm).mockReset().mockResolvedValue(true);
+  const expected: boolean[] = [];
+  await leaveProject({ id: 'b', name: 'B' }, async () => {
+    expected.push(isOwnRemoval('b'));
+    throw new Error('offline');
+  });
+  expect([...expected, isOwnRemoval('b')]).toEqual([true, false]);
 });

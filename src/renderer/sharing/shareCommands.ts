@@ -94,11 +94,14 @@ export async function leaveProject(
     danger: true,
   });
   if (!isAgreed) return;
-  const isGone = await attempt(async () => {
-    await boardSharing.saveOpenBoard(id);
-    await leave();
-  }, i18n.t('share:leave.failed'));
-  if (isGone) await removeFromWindow([id], i18n.t('share:leave.done', { name }));
+  // The server may announce the lost access before it answers.
+  await removeWithoutNotice(id, async () => {
+    const isGone = await attempt(async () => {
+      await boardSharing.saveOpenBoard(id);
+      await leave();
+    }, i18n.t('share:leave.failed'));
+    if (isGone) await removeFromWindow([id], i18n.t('share:leave.done', { name }));
+  });
 }
 
 /** `name` is a project in the folder, because members can't see the folder's own name. */
@@ -110,17 +113,20 @@ export async function leaveFolder(membership: FolderMembership, name: string): P
     danger: true,
   });
   if (!isAgreed) return;
-  await attempt(async () => {
+  const leave = async () => {
     const boardIds = await boardSharing.leaveFolder(membership);
     await removeFromWindow(boardIds, i18n.t('share:leaveFolder.done'));
-  }, i18n.t('share:leaveFolder.failed'));
+  };
+  await removeWithoutNotice(membership.expectedSourceInviteId, () =>
+    attempt(leave, i18n.t('share:leaveFolder.failed')),
+  );
 }
 
 async function removeFromWindow(boardIds: readonly string[], message: string): Promise<void> {
   closeShareDialog();
   for (const id of boardIds) {
     await closeBoardTab(id);
-    await removeWithoutNotice(id, async () => projects.removeBoard(id));
+    projects.removeBoard(id);
   }
   addToast({ message });
 }
