@@ -1,7 +1,7 @@
 /** Starts an AI tool on a layer or on the whole picture of an open document. */
 
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
-import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -139,7 +139,7 @@ async function storeSource(
   const doc = editor.doc();
   const { surfaces } = editor.document;
   const layer = scope === 'layer' ? editor.activeLayer() : undefined;
-  const [content] = layer ? contentBoxes(layer, surfaces) : [];
+  const content = layer && unionOf(contentBoxes(layer, surfaces));
   if (scope === 'layer' && !content) throw codedError('image_editor_layer_empty');
   const box = roundedBox(area ?? content ?? { x: 0, y: 0, width: doc.width, height: doc.height });
   const scale = Math.min(1, longestSide / Math.max(box.width, box.height));
