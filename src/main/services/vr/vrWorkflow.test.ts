@@ -252,6 +252,15 @@ it('lists the edits of a deleted team tour once if the user has copied them', as
   expect((await run(() => tours.list({}))).projects).toMatchObject([{ title: 'Copy' }]);
 });
 
+it('copies a team tour to the user without a connection', async () => {
+  const { project } = await run(() => tours.create({ title: 'Loft', organizationId: 'org_studio' }));
+  await run(() => tours.onWindowClosed());
+  server.isOnline = false;
+  expect(await run(() => tours.load({ projectId: project.id }))).toMatchObject({ readOnly: true });
+  const { project: copy } = await run(() => tours.duplicate({ projectId: project.id, title: 'Copy' }));
+  expect((await run(() => tours.save({ project: { ...copy, title: 'Attic' } }))).project.title).toBe('Attic');
+});
+
 it.each([undefined, 'org_studio'])(
   'saves an open tour to the cloud after the same user has signed in again (organization: %s)',
   async (organizationId) => {

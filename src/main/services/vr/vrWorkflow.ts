@@ -22,6 +22,7 @@ import {
   teamSources,
   type VrSourceFamilyRules,
 } from './sources/vrSourceFamilies.ts';
+import { SOURCE_UNREACHABLE } from './sources/vrSourceSession.ts';
 import { createVrSourceThumbnails } from './sources/vrSourceThumbnails.ts';
 import { createVrStrandedCopies, UNREACHABLE_CODES } from './sources/vrStrandedCopies.ts';
 import type { VrListedSource } from './sources/vrTeamSourceClient.ts';
@@ -182,13 +183,13 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   }
 
   /**
-   * Returns whether the team's copy was deleted, or lacks edits that can't be sent any more. The local tour is then
-   * copied to a personal one.
+   * Returns whether the team's copy was deleted, can't be reached, or lacks edits that can't be sent any more. The local
+   * tour is then copied to a personal one.
    */
   function isStranded(id: string): boolean {
     if (!team.has(id)) return false;
     const { readOnly, dirty, error } = team.status(id);
-    return readOnly && (dirty || error === 'vr_team_source_not_found');
+    return readOnly && (dirty || error === 'vr_team_source_not_found' || error === SOURCE_UNREACHABLE);
   }
 
   async function duplicateStranded(id: string, title?: string): Promise<Opened> {

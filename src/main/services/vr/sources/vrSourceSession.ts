@@ -49,7 +49,7 @@ export interface VrSourceSession {
 const LONGEST_LEASE_MS = 120_000;
 
 /** With this code, the window shows that the program is offline. */
-const SOURCE_UNREACHABLE = 'vr_source_unreachable';
+export const SOURCE_UNREACHABLE = 'vr_source_unreachable';
 
 /** After one of these errors, the session can't save any more. After any other error, the next attempt may succeed. */
 const FINAL_REFUSAL =
