@@ -47,6 +47,7 @@ const vrBuilder: English<typeof korean> = {
       editor: '{{name}} is editing this tour. You can only view it now.',
       self: 'You’re editing this tour on another computer. You can only view it here now.',
       offline: 'Can’t reach the server. Your edits stay on this computer.',
+      'offline-view': 'Can’t reach the server, so you can only view this tour now. To keep working, make a copy.',
       'read-only': 'You can’t edit this tour right now.',
       removed: 'You can’t edit this tour because you’re no longer a member of this team.',
       deleted: 'This tour was deleted. To keep using it, make a copy.',

@@ -98,11 +98,12 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
   const canCheck = !isConflict && !['removed', 'deleted', 'refused', 'unsent'].includes(problem);
   const isSelf = problem === 'editor' && 'user' in session && source.editor?.userId === session.user?.id;
   const name = source.editor?.displayName ?? source.editor?.email ?? '';
+  const text = problem === 'offline' && source.readOnly ? 'offline-view' : isSelf ? 'self' : problem;
   return (
     <div className={styles.banner} role="alert" data-tone={ICONS[problem] ? undefined : 'warning'}>
       <Icon size={18} strokeWidth={1.6} aria-hidden />
       <p>
-        {t(`source.problems.${isSelf ? 'self' : problem}`, { name })}
+        {t(`source.problems.${text}`, { name })}
         {problem === 'refused' && saveError && ` ${failureText(saveError)}`}
         {problem !== 'refused' && hasRefusedEdits && ` ${t('source.notSaved')}`}
         {problem === 'unsent' && source.error && ` ${failureText(source.error)}`}
