@@ -181,11 +181,12 @@ test('writes the first line into the title, although the text is ready before it
   compose('현장', 'KeyG');
   press(' ', '2');
   const isTitleOpen = repeatEarlyLine(title);
-  const ended = repeatEarlyInput(section());
+  section().setAttribute('contenteditable', 'true');
+  const ended = repeatEarlyInput(section(), { isPlainText: true });
   press('Enter', 'o');
   expect(await isTitleOpen).toBe(false);
   await ended;
-  expect(repeated).toEqual(['INPUT 현장 2 at once', 'SECTION o']);
+  expect(repeated).toEqual(['INPUT 현장 at once', 'INPUT   at once', 'INPUT 2 at once', 'SECTION o at once']);
 });
 test('keeps a drop during the creation for the created document only', async () => {
   await keepInputWhile(async () => {

@@ -145,6 +145,8 @@ interface RepeatOptions {
    * tool.
    */
   typeWords?: (text: string) => void;
+  /** For an editor that reads its letters from the document. Others need the events of the keys. */
+  isPlainText?: boolean;
 }
 
 /** Repeats the input in an editor that is ready. */
@@ -173,6 +175,7 @@ async function repeatInputs(
     whenReady,
     typeWords,
     isLine = false,
+    isPlainText = isLine,
   }: RepeatOptions & { isLine?: boolean },
 ): Promise<boolean> {
   const { field, inputs } = kept;
@@ -207,10 +210,14 @@ async function repeatInputs(
       continue;
     }
     // The browser repeats input asynchronously. A Korean syllable that the user composes meanwhile would come before it.
-    const letters = isLine ? plainLettersOf(inputs) : [];
+    const letters = isTyping && isPlainText ? plainLettersOf(inputs) : [];
     if (letters.length > 0) {
       inputs.splice(0, letters.length);
-      document.execCommand('insertText', false, textOf(letters));
+      for (const letter of letters) {
+        document.execCommand('insertText', false, textOf([letter]));
+        // The editor reads each letter before the next one, because "- " starts a list. No input of the user can come between.
+        await Promise.resolve();
+      }
       continue;
     }
     inputs.shift();

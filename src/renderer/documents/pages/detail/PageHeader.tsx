@@ -72,7 +72,7 @@ function TitleField({
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
     if (isInviting && !isTyping) focusText();
     if (disabled) dropEarlyInput();
-    else void repeatEarlyInput(workArea.current, isInviting ? {} : { focus: null });
+    else void repeatEarlyInput(workArea.current, { isPlainText: true, ...(!isInviting && { focus: null }) });
   }, [isReady, disabled]);
   return (
     <textarea
