@@ -46,6 +46,12 @@ export async function openSources(files: readonly File[]): Promise<OpenedSources
   const pages: SourcePage[] = [];
   const refused: OpenedSources['refused'][number][] = [];
 
+  function close(): void {
+    // Otherwise the worker of each document would keep the whole file in memory.
+    for (const document of documents) void document.loadingTask.destroy();
+    for (const address of addresses) URL.revokeObjectURL(address);
+  }
+
   async function open(file: File): Promise<SourcePage[]> {
     if (!isDeck(file) && file.type !== 'application/pdf') {
       const image = await withStableAppearance(file);
@@ -68,16 +74,11 @@ export async function openSources(files: readonly File[]): Promise<OpenedSources
       refused.push({ name: file.name, failure });
     }
   }
-  if (pages.length === 0) throw refused[0]?.failure ?? codedError('drawing_document_source_signature_invalid');
-  return {
-    pages,
-    refused,
-    close() {
-      // Otherwise the worker of each document would keep the whole file in memory.
-      for (const document of documents) void document.loadingTask.destroy();
-      for (const address of addresses) URL.revokeObjectURL(address);
-    },
-  };
+  if (pages.length === 0) {
+    close();
+    throw refused[0]?.failure ?? codedError('drawing_document_source_signature_invalid');
+  }
+  return { pages, refused, close };
 }
 
 async function openPdfFile(file: File): Promise<PdfPages> {
