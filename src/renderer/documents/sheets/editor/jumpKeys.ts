@@ -1,9 +1,10 @@
 /** Adds the keys that lead to distant cells in other spreadsheets. The editor itself ignores them. */
 import {
+  getPrimaryForRange,
   IShortcutService,
   KeyCode,
   MetaKeys,
-  SelectRangeCommand,
+  SetSelectionsOperation,
   whenSheetEditorFocused,
 } from '@univerjs/preset-sheets-core';
 import { CommandType, type FUniver, ICommandService, type Injector } from '@univerjs/presets';
@@ -50,10 +51,12 @@ export function addJumpKeys(api: FUniver, injector: Injector): void {
       );
       const row = Math.min(Math.max(0, target.row), sheet.getMaxRows() - 1);
       const { column } = target;
-      return api.syncExecuteCommand(SelectRangeCommand.id, {
+      const range = { startRow: row, endRow: row, startColumn: column, endColumn: column };
+      // The command that selects a range never scrolls to it.
+      return api.syncExecuteCommand(SetSelectionsOperation.id, {
         unitId: workbook.getId(),
-        subUnit: sheet.getSheetId(),
-        range: { startRow: row, endRow: row, startColumn: column, endColumn: column },
+        subUnitId: sheet.getSheetId(),
+        selections: [{ range, primary: getPrimaryForRange(range, sheet.getSheet()), style: null }],
         reveal: true,
       });
     },
