@@ -197,6 +197,7 @@ async function addPicture({ editor, layers }: EditorParts, { assetId, boardId, n
       const canvas = createCanvas(bitmap.width, bitmap.height);
       penOf(canvas).drawImage(bitmap, 0, 0);
       bitmap.close();
+      await editor.document.idle();
       apply(() => layers.addPicture(canvas, name, { startedAt }));
     });
   } catch {

@@ -37,6 +37,8 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       const name = nameWithoutExtension(file.name);
       const isUnnamed = ['image', 'clipboard', ''].includes(name);
       const layerName = isUnnamed ? i18n.t('imageEditor:layers.pastedName') : name;
+      // Adding a layer would end a stroke that the user has begun meanwhile.
+      await editor.document.idle();
       apply(() => layers.addPicture(canvas, layerName, { startedAt }));
     };
     const addFiles = (files: readonly File[]) => {
