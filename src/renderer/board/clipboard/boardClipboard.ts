@@ -318,13 +318,15 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   const { boardId: targetBoardId } = canvas.board;
   const hideNotice = showWaiting('canvas:paste.waiting');
   const cutIds = nodeIdsOnlyOnClipboard(canvas.board);
+  // The last cut may be older than this clip.
+  const isCut = moved.nodes.some(({ id }) => cutIds.has(id));
   let movedNodes: MovedNode[] = [];
   try {
     // No `await` for a clip of the same project: another paste in between could use the same ids.
     const records =
       clip.boardId === targetBoardId
         ? clipWithNewIds(moved, targetBoardId, cutIds)
-        : await bringClip(moved, { targetBoardId, canShow, features: canvas.features, isCut: cutIds.size > 0 });
+        : await bringClip(moved, { targetBoardId, canShow, features: canvas.features, isCut });
     const isInserted = insertRecords(canvas, records, addition.undo, selectedBefore);
     if (!isInserted) throw codedError('board_read_only');
     if (addition.isCanceled()) {

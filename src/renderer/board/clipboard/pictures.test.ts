@@ -2,13 +2,16 @@
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
 import { coreFeature } from '../coreFeature.ts';
 import { handleBoardKey } from '../keyboard/boardKeys.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
+import { type BoardClip, clipSelection } from './boardClip.ts';
 import { followClipboard } from './boardClipboard.ts';
+import { cutItems } from './cutItems.ts';
 import { bringDocuments } from './files.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { addPictures } from './pictures.ts';
@@ -57,6 +60,15 @@ function openBoard(whileSaving?: () => void) {
   };
 }
 
+/** Returns the function that stops following the clipboard. */
+function dropHtml(canvas: BoardCanvasCore, html: string): () => void {
+  const element = document.createElement('div');
+  const stop = followClipboard(canvas, element);
+  const dataTransfer = { types: [], items: [], getData: (type: string) => (type === 'text/html' ? html : '') };
+  element.dispatchEvent(Object.assign(new Event('drop'), { clientX: 0, clientY: 0, dataTransfer }));
+  return stop;
+}
+
 test('lets the user redo an edit that was undone while a dropped image was being saved', async () => {
   const { canvas, types, dropImage, undo, redo } = openBoard();
   const added = dropImage();
@@ -74,12 +86,37 @@ test.each([
 ])('adds %s from a website', async (_case, html, expected) => {
   const { canvas, types } = openBoard();
   canvas.assets.fetchImage = async () => new Blob(['image'], { type: 'image/png' });
-  const element = document.createElement('div');
-  const stop = followClipboard(canvas, element);
-  const dataTransfer = { types: [], items: [], getData: (type: string) => (type === 'text/html' ? html : '') };
-  element.dispatchEvent(Object.assign(new Event('drop'), { clientX: 0, clientY: 0, dataTransfer }));
+  const stop = dropHtml(canvas, html);
   await vi.waitFor(() => expect(types()).toEqual(expected));
   stop();
+});
+
+test('leaves out a missing image also if the user has cut something else before', async () => {
+  vi.stubGlobal('tarvexbrdBridge', {
+    flags: {},
+    on: () => () => {},
+    async invoke(_channel: string, { sourceAssetIds }: { sourceAssetIds?: string[] }) {
+      if (sourceAssetIds) throw new Error('board_asset_source_missing');
+      return { ok: false, failureCode: 'broken_reference' };
+    },
+  });
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const { canvas, types } = openBoard();
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  canvas.select({ nodes: ['note'] });
+  await cutItems(canvas.board, clipSelection(canvas) as BoardClip);
+  const nodes: BoardNode[] = [
+    { ...note, id: 'copied' },
+    { ...note, id: 'gone', type: 'referenceNode', data: { assetId: 'gone' } },
+  ];
+  const clip = { userId: 'u', boardId: 'teamboard_1', scope: null, nodes, edges: [], strokes: [] };
+  // Node.js does not have this function yet.
+  Object.assign(Uint8Array, { fromBase64: (text: string) => Uint8Array.from(Buffer.from(text, 'base64')) });
+  const copied = Buffer.from(JSON.stringify(clip)).toString('base64');
+  const stop = dropHtml(canvas, `<div data-board-clip="${copied}"></div>`);
+  await vi.waitFor(() => expect(types()).toEqual(['stickerNode']));
+  stop();
+  setCurrentAccount({ userId: null, sessionIncarnation: 0 });
 });
 
 test.each([
