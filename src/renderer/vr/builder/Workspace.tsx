@@ -84,7 +84,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
         setPlacing(kind);
       },
       currentView: () => panorama.current?.view() ?? null,
-      lookAt: (place) => void panorama.current?.lookTo(place, 300),
+      lookAt: (view) => void panorama.current?.lookTo(view, 0),
     };
   }, [project, isReadOnly, wantedTypeId, wantedId, selection, placing]);
   useWorkspaceKeys(value, isPreviewing);

@@ -1,6 +1,5 @@
 import { createContext, useContext } from 'react';
 import type { VrHotspotDesignKind, VrInitialView, VrProject, VrScene } from '../../../shared/vr/model.ts';
-import type { ViewAngles } from '../viewer/panorama/panoramaController.ts';
 import type { TourEdit } from './tour/tourEdits.ts';
 
 export interface HotspotSelection {
@@ -25,7 +24,8 @@ export interface WorkspaceValue {
   placing: VrHotspotDesignKind | null;
   setPlacing(kind: VrHotspotDesignKind | null): void;
   currentView(): VrInitialView | null;
-  lookAt(place: ViewAngles): void;
+  /** Turns the panorama to this view. */
+  lookAt(view: VrInitialView): void;
 }
 
 export const WorkspaceContext = createContext<WorkspaceValue | null>(null);

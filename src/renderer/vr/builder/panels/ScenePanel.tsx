@@ -26,17 +26,17 @@ const FOV = { min: 30, max: 110, step: 1 };
 
 export function ScenePanel() {
   const { t } = useTranslation(['vrBuilder', 'common']);
-  const { project, edit, sceneId, scene, currentView } = useWorkspace();
+  const { project, edit, sceneId, scene, currentView, lookAt } = useWorkspace();
   if (!scene || !sceneId) return <p className={styles.note}>{t('scene.none')}</p>;
   const { initialView, viewLimits, individualOptions } = scene;
   const limits = viewLimits.yaw;
   const sets = project.globalOptionSets;
 
-  const setView = (patch: Partial<typeof initialView>) =>
-    edit(
-      patchScene(sceneId, { initialView: normalizeVrInitialView({ ...initialView, ...patch }, limits) }),
-      `${sceneId} initialView`,
-    );
+  const setView = (patch: Partial<typeof initialView>) => {
+    const next = normalizeVrInitialView({ ...initialView, ...patch }, limits);
+    edit(patchScene(sceneId, { initialView: next }), `${sceneId} initialView`);
+    lookAt(next);
+  };
   const setLimits = (patch: Partial<VrSceneYawLimits>) =>
     edit(
       updateScene(sceneId, (current) => {
