@@ -346,6 +346,7 @@ const imageEditor: English<typeof korean> = {
       noSelection: 'Select what you want to erase first.',
       noStyle: 'Choose a style.',
       noFrame: 'Place the frame on the canvas.',
+      smallFrame: 'Make the frame larger.',
     },
     scope: 'Apply to',
     wholePicture: 'Whole image',

@@ -337,6 +337,7 @@ const imageEditor = {
       noSelection: '먼저 지울 부분을 선택하세요.',
       noStyle: '스타일을 선택하세요.',
       noFrame: '캔버스에서 틀을 정하세요.',
+      smallFrame: '틀을 더 크게 정하세요.',
     },
     scope: '적용 대상',
     wholePicture: '전체 이미지',

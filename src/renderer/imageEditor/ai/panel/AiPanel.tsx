@@ -12,10 +12,11 @@ import { IMAGE_SIZES, usableQuality } from '../../../ai/tools/quality.ts';
 import { commonFailureKeyOf } from '../../../platform/errors/commonFailures.ts';
 import { Button, Message, SegmentedControl, SettingsForm, TextArea } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
+import { boundFrameToImage } from '../../focusExtend/frame.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
 import { type AiPanelState, type AiToolId, aiPanel, hasRequest } from '../aiPanelState.ts';
 import { pickOutputSizeForFrame } from '../outputSize.ts';
-import { runFromPanel } from '../runFromPanel.ts';
+import { isExtendingFrame, runFromPanel } from '../runFromPanel.ts';
 import type { Scope } from '../startEditorRun.ts';
 import styles from './AiPanel.module.css';
 import { EditRequests } from './EditRequests.tsx';
@@ -208,7 +209,15 @@ function ToolFields({ state, source, boardId }: ToolFieldsProps) {
 }
 
 type BlockReason =
-  'readOnly' | 'noSource' | 'noLayer' | 'storingReference' | 'noPrompt' | 'noSelection' | 'noStyle' | 'noFrame';
+  | 'readOnly'
+  | 'noSource'
+  | 'noLayer'
+  | 'storingReference'
+  | 'noPrompt'
+  | 'noSelection'
+  | 'noStyle'
+  | 'noFrame'
+  | 'smallFrame';
 
 /** Returns the first reason why the tool can't start yet. */
 function useBlockReason(state: AiPanelState): BlockReason | null {
@@ -217,7 +226,10 @@ function useBlockReason(state: AiPanelState): BlockReason | null {
   const hasLayers = useEditorDocument(({ doc }) => doc.layers.length > 0);
   const active = useEditorDocument(() => editor.activeLayer()?.type);
   const hasSelection = useEditorDocument(({ selection }) => selection !== null);
-  const hasFrame = useEditorUi(({ frame }) => frame !== null);
+  const frame = useEditorUi((ui) => ui.frame);
+  const size = useEditorDocument(({ doc }) => doc);
+  const isUsableFrame =
+    !frame || isExtendingFrame(frame, size, state) || boundFrameToImage(frame, size.width, size.height) !== null;
   const reasons: readonly (readonly [BlockReason, boolean])[] = [
     ['readOnly', editor.isReadOnly],
     ['noSource', tool !== 'create' && !hasLayers],
@@ -227,7 +239,8 @@ function useBlockReason(state: AiPanelState): BlockReason | null {
     ['noPrompt', tool === 'create' && !createPrompt.trim()],
     ['noSelection', tool === 'erase' && !hasSelection],
     ['noStyle', tool === 'stylise' && !style.style],
-    ['noFrame', tool === 'focusExtend' && !hasFrame],
+    ['noFrame', tool === 'focusExtend' && !frame],
+    ['smallFrame', tool === 'focusExtend' && !isUsableFrame],
   ];
   return reasons.find(([, isBlocked]) => isBlocked)?.[0] ?? null;
 }
