@@ -23,6 +23,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   waitingItems: () => import('./waitingItems/index.ts'),
   collaboration: () => import('./collaboration/index.ts'),
   teamOrganizations: () => import('./team/organizations/index.ts'),
+  inviteMails: () => import('./inviteMails/index.ts'),
   linkInvites: () => import('./linkInvites/index.ts'),
   boardLinks: () => import('./boardLinks/index.ts'),
   teamAssets: () => import('./team/assets/index.ts'),

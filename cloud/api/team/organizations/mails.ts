@@ -21,3 +21,13 @@ export function boardInvitationMail(to: string, boardName: string): Mail {
       `You have been invited to edit the project "${boardName}". Sign in to Tarvexbrd with this address to accept.`,
   };
 }
+
+export function folderInvitationMail(to: string): Mail {
+  return {
+    to,
+    subject: 'Tarvexbrd 폴더 초대 · Invitation to a folder',
+    text:
+      '프로젝트 폴더에 초대되었습니다. Tarvexbrd에서 이 주소로 로그인하면 초대를 수락할 수 있습니다.\n' +
+      'You have been invited to a folder of projects. Sign in to Tarvexbrd with this address to accept.',
+  };
+}
