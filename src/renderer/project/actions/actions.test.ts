@@ -293,3 +293,9 @@ it('deletes unsent slides and images together with their project, but no others'
   await createLocalCopies(parts, async () => {}).dropKept(['b']);
   expect(removed).toEqual(['slides_b', 'image_b']);
 });
+
+it('does not report an emptied trash as a failure if the local copies could not be deleted', async () => {
+  const { parts } = await setUp();
+  const localBodies = { ...parts.localBodies, list: () => Promise.reject(new Error('disk error')) };
+  await expect(createLocalCopies({ ...parts, localBodies }).dropKept(['b'])).resolves.toBeUndefined();
+});

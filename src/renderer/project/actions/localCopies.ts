@@ -17,17 +17,14 @@ export function createLocalCopies(
   { projects, openBoards, localBodies, invoke }: ActionParts,
   removeUnsent = removeUnsentEdits,
 ) {
-  async function dropKept(boardIds: readonly string[]): Promise<number> {
+  async function dropKept(boardIds: readonly string[]): Promise<void> {
     const { userId } = captureAccountScope();
     const copies = (await localBodies.list(userId ?? '')).filter(({ boardId }) => boardIds.includes(boardId));
     await Promise.all(copies.map(localBodies.remove));
     if (userId) {
       await Promise.all(boardIds.map((boardId) => removeUnsent(userId, boardId)));
-      await dropDocuments(userId, boardIds).catch((error) =>
-        console.warn('[boards] unsent documents could not be deleted:', messageOf(error)),
-      );
+      await dropDocuments(userId, boardIds);
     }
-    return copies.length;
   }
 
   /** Otherwise, the home screen would offer to save slides and images that the user has deleted with their project. */
@@ -61,8 +58,11 @@ export function createLocalCopies(
       noteTrashed(boardId, isTrashed).catch((error) =>
         console.warn('[boards] the copies of a project could not be marked:', messageOf(error)),
       ),
-    /** Call it for projects that were deleted permanently. */
-    dropKept,
+    /** Call it for projects that were deleted permanently. It never rejects, because the deletion itself has succeeded. */
+    dropKept: (boardIds: readonly string[]): Promise<void> =>
+      dropKept(boardIds).catch((error) =>
+        console.warn('[boards] the copies of deleted projects could not be deleted:', messageOf(error)),
+      ),
     /**
      * Deletes the local copy of a project, or of one of its boards, but only if the server doesn't have it any more.
      * Unsynced edits of other boards are kept.

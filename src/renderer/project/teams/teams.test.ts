@@ -8,7 +8,7 @@ import { createTestWindow } from '../testWindow.ts';
 import { createTeamMembership } from './teamMembership.ts';
 import { createTeamProjects } from './teamProjects.ts';
 
-const dropKept = vi.fn(async () => 0);
+const dropKept = vi.fn(async () => {});
 
 beforeEach(() => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
