@@ -3,12 +3,14 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { chooseFiles } from '../../bridge/index.ts';
+import { textOf } from '../../locales/index.ts';
 import { beginOpening, openPage } from '../../platform/pages/navigation.ts';
-import { BackLink, Button, Dialog, Tip } from '../../ui/index.ts';
+import { addToast, BackLink, Button, Dialog, Tip } from '../../ui/index.ts';
 import '../ai/resultDestination.ts';
 import { followDocumentRuns } from '../ai/documentRuns.ts';
 import type { ImageDocSession } from '../document/session.ts';
 import { notifyEditor } from '../editor/notices.ts';
+import { missingFonts } from '../panels/fonts.ts';
 import { NewDocumentDialog } from '../start/NewDocumentDialog.tsx';
 import { EDITABLE_FILES } from '../start/StartScreen.tsx';
 import { EditorWorkspace } from './EditorWorkspace.tsx';
@@ -44,6 +46,11 @@ export function OpenedDocument(props: OpenedDocumentProps) {
     if (!isReadOnly) void session.save();
   }, [session, isReadOnly]);
   useEffect(followDocumentRuns, []);
+  useEffect(() => {
+    const fonts = isReadOnly ? '' : missingFonts(session.editor.state.getState().doc).join(', ');
+    const message = textOf('imageEditor:notices.missingFonts', { fonts });
+    if (fonts) addToast({ type: 'warning', message, replaceKey: 'missing-fonts' });
+  }, [session, isReadOnly]);
 
   const fileMenu = () => [
     {

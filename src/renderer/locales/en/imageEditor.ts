@@ -389,6 +389,8 @@ const imageEditor: English<typeof korean> = {
     editsReopened: 'Opened with your unsaved changes.',
     openOriginal: 'Open the original',
     partsMissing: 'Parts of the image were left out because you no longer have access to them.',
+    missingFonts:
+      'Fonts missing on this computer: {{fonts}}. If you save, the board shows these texts in another font.',
     tooLarge: 'A picture can have at most {{max}} pixels per side.',
     notCopied: 'You can open a copied image document once you’re online.',
     originalGone: 'The layers weren’t copied, because the original was deleted or is no longer shared with you.',

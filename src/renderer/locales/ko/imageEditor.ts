@@ -380,6 +380,7 @@ const imageEditor = {
     editsReopened: '저장하지 않은 변경 사항을 불러왔어요.',
     openOriginal: '원본 열기',
     partsMissing: '이미지의 일부는 더 이상 접근할 수 없어 빠졌어요.',
+    missingFonts: '이 컴퓨터에 없는 글꼴: {{fonts}}. 저장하면 보드에 다른 글꼴로 표시돼요.',
     tooLarge: '이미지의 한 변은 최대 {{max}}픽셀까지 가능해요.',
     notCopied: '복사한 이미지 문서는 인터넷에 연결되면 열 수 있어요.',
     originalGone: '원본이 삭제되었거나 더 이상 공유되지 않아 레이어를 복사하지 못했어요.',
