@@ -48,9 +48,11 @@ export function TeamHistoryList({ canvas, organizationId, tool, ...choice }: Tea
       {...choice}
       list={{ ...list, entries }}
       isOfOneTool={tool !== undefined}
-      authorOf={({ userId }) =>
-        team?.members.find((member) => member.userId === userId)?.displayName ?? t('usage.somebody')
-      }
+      authorOf={({ userId }) => {
+        const author = team?.members.find((member) => member.userId === userId);
+        // Until the team is loaded, all authors would look like former members.
+        return author ? (author.displayName ?? author.email ?? '') : team ? t('formerMember') : '';
+      }}
       assetsOf={({ boardId }) => assetsOfBoard(boardId)}
     />
   );

@@ -30,6 +30,7 @@ const team: English<typeof korean> = {
   joined: 'Joined {{date}}',
   invitedAs: 'Invited as {{role}} · expires {{date}}',
   memberMenu: 'Options for {{name}}',
+  formerMember: 'Former member',
   remove: {
     action: 'Remove from team',
     question: 'Remove {{name}} from the team?',

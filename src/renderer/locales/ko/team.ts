@@ -27,6 +27,7 @@ const team = {
   joined: '{{date}} 참여',
   invitedAs: '{{role}}로 초대됨 · {{date}}까지',
   memberMenu: '{{name}} 님 메뉴',
+  formerMember: '이전 팀원',
   remove: {
     action: '팀에서 제외하기',
     question: '{{name}} 님을 팀에서 제외할까요?',
