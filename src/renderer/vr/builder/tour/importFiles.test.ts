@@ -100,3 +100,11 @@ it('adds the panoramas of an option set in one step, and counts the files of all
   while (tourSession.store.getState().canUndo && images()[0]) tourSession.undo();
   expect(images()).toEqual([undefined, undefined]);
 });
+
+it('keeps the redo history if the user cancels the file dialog', async () => {
+  tourSession.open({ project: createEmptyVrProject('Loft') });
+  tourSession.edit((project) => ({ ...project, title: 'Attic' }));
+  tourSession.undo();
+  await importScenes([], '');
+  expect(tourSession.store.getState()).toMatchObject({ canUndo: false, canRedo: true });
+});

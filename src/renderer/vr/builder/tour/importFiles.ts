@@ -86,6 +86,8 @@ async function importIntoTour(
   shownTypeId: string,
   editFor: (scene: VrScene, file: File) => TourEdit,
 ): Promise<void> {
+  // If the user has canceled the file dialog, undone edits must remain available for redo.
+  if (files.length === 0) return;
   const tourId = tourSession.store.getState().project?.id;
   const step = `import ${crypto.randomUUID()}`;
   tourSession.startStep(step);
