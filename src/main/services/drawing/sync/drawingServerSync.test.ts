@@ -417,6 +417,20 @@ test('sends edits at once when a document may be edited again', async () => {
   await until(() => textsOnServer()[0]?.[1] === 'allowed');
 });
 
+test('sends edits again after a user has lost the right to edit during a save, and got it back', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await first.sync.holdLease(first.scoped, id);
+  server.fault('document_save', { success: false, error: 'markup_edit_forbidden' });
+  await first.write(id, 'allowed again');
+  await vi.advanceTimersByTimeAsync(1_500);
+  await until(() => first.statuses.at(-1)?.state === 'readonly');
+  await vi.advanceTimersByTimeAsync(30_000);
+  await until(() => first.statuses.at(-1)?.state === 'pending');
+  await vi.advanceTimersByTimeAsync(0);
+  await until(() => textsOnServer()[0]?.[1] === 'allowed again');
+});
+
 test('renews the lease of a document that is opened while its server copy is being created', async () => {
   let opening: Promise<unknown> | undefined;
   const rename: LocalFileStorage['rename'] = async (source, destination) => {

@@ -100,7 +100,7 @@ export function createEditLease({
     } else if (answer.error === DOCUMENT_NOT_FOUND) {
       await unlinkMissing(scoped, documentId);
     } else if (answer.error === EDIT_FORBIDDEN) {
-      markReadonly(documentId);
+      await markReadonly(documentId);
     } else {
       statuses.set(documentId, { state: 'error', error: answer.error });
     }
@@ -198,11 +198,14 @@ export function createEditLease({
   }
 
   /** The document stays linked and keeps its local edits, which are sent once the server allows it again. */
-  function markReadonly(documentId: string): void {
+  async function markReadonly(documentId: string): Promise<void> {
     schedule.holdBack(documentId, 0, RETRY_MAX_MS);
     statuses.set(documentId, { state: 'readonly' });
     const entry = entries.get(documentId);
-    if (entry?.wanted) startPolling(documentId, entry, READONLY_STATUS_POLL_MS);
+    if (!entry?.wanted) return;
+    startPolling(documentId, entry, READONLY_STATUS_POLL_MS);
+    // With the old lease, we would only renew it, and never find out that the user may edit again.
+    await pushLease.releaseToken(documentId, entry);
   }
 
   /** Asks the windows to open the document again, once for each revision. */

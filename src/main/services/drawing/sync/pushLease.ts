@@ -36,7 +36,12 @@ export function createPushLease({ parts, schedule, entries, server, startRenewal
     if (entry?.wanted && entry.token) startRenewal(documentId, entry);
     if (!entry || entry.wanted) return;
     entries.forget(documentId);
+    await releaseToken(documentId, entry);
+  }
+
+  async function releaseToken(documentId: string, entry: LeaseEntry): Promise<void> {
     const { token, scoped } = entry;
+    entry.token = null;
     const context = token && scoped && (await calls.contextFor(scoped).catch(() => null));
     if (context) await server.release(context, documentId, token);
   }
@@ -44,6 +49,7 @@ export function createPushLease({ parts, schedule, entries, server, startRenewal
   return {
     keepToken,
     giveBack,
+    releaseToken,
 
     async leaseToken(context: CallContext, documentId: string): Promise<LeaseAnswer> {
       const token = entries.get(documentId)?.token;

@@ -58,7 +58,7 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
     if (error === ACCOUNT_CHANGED) return { ok: false, error };
     if (error === DOCUMENT_NOT_FOUND) return lease.unlinkMissing(scoped, documentId);
     if (error === EDIT_FORBIDDEN) {
-      lease.markReadonly(documentId);
+      await lease.markReadonly(documentId);
       return { ok: false, error };
     }
     if (error === EDIT_LEASE_LOST) lease.forgetToken(documentId);
