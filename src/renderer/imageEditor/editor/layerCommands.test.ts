@@ -64,11 +64,19 @@ test('undoes the moves of two layers separately', () => {
   expect(first).not.toBe(second);
 });
 
-test('asks before flattening deletes a hidden layer in a group', async () => {
-  const change = vi.fn();
-  const sofa = { id: 'sofa', type: 'raster', visible: false };
-  const doc = () => ({ layers: [{ id: 'room', type: 'group', visible: true, children: [sofa] }] });
-  await createLayerCommands({ document: { change }, ui: {}, doc } as unknown as ImageEditor).flatten();
-  expect(confirm).toHaveBeenCalledOnce();
-  expect(change).not.toHaveBeenCalled();
-});
+test.each(['flatten', 'mergeVisible', 'mergeDown'] as const)(
+  'asks before %s deletes a hidden layer in a group',
+  (command) => {
+    confirm.mockClear();
+    const change = vi.fn();
+    const sofa = { id: 'sofa', type: 'raster', visible: false };
+    const room = { id: 'room', type: 'group', visible: true, children: [sofa] };
+    const layers = [{ id: 'wall', type: 'raster', visible: true }, room];
+    const ui = { getState: () => ({ selectedIds: new Set(['wall', 'room']) }) };
+    void createLayerCommands({ document: { change }, ui, doc: () => ({ layers }) } as unknown as ImageEditor)[
+      command
+    ]();
+    expect(confirm).toHaveBeenCalledOnce();
+    expect(change).not.toHaveBeenCalled();
+  },
+);

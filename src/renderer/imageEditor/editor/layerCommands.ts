@@ -84,10 +84,19 @@ export function createLayerCommands(editor: ImageEditor) {
     });
   }
 
+  /** Resolves with false if the user wants to keep the hidden layers, which a merge deletes. Groups often contain some. */
+  async function mayDeleteHidden(merged: readonly ImageLayer[]): Promise<boolean> {
+    const count = [...walkLayers(merged)].filter(({ visible }) => !visible).length;
+    if (count === 0) return true;
+    const title = i18n.t('imageEditor:layers.mergeHidden', { count });
+    const message = i18n.t('imageEditor:layers.mergeHiddenDetail');
+    return confirm({ title, message, confirmLabel: i18n.t('imageEditor:layers.remove'), danger: true });
+  }
+
   /** Merges several layers into one raster layer, at the position of the topmost one. */
-  function merge(merged: readonly ImageLayer[], name: string, look: Partial<LayerLook> = {}): void {
+  async function merge(merged: readonly ImageLayer[], name: string, look: Partial<LayerLook> = {}): Promise<void> {
     const top = merged.at(-1);
-    if (!top || merged.length === 0) return;
+    if (!top || !(await mayDeleteHidden(merged))) return;
     const current = doc();
     const canvas = composeDocument(current, document.surfaces, { layers: merged });
     const { width, height } = current;
@@ -106,8 +115,8 @@ export function createLayerCommands(editor: ImageEditor) {
   /** Merges layers that have others below them. */
   function mergeInPlace(merged: readonly ImageLayer[], name: string): void {
     if (needsLayersBelow(merged)) notifyEditor('imageEditor:notices.mergeWithBelow');
-    else if (merged.every(({ clipped }) => clipped)) merge(merged.map(unclipped), name, { clipped: true });
-    else merge(merged, name);
+    else if (merged.every(({ clipped }) => clipped)) void merge(merged.map(unclipped), name, { clipped: true });
+    else void merge(merged, name);
   }
 
   function toPixels(layer: Exclude<ImageLayer, { type: 'adjustment' }>): void {
@@ -116,7 +125,7 @@ export function createLayerCommands(editor: ImageEditor) {
       notifyEditor('imageEditor:notices.mergeWithBelow');
       return;
     }
-    merge([{ ...layer, opacity: 1, blend: 'normal', visible: true }], layer.name, {
+    void merge([{ ...layer, opacity: 1, blend: 'normal', visible: true }], layer.name, {
       opacity,
       visible,
       blend: blend === 'pass-through' ? 'normal' : blend,
@@ -201,14 +210,7 @@ export function createLayerCommands(editor: ImageEditor) {
       if (below.visible && first.visible) mergeInPlace([below, first], below.name);
       else notifyEditor('imageEditor:notices.nothingToMerge');
     },
-    async flatten(): Promise<void> {
-      const count = [...walkLayers(doc().layers)].filter(({ visible }) => !visible).length;
-      const title = i18n.t('imageEditor:layers.flattenHidden', { count });
-      const confirmLabel = i18n.t('imageEditor:layers.flatten');
-      const message = i18n.t('imageEditor:layers.flattenHiddenDetail');
-      if (count > 0 && !(await confirm({ title, message, confirmLabel, danger: true }))) return;
-      merge(doc().layers, i18n.t('imageEditor:layers.backgroundName'));
-    },
+    flatten: () => merge(doc().layers, i18n.t('imageEditor:layers.backgroundName')),
     /** Converts a text or a group to pixels. */
     rasterize(): void {
       const layer = editor.activeLayer();
@@ -332,7 +334,9 @@ export function createLayerCommands(editor: ImageEditor) {
         },
       });
     },
-    mergeVisible(): void {
+    async mergeVisible(): Promise<void> {
+      const shown = doc().layers.filter(({ visible }) => visible);
+      if (shown.length > 1 && !(await mayDeleteHidden(shown))) return;
       const merged = mergeVisibleLayers(doc(), document.surfaces, i18n.t('imageEditor:layers.mergedName'));
       if (!merged) {
         notifyEditor('imageEditor:notices.nothingToMerge');

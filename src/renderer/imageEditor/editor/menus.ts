@@ -258,7 +258,7 @@ export function layerMenu({ editor, layers }: LayerMenuParts, rename?: () => voi
           label: translate('imageEditor:layers.mergeVisible'),
           shortcut: 'Mod+Shift+E',
           disabled: editor.isReadOnly || !canMerge,
-          run: layers.mergeVisible,
+          run: () => void layers.mergeVisible(),
         },
         {
           label: translate('imageEditor:layers.flatten'),

@@ -150,7 +150,7 @@ function editKeys({ editor, layers, commands }: EditorParts, { openDialog }: Sho
     'Shift+G': layers.ungroup,
     'Alt+G': layers.toggleClipping,
     E: layers.mergeDown,
-    'Shift+E': layers.mergeVisible,
+    'Shift+E': () => void layers.mergeVisible(),
     'Shift+N': layers.addEmpty,
     ']': () => layers.shift(1),
     '[': () => layers.shift(-1),

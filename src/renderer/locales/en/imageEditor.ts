@@ -229,9 +229,9 @@ const imageEditor: English<typeof korean> = {
     mergeDown: 'Merge down',
     mergeVisible: 'Merge visible',
     flatten: 'Flatten image',
-    flattenHidden_one: 'Delete {{count}} hidden layer?',
-    flattenHidden_other: 'Delete {{count}} hidden layers?',
-    flattenHiddenDetail: 'The flattened image only contains what is visible.',
+    mergeHidden_one: 'Delete {{count}} hidden layer?',
+    mergeHidden_other: 'Delete {{count}} hidden layers?',
+    mergeHiddenDetail: 'The merged layer only contains what is visible.',
     here: 'Layers here',
   },
   blend: {

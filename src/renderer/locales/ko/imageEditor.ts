@@ -221,8 +221,8 @@ const imageEditor = {
     mergeDown: '아래로 병합',
     mergeVisible: '보이는 레이어 병합',
     flatten: '모두 한 레이어로',
-    flattenHidden_other: '숨긴 레이어 {{count}}개를 삭제할까요?',
-    flattenHiddenDetail: '합친 이미지에는 보이는 내용만 남아요.',
+    mergeHidden_other: '숨긴 레이어 {{count}}개를 삭제할까요?',
+    mergeHiddenDetail: '합친 이미지에는 보이는 내용만 남아요.',
     here: '이 위치의 레이어',
   },
   blend: {
