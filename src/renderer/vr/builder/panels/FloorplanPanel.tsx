@@ -4,11 +4,12 @@ import { useTranslation } from 'react-i18next';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import type { VrFloorplan } from '../../../../shared/vr/model.ts';
 import { createId } from '../../../../shared/vr/values.ts';
+import { chooseFiles } from '../../../bridge/index.ts';
 import { Button, IconButton, ignoreDoubleClick, TextField } from '../../../ui/index.ts';
 import { useVrAssetUrl } from '../../viewer/assets.tsx';
 import { scenesOfType } from '../../viewer/viewerTour.ts';
 import { ScaleField, Section } from '../fields.tsx';
-import { chooseMedia } from '../tour/importFiles.ts';
+import { importMedia, PICTURES } from '../tour/importFiles.ts';
 import { patchScene, placeSceneOnFloorplan, removeFloorplan } from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import planStyles from './FloorplanPanel.module.css';
@@ -26,14 +27,20 @@ export function FloorplanPanel() {
 
   const add = async () => {
     setBusy(true);
-    const chosen = await chooseMedia('floorplan');
+    const files = await chooseFiles(PICTURES);
+    const imported = await Promise.all(files.map((file) => importMedia('floorplan', file)));
     setBusy(false);
-    if (!chosen) return;
-    const { assetId, fileName, width, height, mimeType, ext, extension } = chosen.asset;
-    const image = { assetId, fileName, width, height, ...(mimeType && { mimeType }), ...(ext && { ext, extension }) };
-    const name = nameWithoutExtension(chosen.fileName);
-    const floorplan: VrFloorplan = { id: createId('vr_floorplan'), name, typeId, image };
-    edit((current) => ({ ...current, floorplans: [...current.floorplans, floorplan] }));
+    const added = imported.flatMap((plan): VrFloorplan[] => {
+      if (!plan) return [];
+      const { assetId, fileName, width, height, mimeType, ext, extension } = plan.asset;
+      const image = { assetId, fileName, width, height, ...(mimeType && { mimeType }), ...(ext && { ext, extension }) };
+      return [{ id: createId('vr_floorplan'), name: nameWithoutExtension(plan.fileName), typeId, image }];
+    });
+    if (added.length === 0) return;
+    edit((current) => {
+      // The user may have opened another tour before the last plan was ready.
+      return current.id === project.id ? { ...current, floorplans: [...current.floorplans, ...added] } : current;
+    });
   };
 
   return (

@@ -122,8 +122,13 @@ export async function choosePanorama(): Promise<VrImageRef | null> {
 
 export async function chooseMedia(kind: VrMediaKind) {
   const [file] = await chooseFiles(MEDIA_FILES[kind]);
+  return file ? importMedia(kind, file) : null;
+}
+
+/** Returns null if the file can't be added. The user has already been informed. */
+export async function importMedia(kind: VrMediaKind, file: File) {
   const { project } = tourSession.store.getState();
-  if (!file || !project) return null;
+  if (!project) return null;
   mediaFilesLeft.setState((count) => count + 1, true);
   try {
     const sent = { projectId: project.id, kind, ...(await contentOf(file)) };
