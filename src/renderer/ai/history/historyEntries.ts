@@ -42,17 +42,20 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
   // The aspect ratio of the start frame can differ from that of the video.
   const poster = isVideo ? await storePoster(assetId, canvas.board.boardId).catch(() => null) : null;
   const pictureId = poster ?? pictureIdOf(entry);
+  const targetBoardId = canvas.board.boardId;
+  // Without its job, a model can't be saved as FBX or OBJ. The server does not convert models of an account for a team.
+  const canConvert = isModelEntry(entry) && namesTeamBoard(entry.boardId) === namesTeamBoard(targetBoardId);
+  const modelJobId = canConvert ? entry.apiGenerationId : null;
   const node =
     assetId && pictureId
       ? await createMediaNode(canvas, {
           assetId,
           pictureId,
           mimeType: entry.resultMime || (isVideo ? 'video/mp4' : usualMime),
-          data: { historyId: entry.id, fileName: nameOfEntry(entry) },
+          data: { historyId: entry.id, fileName: nameOfEntry(entry), ...(modelJobId && { modelJobId }) },
         })
       : null;
   if (!node) return false;
-  const targetBoardId = canvas.board.boardId;
   // Guests of a team can only read the pictures of their own board, so the picture must be copied to it. This is also
   // necessary if the entry names this board, because it may have been made on one that was deleted.
   if (namesTeamBoard(targetBoardId)) {
