@@ -5,6 +5,7 @@ import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { SubjectPrompt } from '../../../../shared/vision/masks.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import { useOnlineRetry } from '../../../platform/useOnlineRetry.ts';
 import { percentOf } from '../../vision/modelProgress.ts';
 import type { SubjectPicker } from '../../vision/subjectPicker.ts';
 import { readLargePicture } from './largePicture.ts';
@@ -36,7 +37,9 @@ export function useObjectPicker(
   // The model stays loaded for the next click, even if the user selects another tool in between.
   const [wantedId, setWantedId] = useState<string | null>(null);
   if (isWanted && wantedId !== assetId) setWantedId(assetId);
+  const attempt = useOnlineRetry(state.status === 'unavailable');
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the download
   useEffect(() => {
     if (!wantedId) return;
     const closing = new AbortController();
@@ -67,7 +70,7 @@ export function useObjectPicker(
       picker.current = NO_PICKER;
       void opening.then((opened) => opened?.close());
     };
-  }, [assets, wantedId]);
+  }, [assets, wantedId, attempt]);
 
   if (!isWanted) return null;
   return {
