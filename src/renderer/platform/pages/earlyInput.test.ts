@@ -111,6 +111,20 @@ test('repeats keys, clicks and drops in the order in which they happened', async
   expect(document.querySelector('textarea')).toBeNull();
 });
 
+test.each(['before', 'after'])('repeats a click if the editor is ready %s the button is released', async (order) => {
+  await open('#/board?id=a');
+  const send = (type: string) =>
+    main().dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, clientX: 40 }));
+  const release = () => ['mouseup', 'click'].map(send);
+  send('mousedown');
+  if (order === 'after') release();
+  const ended = repeatEarlyInput(section());
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  if (order === 'before') release();
+  await ended;
+  expect(repeated).toEqual(['SECTION 40']);
+});
+
 test('leaves clicks on buttons to the page', async () => {
   await open('#/board?id=a');
   const button = main().appendChild(document.createElement('button'));

@@ -30,6 +30,8 @@ interface EarlyInput {
   /** What the browser is repeating, and the events of it that the page has received. All others come from the user. */
   repeated: RepeatedInput | null;
   received: Set<string>;
+  /** When the mouse button was pressed for a click that has not ended yet. */
+  pressedAt: number;
   /** Set while the first line is repeated in its own field. */
   line: Promise<boolean> | null;
   ending: AbortController;
@@ -57,6 +59,8 @@ const ARRIVAL_MS = 30;
 /** Some text fields open a moment after a click. */
 const FIELD_OPENING_MS = 50;
 const LONGEST_CLICK_PX = 4;
+/** If the button stays pressed longer, the user is not clicking. */
+const LONGEST_PRESS_MS = 500;
 const SHIFT = 8;
 /** With these keys, the user leaves a text field. */
 const LEAVING_KEYS = ['Tab', 'Enter', 'Escape'];
@@ -157,7 +161,7 @@ export async function repeatEarlyInput(editor: HTMLElement | null, options: Repe
   await kept.line;
   if (kept !== early) return;
   const { focus = () => editor.focus({ preventScroll: true }) } = options;
-  if (kept.editor || kept.inputs.length > 0 || kept.isComposing) {
+  if (kept.editor || kept.inputs.length > 0 || kept.isComposing || isPressed(kept)) {
     kept.editor ??= editor;
     await repeatInputs(kept, editor, { ...options, focus });
   }
@@ -184,6 +188,8 @@ async function repeatInputs(
   if (editor.contains(document.activeElement)) keepFocus();
   do {
     await whenReady?.();
+    // The editor would otherwise only get the second half of the click, and ignore it.
+    while (isPressed(kept)) await pause(ARRIVAL_MS);
     await untilTextComposed();
     if (kept !== early) return true;
     kept.isRepeating = true;
@@ -224,7 +230,7 @@ async function repeatInputs(
     if (input.type === 'drop') editor.dispatchEvent(input.event);
     else if (isText(input) && !isTyping && input.keys.length > 0) for (const key of input.keys) await repeat(kept, key);
     else await repeat(kept, input);
-  } while (inputs.length > 0);
+  } while (inputs.length > 0 || isPressed(kept));
   return true;
 }
 
@@ -257,6 +263,7 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
     isRepeating: false,
     repeated: null,
     received: new Set(),
+    pressedAt: -Infinity,
     line: null,
     ending: new AbortController(),
   };
@@ -389,7 +396,9 @@ function keepClicks(kept: EarlyInput): void {
       const isForLink = detail > 1 && !pressed;
       if (isForEditor && isForLink) event.preventDefault();
       pressed = isForEditor && !isForLink ? event : null;
+      if (pressed) kept.pressedAt = performance.now();
     }
+    if (type === 'click') kept.pressedAt = -Infinity;
     if (isInEditor) event.stopImmediatePropagation();
     if (!pressed) return;
     // The focus stays where it is, but a Korean syllable ends before the click.
@@ -478,6 +487,8 @@ async function untilPause(kept: EarlyInput): Promise<void> {
   do await pause(Math.max(restMs(), ARRIVAL_MS));
   while (restMs() > 0);
 }
+
+const isPressed = ({ pressedAt }: EarlyInput) => performance.now() - pressedAt < LONGEST_PRESS_MS;
 
 const isText = (input: KeptInput | undefined): input is ComposedText => input?.type === 'text';
 
