@@ -1,5 +1,5 @@
 /** Adds the result of an AI run to its document, as a layer above its source. */
-import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import {
   findLayer,
   type ImageDocument,
@@ -15,14 +15,24 @@ import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { textOf as translate } from '../../locales/index.ts';
 import { imageDocRefOf } from '../document/documentOnBoard.ts';
 import { type Canvas, drawOn } from '../document/surfaces.ts';
+import { contentBoxes } from '../editor/hitLayers.ts';
 import { addResultAbove, changeLayers } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
-import { changeSince, IDENTITY, type SurfaceChange, transformCanvas } from '../editor/transformLayer.ts';
+import {
+  boxAfter,
+  changeSince,
+  IDENTITY,
+  multiply,
+  type SurfaceChange,
+  transformCanvas,
+} from '../editor/transformLayer.ts';
 import { extendForResult } from './extendDocument.ts';
 import { FOCUS_EXTEND_TOOL } from './imageEditSettings.ts';
+import { changeOfSource } from './movedSource.ts';
 import { type OpenDocument, openDocuments, openedDocument } from './openDocuments.ts';
 import { softFrame, softMask } from './resultMask.ts';
 import { type DocumentRun, hasResult, readDocumentTarget } from './sentRuns.ts';
+import { roundedBox } from './startEditorRun.ts';
 
 export async function placeResult(finished: FinishedRun): Promise<'placed' | 'gone'> {
   const run = readDocumentTarget(finished.target);
@@ -60,7 +70,10 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   const area = boxFor(run, picture, doc);
   // The document may have been cropped, resized or rotated since the source was sent.
   const change = run.run.matrix ? changeSince(run.run.matrix, doc) : IDENTITY;
-  const draw = (source: ImageBitmap | Canvas) => transformCanvas(source, area, change, doc);
+  const source = findLayer(doc.layers, run.run.sourceId);
+  const now = source ? unionOf(contentBoxes(source, document.surfaces)) : null;
+  const placed = multiply(changeOfSource(boxAfter(change, run.run.box), now && roundedBox(now)), change);
+  const draw = (image: ImageBitmap | Canvas) => transformCanvas(image, area, placed, doc);
   const { canvas, box } = draw(picture);
   const layer: RasterLayer = {
     ...newRasterLayer(

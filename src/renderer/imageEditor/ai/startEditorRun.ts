@@ -155,7 +155,7 @@ async function storeSource(
   return { assetId, size, box, matrix: doc.matrix ?? IDENTITY, layerId: layer?.id ?? null, boardId };
 }
 
-function roundedBox({ x, y, width, height }: Rect): Rect {
+export function roundedBox({ x, y, width, height }: Rect): Rect {
   const [left, top] = [Math.floor(x), Math.floor(y)];
   return { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top };
 }
