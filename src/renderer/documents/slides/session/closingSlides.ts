@@ -1,12 +1,12 @@
 import { pause } from '../../../../shared/async/pause.ts';
 
 /** Longer than it takes to save a page and its thumbnail on a busy computer. */
-const LIST_PATIENCE_MS = 2_000;
+const LIST_TIMEOUT_MS = 2_000;
 /**
  * Longer than it takes to add many large photos. If the slides opened without them, the user would edit the same page
  * twice, and the photos would end up on an additional page.
  */
-const DOCUMENT_PATIENCE_MS = 60_000;
+const DOCUMENT_TIMEOUT_MS = 60_000;
 
 /** The saves that are still running, with the ids of their documents. */
 const closing = new Map<Promise<unknown>, string>();
@@ -23,6 +23,6 @@ export function noteClosingSlides(documentId: string, saved: Promise<unknown>): 
  */
 export async function waitForClosingSlides(documentId?: string): Promise<void> {
   const saves = [...closing].filter(([, id]) => documentId === undefined || id === documentId).map(([done]) => done);
-  const patience = documentId === undefined ? LIST_PATIENCE_MS : DOCUMENT_PATIENCE_MS;
-  if (saves.length > 0) await Promise.race([Promise.all(saves), pause(patience)]);
+  const timeoutMs = documentId === undefined ? LIST_TIMEOUT_MS : DOCUMENT_TIMEOUT_MS;
+  if (saves.length > 0) await Promise.race([Promise.all(saves), pause(timeoutMs)]);
 }
