@@ -1,6 +1,6 @@
 /**
  * The style of the text that is typed next. Ctrl+B without selected characters only applies to it, as in other programs.
- * The canvas library has no such style, and the shortcut changed the whole text.
+ * The canvas library has no such style. Without this, the shortcut would change the whole text.
  */
 import { IText, type TextStyleDeclaration } from 'fabric';
 
