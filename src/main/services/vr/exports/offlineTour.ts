@@ -53,6 +53,19 @@ export async function prepareVrExportServerPackage(project: unknown, viewerDir: 
   return { normalizedProject, manifest: buildVrExportManifest(normalizedProject), viewerFiles, manifestAssetSources };
 }
 
+/**
+ * Appears if the scripts of the page are missing. Windows extracts only the page when somebody opens it inside the ZIP
+ * file, and visitors would see nothing.
+ */
+const EXTRACT_HINT = `<style>@keyframes appear { to { visibility: visible; } }</style>
+<p style="visibility: hidden; margin: 40vh 24px; color: #fff; font: 17px/1.7 sans-serif; text-align: center; animation: appear 0s 3s forwards">
+ZIP 파일의 압축을 먼저 푼 다음 index.html을 열어 주세요.<br>
+Extract the ZIP file first. Then open index.html.</p>`;
+
+export function addExtractHint(page: string): string {
+  return page.replace('<div id="root"></div>', `<div id="root">${EXTRACT_HINT}</div>`);
+}
+
 /** Reads one file at a time, so that the memory use doesn't depend on the size of the tour. */
 export async function* buildVrExportZip(plan: VrExportPackagePlan, task: ExportTask): AsyncGenerator<Uint8Array> {
   const sizes = await Promise.all(plan.manifestAssetSources.map(({ sourcePath }) => files.stat(sourcePath)));
@@ -81,9 +94,10 @@ function viewerEntry({ archivePath, path }: ViewerFile, config: VrPublicProjectC
   if (archivePath !== VIEWER_INDEX_ENTRY) {
     return { name: archivePath, deflate: STRONG, read: () => localFileStorageService.createReadStream(path) };
   }
-  return textEntry(archivePath, async () =>
-    rewriteViewerIndexHtml(await localFileStorageService.readFile(path, 'utf8'), { config }),
-  );
+  return textEntry(archivePath, async () => {
+    const page = addExtractHint(await localFileStorageService.readFile(path, 'utf8'));
+    return rewriteViewerIndexHtml(page, { config });
+  });
 }
 
 function textEntry(name: string, text: () => Promise<string>): ZipStreamEntry {
