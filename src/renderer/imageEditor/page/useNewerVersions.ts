@@ -2,7 +2,7 @@
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
 import type { ImageDocSession } from '../document/session.ts';
-import type { EditorUi } from '../editor/imageEditor.ts';
+import { type EditorUi, hasUnfinishedEdit } from '../editor/imageEditor.ts';
 import { useImageEditor } from './editorContext.ts';
 
 const CHECK_MS = 15_000;
@@ -18,6 +18,7 @@ export function useNewerVersions(session: ImageDocSession): void {
 }
 
 /** Returns whether the user is in the middle of a change that is not part of the document yet. */
-function hasOpenChange({ transform, moving, draft, textId, isBusy }: EditorUi): boolean {
-  return isBusy || [transform, moving, draft, textId].some((change) => change !== null);
+function hasOpenChange(ui: EditorUi): boolean {
+  const { moving, draft, textId, isBusy } = ui;
+  return isBusy || hasUnfinishedEdit(ui) || [moving, draft, textId].some((change) => change !== null);
 }
