@@ -16,7 +16,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen } from '../board/places.ts';
 import { changeToolState } from '../kit/page/toolState.ts';
 import { registerDestination } from './destinations.ts';
-import { runAgain, startRun } from './runs.ts';
+import { removeFailedItem, runAgain, startRun } from './runs.ts';
 import { newWaitingNode } from './waitingNode.ts';
 
 test('submits a run whose placeholder only the server could save', async () => {
@@ -140,6 +140,19 @@ test('keeps a failed item with its settings if the next attempt is refused or un
   expect(board.store.getState().content.nodes).toEqual([failed]);
   expect(resumeAddition(board)).toBe(true);
   await vi.waitFor(() => expect(board.store.getState().content.nodes).toEqual([expect.not.objectContaining(failed)]));
+});
+
+test('removes the failed item of a run that its page repeats, but no running one', () => {
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const generation = { tool: 'create', settings: {}, source: null };
+  const rect = { x: 0, y: 0, width: 360, height: 360 };
+  const running = newWaitingNode({ jobId: 'job', tempTaskId: 'temp', ownerUserId: 'u', generation, rect });
+  board.edit([{ type: 'nodes.add', nodes: [running] }]);
+  removeFailedItem({ board }, 'job');
+  expect(board.store.getState().content.nodes).toHaveLength(1);
+  board.edit([{ type: 'nodes.patch', patches: [{ id: running.id, set: { data: { failure: 'generation_failed' } } }] }]);
+  removeFailedItem({ board }, 'job');
+  expect(board.store.getState().content.nodes).toEqual([]);
 });
 
 test.each([

@@ -331,6 +331,18 @@ export async function runAgain({ board, assets }: RunPlace, nodeId: string): Pro
   await start({ ...waiting.generation, assets, failedItem: node, destination: destinationOf(board, node) });
 }
 
+/**
+ * Call it before a page repeats its failed run. Otherwise, the failed item would stay on the board beside the new result,
+ * and offer to pay for the same run once more.
+ */
+export function removeFailedItem({ board }: Pick<RunPlace, 'board'>, jobId: string): void {
+  const ids = board.store.getState().content.nodes.flatMap((node) => {
+    const waiting = readWaiting(node);
+    return waiting?.jobId === jobId && waiting.failure ? [node.id] : [];
+  });
+  if (ids.length > 0) board.edit([{ type: 'nodes.remove', ids }], 'none');
+}
+
 /** The server decides whether the job can still be cancelled. If so, its placeholder is removed. */
 export async function cancelJob(jobId: string, lateText: TextKey = 'activity:notCancelled'): Promise<boolean> {
   const expectedUserId = currentExpectedUserId();

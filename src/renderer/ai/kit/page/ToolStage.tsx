@@ -8,7 +8,7 @@ import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton, Message, Progress, Skeleton } from '../../../ui/index.ts';
 import { canRetry, failureText, jobFailureText } from '../../run/failures.ts';
-import { cancelJob, resubmit } from '../../run/runs.ts';
+import { cancelJob, removeFailedItem, resubmit } from '../../run/runs.ts';
 import { useRunState } from '../../run/useRunState.ts';
 import { SourceDrop } from '../source/SourceDrop.tsx';
 import { SourcePicker } from '../source/SourcePicker.tsx';
@@ -146,6 +146,11 @@ function Run({ session, run, show, onAgain }: RunProps) {
   const state = useRunState(run.jobId);
   const { picture, source, tool } = session;
   const back = () => session.change({ shown: null });
+  const runAgain = () => {
+    const board = session.board.session;
+    if (board?.boardId === run.boardId) removeFailedItem(board, run.jobId);
+    onAgain?.();
+  };
   if (state?.kind === 'done') {
     return show({ assetId: state.assetId, boardId: run.boardId, jobId: run.jobId, source: run.source });
   }
@@ -167,7 +172,7 @@ function Run({ session, run, show, onAgain }: RunProps) {
             icon={RotateCw}
             variant="primary"
             busy={session.isStarting}
-            onClick={isFailed ? onAgain : () => void resubmit(run.jobId, session.board.session, session.assets)}
+            onClick={isFailed ? runAgain : () => void resubmit(run.jobId, session.board.session, session.assets)}
           >
             {t('result.again')}
           </Button>
