@@ -3,7 +3,7 @@ import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
-import { extendForResult } from './extendDocument.ts';
+import { extendForResult, undoExtension } from './extendDocument.ts';
 import { buildPlacementRecord, readDocumentTarget } from './sentRuns.ts';
 
 const box = { x: -100, y: 0, width: 500, height: 200 };
@@ -36,4 +36,16 @@ test('leaves an extension undone, so that it can be redone', () => {
   document.undo();
   extendForResult(document, run);
   expect(document.state.getState()).toMatchObject({ canRedo: true, doc: { width: 400 } });
+});
+
+test.each([
+  ['removes the empty margins if the AI could not fill them', [], 400],
+  ['keeps margins in which the user has added something', [{ type: 'raster', x: 0, y: 0, width: 50, height: 50 }], 500],
+])('%s', (_, added, expected) => {
+  const document = createEditorDocument({ width: 400, height: 200, layers: [] } as unknown as ImageDocument);
+  const run = savedRun({ extendedFrom: { width: 400, height: 200 } });
+  extendForResult(document, run);
+  document.change((doc) => ({ ...doc, layers: added as never }));
+  undoExtension(document, run);
+  expect(document.state.getState().doc).toMatchObject({ width: expected, height: 200 });
 });

@@ -1,6 +1,9 @@
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
+import { contentOverflow } from '../document/documentActions.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
+import { textBox } from '../editor/hitLayers.ts';
 import { cropDocument } from '../editor/layerEdits.ts';
 import { checkDocumentSize } from '../editor/notices.ts';
 import { boxAfter, changeSince, IDENTITY } from '../editor/transformLayer.ts';
@@ -27,4 +30,16 @@ export function extendForResult(document: EditorDocument, { run, place }: Docume
   if (canRedo) return;
   // With another size, the document was enlarged, and the user may have cropped it again.
   if (sent?.width === width && sent.height === height) extendDocument(document, run.matrix ?? IDENTITY, run.box);
+}
+
+/** Removes the margins of a failed run. They are empty, unless the user has added something there. */
+export function undoExtension({ state, change }: EditorDocument, { run, place }: DocumentRun): void {
+  const sent = sizeOf(place.change?.extendedFrom);
+  const { doc } = state.getState();
+  const since = changeSince(run.matrix ?? IDENTITY, doc);
+  const whole = { x: 0, y: 0, width: doc.width, height: doc.height };
+  // With another size, the user has cropped the document or has undone the extension.
+  if (!sent || !isSameValue(roundedFrame(boxAfter(since, run.box)), whole)) return;
+  const shrunk = cropDocument(doc, roundedFrame(boxAfter(since, { x: 0, y: 0, ...sent })));
+  if (!contentOverflow(shrunk, textBox)) change(() => shrunk, { selection: null });
 }

@@ -6,12 +6,19 @@ import { registerDestination } from '../../ai/run/destinations.ts';
 import { jobFailureText } from '../../ai/run/failures.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
+import { undoExtension } from './extendDocument.ts';
+import { openDocuments } from './openDocuments.ts';
+import { readDocumentTarget } from './sentRuns.ts';
 import { DOCUMENT_DESTINATION } from './startEditorRun.ts';
 
 registerDestination({
   name: DOCUMENT_DESTINATION,
   place: async (run) => (await import('./placeResult.ts')).placeResult(run),
-  async fail({ job }) {
+  async fail({ job, target }) {
+    const run = readDocumentTarget(target);
+    const opened = run && openDocuments.getState().get(run.docId);
+    await opened?.document.idle();
+    if (opened) undoExtension(opened.document, run);
     if (job.status !== 'failed') return;
     await i18n.loadNamespaces('imageEditor');
     addToast({
