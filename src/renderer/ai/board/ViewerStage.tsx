@@ -1,13 +1,11 @@
 /** Shows one picture of the board in the whole window, with buttons for the previous and the next one. */
 import { ChevronLeft, ChevronRight } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import type { KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatImageEngineLabel } from '../../../shared/ai/generationOptionLabelPolicy.ts';
-import type { BoardNode } from '../../../shared/board/model.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
 import { useCanvas, useCanvasState } from '../../board/canvas/CanvasContext.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
-import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { type NodePicture, pictureOf, turnedBox } from '../../board/nodes/picture/pictureOf.ts';
 import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { textOf } from '../../locales/index.ts';
 import { Button, IconButton, Message, Skeleton } from '../../ui/index.ts';
@@ -19,12 +17,13 @@ import { canGenerateOn } from '../run/teamScope.ts';
 import { aiToolOf } from '../tools/registry.ts';
 import { isImageToolSourceNode } from './generateDock.ts';
 import { imageEditRequestSummary } from './imageEditRequestSummary.ts';
-import { shownAssetId } from './shownPicture.ts';
+import { rotatedSize } from './shownPicture.ts';
 import { closeStage, openStage } from './stage.ts';
 import styles from './ViewerStage.module.css';
 
 /** The tools that users most often need after a close look. */
 const TOOLS = ['detailEdit', 'retouch', 'perspective'];
+const NO_PICTURE = { assetId: null, turns: 0 } as const;
 
 export function ViewerStage({ nodeId }: { nodeId: string }) {
   const { t } = useTranslation(['aiTools', 'tools']);
@@ -33,7 +32,8 @@ export function ViewerStage({ nodeId }: { nodeId: string }) {
   const pictures = items.map(({ node }) => node).filter((each) => isImageToolSourceNode(each) && !isStoredModel(each));
   const index = pictures.findIndex(({ id }) => id === nodeId);
   const node = pictures[index] ?? null;
-  const assetId = useShownAsset(node);
+  // Don't use a stored copy with the rotation: people who can only view the board can't store one, and nobody can offline.
+  const { assetId, turns } = node ? pictureOf(node) : NO_PICTURE;
   const picture = usePicture(canvas.assets, assetId);
   const canEdit = canGenerateOn(canvas.board.boardId);
 
@@ -76,40 +76,30 @@ export function ViewerStage({ nodeId }: { nodeId: string }) {
       }
     >
       <div className={styles.picture} data-ai-panel="image-viewer">
-        {picture === 'missing' && <Message title={t('tools:ai.sourceMissing')} />}
-        {!picture && <Skeleton width="100%" height="100%" />}
+        {/* Somebody else may delete the picture while it is open. */}
+        {(picture === 'missing' || !node) && <Message title={t('tools:ai.sourceMissing')} />}
+        {node && !picture && <Skeleton width="100%" height="100%" />}
         {picture instanceof HTMLImageElement && (
-          <PictureViewer
-            key={assetId}
-            size={{ width: picture.naturalWidth, height: picture.naturalHeight }}
-            label={node ? nodeDisplayTitle(node) : ''}
-          >
-            <img src={picture.src} alt="" draggable={false} />
-          </PictureViewer>
+          <TurnedPicture key={assetId} picture={picture} turns={turns} label={node ? nodeDisplayTitle(node) : ''} />
         )}
       </div>
     </StageFrame>
   );
 }
 
-/** Returns the picture as the board shows it, including its rotation. */
-function useShownAsset(node: BoardNode | null): string | null {
-  const canvas = useCanvas();
-  const [shown, setShown] = useState<{ key: string; assetId: string } | null>(null);
-  const { assetId, turns } = node ? pictureOf(node) : { assetId: null, turns: 0 };
-  const key = `${assetId} ${turns}`;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `key` changes whenever the node shows another picture
-  useEffect(() => {
-    let isCurrent = true;
-    if (!node || !turns) return;
-    shownAssetId(canvas, node).then(
-      (found) => isCurrent && setShown({ key, assetId: found }),
-      (error) => console.warn('[ai] a rotated picture could not be prepared:', messageOf(error)),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [canvas, key]);
-  if (!turns) return assetId;
-  return shown?.key === key ? shown.assetId : null;
+interface TurnedPictureProps {
+  picture: HTMLImageElement;
+  turns: NodePicture['turns'];
+  label: string;
+}
+
+/** Shows the picture with its rotation on the board. */
+function TurnedPicture({ picture, turns, label }: TurnedPictureProps) {
+  const size = rotatedSize({ width: picture.naturalWidth, height: picture.naturalHeight }, turns);
+  const place = turns ? { top: '50%', left: '50%', ...turnedBox(turns, size) } : undefined;
+  return (
+    <PictureViewer size={size} label={label}>
+      <img src={picture.src} alt="" draggable={false} style={place} />
+    </PictureViewer>
+  );
 }
