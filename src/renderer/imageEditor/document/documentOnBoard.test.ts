@@ -45,3 +45,12 @@ test('adds a new document beside its source picture, in the same frame', async (
     style: { width: 300, height: 200 },
   });
 });
+
+test('keeps another document from whose image this one was made', async () => {
+  const original = node('original', 'imageDocNode', [0, 0, 300, 200]);
+  const shown = { ...original, data: { imageDocRef: { docId: 'layers', saveId: 'first' } } };
+  const { board, nodeOf } = openBoard(shown);
+  const id = await showDocumentOnBoard(board, save, { nodeId: 'original', besideNodeId: 'original', label: 'Room' });
+  expect(nodeOf('original')).toBe(shown);
+  expect(nodeOf(id)?.data).toMatchObject({ imageDocRef: { docId: 'doc' } });
+});

@@ -10,7 +10,7 @@ import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { DocumentSave } from './saving/saveDocument.ts';
 
 interface Shown {
-  /** The node to update. If it does not show a document, a new node is added. */
+  /** The node to update. If it shows a photo or another document, a new node is added. */
   nodeId: string | null;
   label: string;
   /** A new node is placed beside this one. */
@@ -22,11 +22,11 @@ const CONFIRM_MS = 30_000;
 
 /** Resolves with the node id when the server has saved the board, or with null if that failed. */
 export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, shown: Shown): Promise<string | null> {
-  const documents = board.store.getState().content.nodes.filter(({ type }) => type === 'imageDocNode');
+  const isOther = (node: BoardNode) => (imageDocRefOf(node)?.docId ?? save.docId) !== save.docId;
+  const { nodes } = board.store.getState().content;
+  const documents = nodes.filter((node) => node.type === 'imageDocNode' && !isOther(node));
   // After a crash, the board may already show the document.
-  const known =
-    documents.find(({ id }) => id === shown.nodeId) ??
-    documents.find((node) => imageDocRefOf(node)?.docId === save.docId);
+  const known = documents.find(({ id }) => id === shown.nodeId) ?? documents.find((node) => imageDocRefOf(node));
   const nodeId = known?.id ?? `image_doc_${crypto.randomUUID()}`;
   const result = known
     ? board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save) }] }], 'none')
