@@ -29,7 +29,7 @@ import { ViewerOverlays } from './overlays/ViewerOverlays.tsx';
 import type { PanoramaController, ViewAngles } from './panorama/panoramaController.ts';
 import { SceneSound } from './SceneSound.tsx';
 import styles from './TourViewer.module.css';
-import { usePanorama, useSceneImage } from './useSceneImage.ts';
+import { hasWebGl, usePanorama, useSceneImage } from './useSceneImage.ts';
 import { VIEWER_TEXTS, type ViewerLanguage } from './viewerTexts.ts';
 import { type OptionChoice, resolveSceneImage, resolveVrSceneInitialView, type ViewerTour } from './viewerTour.ts';
 
@@ -70,7 +70,8 @@ export function TourViewer(props: TourViewerProps) {
   const { viewer } = tour.settings;
   const stage = useRef<HTMLDivElement>(null);
   const container = useRef<HTMLDivElement>(null);
-  const panorama = usePanorama(container);
+  const [isSupported] = useState(hasWebGl);
+  const panorama = usePanorama(container, isSupported);
   const [ownSceneId, setOwnSceneId] = useState(() => resolveVrProjectStartSceneId(tour));
   const sceneId = props.sceneId === undefined ? ownSceneId : props.sceneId;
   const scene = sceneId === null ? undefined : memberOf(tour.scenes, sceneId);
@@ -166,7 +167,8 @@ export function TourViewer(props: TourViewerProps) {
   /** The sound of the scene would drown the voices in a video. */
   const isSoundMuted = isMuted || info?.mediaType === 'video';
   const fontFamily = VR_VIEWER_FONT_FAMILY_PRESETS.find(({ key }) => key === viewer.design.fontFamily)?.stack;
-  const message = !scene ? texts.noScenes : hasFailed ? texts.imageFailed : image ? null : texts.noImage;
+  const problem = !scene ? texts.noScenes : hasFailed ? texts.imageFailed : image ? null : texts.noImage;
+  const message = isSupported ? problem : texts.noWebGl;
   return (
     <VrAssetsProvider assets={assets}>
       <div ref={stage} className={styles.viewer} style={{ fontFamily }} data-placing={editing?.isPlacing || undefined}>

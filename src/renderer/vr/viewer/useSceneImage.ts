@@ -8,14 +8,29 @@ import type { VrAssets } from './assets.tsx';
 import { createPanoramaController, type PanoramaController } from './panorama/panoramaController.ts';
 import { resolveVrSceneInitialView, type ViewerImage, type ViewerScene } from './viewerTour.ts';
 
-export function usePanorama(container: RefObject<HTMLDivElement | null>): PanoramaController | null {
+let isWebGlSupported: boolean | undefined;
+
+/**
+ * The panorama library needs WebGL 2, which old browsers and computers without graphics acceleration lack. Checked only
+ * once, because browsers discard the oldest context if there are too many.
+ */
+export function hasWebGl(): boolean {
+  isWebGlSupported ??= Boolean(document.createElement('canvas').getContext('webgl2'));
+  return isWebGlSupported;
+}
+
+/** Returns null until the panorama can be shown. */
+export function usePanorama(
+  container: RefObject<HTMLDivElement | null>,
+  isSupported: boolean,
+): PanoramaController | null {
   const [panorama, setPanorama] = useState<PanoramaController | null>(null);
   useEffect(() => {
-    if (!container.current) return;
+    if (!container.current || !isSupported) return;
     const created = createPanoramaController(container.current);
     setPanorama(created);
     return () => created.destroy();
-  }, [container]);
+  }, [container, isSupported]);
   return panorama;
 }
 

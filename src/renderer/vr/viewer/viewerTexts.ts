@@ -19,6 +19,7 @@ export interface ViewerTexts {
   loading: string;
   noImage: string;
   imageFailed: string;
+  noWebGl: string;
   retry: string;
   noScenes: string;
   goTo: string;
@@ -59,6 +60,7 @@ export const VIEWER_TEXTS: Readonly<Record<ViewerLanguage, ViewerTexts>> = {
     loading: '파노라마를 불러오는 중',
     noImage: '이 장면에는 아직 파노라마가 없어요.',
     imageFailed: '파노라마를 불러오지 못했어요.',
+    noWebGl: '이 브라우저에서는 3D 화면을 볼 수 없어요. 브라우저를 업데이트하거나 설정에서 하드웨어 가속을 켜 주세요.',
     retry: '다시 시도',
     noScenes: '아직 장면이 없어요.',
     goTo: '이동:',
@@ -95,6 +97,7 @@ export const VIEWER_TEXTS: Readonly<Record<ViewerLanguage, ViewerTexts>> = {
     loading: 'Loading the panorama',
     noImage: 'This scene has no panorama yet.',
     imageFailed: 'Couldn’t load the panorama.',
+    noWebGl: 'This browser can’t show 3D content. Update it, or turn on hardware acceleration in its settings.',
     retry: 'Try again',
     noScenes: 'There are no scenes yet.',
     goTo: 'Go to',
