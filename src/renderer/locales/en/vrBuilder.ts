@@ -183,6 +183,7 @@ const vrBuilder: English<typeof korean> = {
     note: 'Click a plan to mark where the current scene is. Drag a marker to move it.',
     name: 'Plan name',
     add: 'Add floor plan',
+    replace: 'Replace the image of {{name}}',
     delete: 'Delete {{name}}',
     heading: 'Correct the direction (°)',
     place: 'Place “{{name}}”',

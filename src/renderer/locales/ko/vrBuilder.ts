@@ -176,6 +176,7 @@ const vrBuilder = {
     note: '도면을 클릭하면 현재 장면의 위치가 표시돼요. 표시를 끌어 옮길 수 있어요.',
     name: '도면 이름',
     add: '도면 추가',
+    replace: '{{name}} 이미지 바꾸기',
     delete: '{{name}} 삭제',
     heading: '보는 방향 보정(°)',
     place: '‘{{name}}’ 장면 놓기',

@@ -1,4 +1,4 @@
-import { Plus, Trash2 } from 'lucide-react';
+import { ImagePlus, Plus, Trash2 } from 'lucide-react';
 import { type MouseEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
@@ -9,7 +9,7 @@ import { Button, IconButton, ignoreDoubleClick, TextField } from '../../../ui/in
 import { useVrAssetUrl } from '../../viewer/assets.tsx';
 import { scenesOfType } from '../../viewer/viewerTour.ts';
 import { ScaleField, Section } from '../fields.tsx';
-import { importMedia, PICTURES } from '../tour/importFiles.ts';
+import { chooseMedia, importMedia, PICTURES } from '../tour/importFiles.ts';
 import { patchScene, placeSceneOnFloorplan, removeFloorplan } from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import planStyles from './FloorplanPanel.module.css';
@@ -32,15 +32,28 @@ export function FloorplanPanel() {
     setBusy(false);
     const added = imported.flatMap((plan): VrFloorplan[] => {
       if (!plan) return [];
-      const { assetId, fileName, width, height, mimeType, ext, extension } = plan.asset;
-      const image = { assetId, fileName, width, height, ...(mimeType && { mimeType }), ...(ext && { ext, extension }) };
-      return [{ id: createId('vr_floorplan'), name: nameWithoutExtension(plan.fileName), typeId, image }];
+      const name = nameWithoutExtension(plan.fileName);
+      return [{ id: createId('vr_floorplan'), name, typeId, image: imageOf(plan) }];
     });
     if (added.length === 0) return;
     edit((current) => {
       // The user may have opened another tour before the last plan was ready.
       return current.id === project.id ? { ...current, floorplans: [...current.floorplans, ...added] } : current;
     });
+  };
+
+  const patch = (id: string, change: Partial<VrFloorplan>, name = '') =>
+    edit(
+      (current) => ({
+        ...current,
+        floorplans: current.floorplans.map((plan) => (plan.id === id ? { ...plan, ...change } : plan)),
+      }),
+      name,
+    );
+  /** Keeps the places of the scenes. */
+  const replaceImage = async (id: string) => {
+    const chosen = await chooseMedia('floorplan');
+    if (chosen) patch(id, { image: imageOf(chosen) });
   };
 
   return (
@@ -52,15 +65,13 @@ export function FloorplanPanel() {
             <TextField
               aria-label={t('floorplans.name')}
               value={floorplan.name}
-              onChange={(name) =>
-                edit(
-                  (current) => ({
-                    ...current,
-                    floorplans: current.floorplans.map((plan) => (plan.id === floorplan.id ? { ...plan, name } : plan)),
-                  }),
-                  `plan ${floorplan.id}`,
-                )
-              }
+              onChange={(name) => patch(floorplan.id, { name }, `plan ${floorplan.id}`)}
+            />
+            <IconButton
+              icon={ImagePlus}
+              size="sm"
+              label={t('floorplans.replace', { name: floorplan.name })}
+              onClick={() => void replaceImage(floorplan.id)}
             />
             <IconButton
               icon={Trash2}
@@ -79,6 +90,11 @@ export function FloorplanPanel() {
       </Section>
     </>
   );
+}
+
+function imageOf({ asset }: NonNullable<Awaited<ReturnType<typeof importMedia>>>): VrFloorplan['image'] {
+  const { assetId, fileName, width, height, mimeType, ext, extension } = asset;
+  return { assetId, fileName, width, height, ...(mimeType && { mimeType }), ...(ext && { ext, extension }) };
 }
 
 /** A click places the current scene on the plan. The markers of all scenes can be dragged. */
