@@ -53,3 +53,29 @@ test('undoes inserting an estimate, although its first data is filled in later',
   expect(data()).toContain('Oak Design');
   root.unmount();
 });
+
+test('keeps the cursor in the estimate if undo removes its row', async () => {
+  const props = {
+    data: serializeEstimateData({ ...createEstimateData(), items: [{ d: 'Lamp', q: '', u: '', p: '5000' }] }),
+  };
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
+  });
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
+  const press = (init: KeyboardEventInit) =>
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true, cancelable: true }));
+  const cursor = () => (document.activeElement as HTMLElement).dataset.field;
+  await vi.waitFor(() => {
+    document.querySelector<HTMLElement>('[data-field="items.0.p"]')?.focus();
+    expect(cursor()).toBe('items.0.p');
+  });
+  press({ key: 'Enter' });
+  await vi.waitFor(() => expect(cursor()).toBe('items.1.d'));
+  press({ code: 'KeyZ', ctrlKey: true });
+  await vi.waitFor(() => expect(cursor()).toBe('items.0.d'));
+  press({ code: 'KeyY', ctrlKey: true });
+  await vi.waitFor(() => expect(document.querySelector('[data-field="items.1.d"]')).not.toBeNull());
+  root.unmount();
+});

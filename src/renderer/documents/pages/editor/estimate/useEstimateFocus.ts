@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 
 interface History {
   undo(): void;
@@ -31,8 +32,8 @@ export function useEstimateFocus(history: History) {
       event.preventDefault();
       event.stopPropagation();
       const { dataset } = document.activeElement as HTMLElement;
-      latest.current[way]();
-      // The step may have deleted the row with the cursor.
+      // The step may delete the row with the cursor. React would only remove its field after the check below.
+      flushSync(() => latest.current[way]());
       if (!current.contains(document.activeElement)) setWanted(fieldNear(frame, dataset.field));
     };
     let isTabbing = false;
