@@ -168,6 +168,8 @@ test('makes a video from its start and end frame, and keeps both in the history'
     [`history:${status.historyId}:end`],
   );
   expect(references).toEqual([{ asset_id: end }]);
+  const entries = await server.cloud.database.sql('select prompt from history where id = $1', [status.historyId]);
+  expect(entries).toEqual([{ prompt: 'slow push in' }]);
 }, 60_000);
 
 test.each([

@@ -1,6 +1,5 @@
 /** Writes the history entry of a finished job. */
-import type { LooseRecord } from '../../../src/shared/records/looseValues.ts';
-import { textOf } from '../../../src/shared/records/looseValues.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
 import type { Database, StoredObject } from '../../contract.ts';
 import { insertEntry } from '../history/entries.ts';
 import type { DrawnFile } from './drawing/pictures.ts';
@@ -48,7 +47,8 @@ export async function writeGeneration(database: Pick<Database, 'sql'>, generatio
       displayLabel: label,
       engineId: textOf(body.engineId) || textOf(body.model) || textOf(body.modelId) || null,
       engineName: textOf(body.engineName) || label,
-      prompt: textOf(body.prompt) || null,
+      // Video requests contain the prompt in their options. Without it, the search of the history would not find them.
+      prompt: textOf(body.prompt) || textOf(recordOf(body.options).prompt) || null,
       apiGenerationId: id,
       options: {
         ...recipeOf(feature.historyOptions(body), { historyId, resultAssetId: result.id }),
