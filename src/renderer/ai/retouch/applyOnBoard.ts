@@ -6,12 +6,12 @@ import type { SceneItem } from '../../board/canvas/scene.ts';
 import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { finalItemOf } from '../../board/nodes/picture/finalPicture.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
-import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { finishOnBoard } from '../board/finishOnBoard.ts';
 import { placeBeside } from '../board/places.ts';
 import { type MadePicture, storeResult } from '../kit/page/saveResult.ts';
 import { sourceOfNode } from '../kit/source/sourcePicture.ts';
+import { failureText } from '../run/failures.ts';
 import { toggleAutoAdjust } from './autoAdjust.ts';
 import { warpPlanOf } from './perspective/warpPixels.ts';
 import { encodePerspective, encodeRetouch, findPerspective, measurePicture } from './retouchWork.ts';
@@ -78,6 +78,6 @@ export async function withFailureShown(work: Promise<void>): Promise<void> {
   } catch (error) {
     if (codeOf(error) === 'cancelled') return;
     console.warn('[Retouch] a picture of the board could not be adjusted:', messageOf(error));
-    addToast({ type: 'error', message: textOf('aiTools:result.notStored') });
+    addToast({ type: 'error', message: failureText(messageOf(error), 'aiTools:result.notStored') });
   }
 }
