@@ -13,16 +13,32 @@ const HIT_RADIUS = 4;
 /** Pixels with less alpha count as transparent, for example those of a shadow. */
 const SEEN_ALPHA = 12;
 
-/** Returns the layers at this point, the topmost first. Pixels that are nearly transparent are ignored. */
+/** Returns the layers that are visible at this point, the topmost first. Pixels that are nearly transparent are ignored. */
 export function hitLayers(editor: ImageEditor, point: Point): ImageLayer[] {
   const radius = HIT_RADIUS / editor.ui.getState().view.zoom;
   const within = (layers: readonly ImageLayer[]): ImageLayer[] =>
-    layers.toReversed().flatMap((layer) => {
-      if (!layer.visible) return [];
-      if (layer.type === 'group') return within(layer.children);
-      return isHit(editor, layer, point, radius) ? [layer] : [];
-    });
+    layers
+      .flatMap((layer, index) => {
+        // Results of AI edits often cover the whole picture, and their masks hide everything but a small part.
+        if (!layer.visible || isMaskedOut(editor, layer, point)) return [];
+        const base = layer.clipped ? layers.slice(0, index).findLast(({ clipped }) => !clipped) : undefined;
+        if (base && base.type !== 'adjustment' && within([base]).length === 0) return [];
+        if (layer.type === 'group') return [within(layer.children)];
+        return isHit(editor, layer, point, radius) ? [[layer]] : [];
+      })
+      .toReversed()
+      .flat();
   return within(editor.doc().layers);
+}
+
+function isMaskedOut({ document }: ImageEditor, { id, mask }: ImageLayer, point: Point): boolean {
+  if (!mask?.enabled) return false;
+  const { x = 0, y = 0, width = 0, height = 0, fill } = mask;
+  const canvas = document.surfaces.get(id)?.maskCanvas;
+  if (!canvas || !containsPoint({ x, y, width, height }, point)) return fill === 0;
+  const left = Math.min(canvas.width - 1, Math.floor(((point.x - x) * canvas.width) / width));
+  const top = Math.min(canvas.height - 1, Math.floor(((point.y - y) * canvas.height) / height));
+  return (penOf(canvas).getImageData(left, top, 1, 1).data[0] ?? 0) <= SEEN_ALPHA;
 }
 
 function isHit(editor: ImageEditor, layer: ImageLayer, point: Point, radius: number): boolean {
