@@ -35,7 +35,10 @@ export function markAsForeign(change: Transaction): void {
 /** The editors in which a change is running that undo must skip. */
 const skipping = new WeakSet<object>();
 
-/** Makes a change that undo skips, for example for an image that has arrived after the user's last edit. */
+/**
+ * Makes a change that undo skips, for example for an image that has arrived after the user's last edit. Undo doesn't skip a
+ * change that also replaces text, which would otherwise be lost.
+ */
 export function changeWithoutUndo(editor: PageEditorCore, change: () => void): void {
   skipping.add(editor);
   try {
@@ -57,7 +60,7 @@ export const keepForeignText = createExtension(({ editor }) => ({
       state: { init: () => [], apply: followRanges },
       // The editor creates some transactions itself, so this is the only place where all of them can be marked.
       filterTransaction(change) {
-        if (skipping.has(editor) && change.docChanged) markAsForeign(change);
+        if (skipping.has(editor) && change.docChanged && !removesContent(change)) markAsForeign(change);
         return true;
       },
       appendTransaction(transactions, before, after) {
@@ -155,6 +158,17 @@ function insertedRanges({ mapping, doc }: Transaction): Range[] {
     });
   }
   return ranges;
+}
+
+function removesContent({ mapping, docs }: Transaction): boolean {
+  let hasRemoved = false;
+  for (const [index, map] of mapping.maps.entries()) {
+    const doc = docs[index];
+    map.forEach((from, to) => {
+      if (doc && hasContent(doc, { from, to })) hasRemoved = true;
+    });
+  }
+  return hasRemoved;
 }
 
 function joinRanges(ranges: Range[]): Range[] {

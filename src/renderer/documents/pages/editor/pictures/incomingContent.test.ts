@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
+import { TextSelection } from 'prosemirror-state';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setCurrentAccount } from '../../../../bridge/account.ts';
 import { pages } from '../../state/index.ts';
@@ -230,6 +231,18 @@ test('undo reverts the last edit, and not an image that has arrived since', asyn
   await vi.waitUntil(() => editor.document.some(({ type }) => type === 'image'));
   undo(editor);
   expect(shown(editor).filter(Boolean)).toEqual(['first', 'second', 'tarvexbrd-asset:saved-png']);
+});
+
+test('undo restores selected text that was replaced by an image after another edit', async () => {
+  const editor = openEditor();
+  editor.transact((change) => change.setSelection(TextSelection.create(change.doc, 3, 3 + 'first'.length)));
+  pasteWithPictures(clipboard({ 'text/html': '<img src="https://shop.example/oak.jpg">' }), editor);
+  editor.setTextCursorPosition('second', 'end');
+  editor.insertInlineContent('!');
+  await vi.waitUntil(() => editor.document.some(({ type }) => type === 'image'));
+  expect(shown(editor).filter(Boolean)).toEqual(['tarvexbrd-asset:oak', 'second!']);
+  undo(editor);
+  expect(shown(editor).filter(Boolean)).toEqual(['first', 'second!']);
 });
 
 test('pastes a photo into the table cell with the cursor', async () => {
