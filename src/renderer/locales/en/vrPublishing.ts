@@ -60,6 +60,7 @@ const vrPublishing: English<typeof korean> = {
     failed: 'Couldn’t load your pages.',
     more: 'Options for {{name}}',
     until: 'Online until {{date}}',
+    extend: 'To keep a page online longer, open its tour and publish it again.',
     expired: 'Expired',
     paused: 'Paused',
     visits_one: '{{count}} visit',

@@ -56,6 +56,7 @@ const vrPublishing = {
     failed: '페이지 목록을 불러오지 못했어요.',
     more: '{{name}} 메뉴',
     until: '{{date}}까지',
+    extend: '공개 기간을 늘리려면 투어를 열고 다시 공개하세요.',
     expired: '기간 만료',
     paused: '일시 중지',
     visits_other: '방문 {{count}}회',

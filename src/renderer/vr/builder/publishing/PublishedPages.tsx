@@ -116,6 +116,7 @@ export function PublishedPages({
             ))}
           </ul>
         </ListState>
+        {items.some((page) => page.status === 'active') && <p className={styles.hint}>{t('pages.extend')}</p>}
       </div>
       <PointMenu
         anchor={menu?.anchor ?? null}
