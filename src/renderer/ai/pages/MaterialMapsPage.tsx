@@ -5,6 +5,7 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { useOnlineRetry } from '../../platform/useOnlineRetry.ts';
 import { addToast, Message, Skeleton } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { boardForResult, finishBeforeClosing } from '../kit/page/useResultBoard.ts';
@@ -69,6 +70,8 @@ type LoadedMaps = MaterialMaps | 'failed' | null;
 
 function useMaterialMaps(assets: ReadableAssets, assetId: string | null): LoadedMaps {
   const [made, setMade] = useState<{ assetId: string; maps: LoadedMaps } | null>(null);
+  const attempt = useOnlineRetry(made?.maps === 'failed');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
   useEffect(() => {
     let isCurrent = true;
     if (!assetId) return;
@@ -81,7 +84,7 @@ function useMaterialMaps(assets: ReadableAssets, assetId: string | null): Loaded
     return () => {
       isCurrent = false;
     };
-  }, [assets, assetId]);
+  }, [assets, assetId, attempt]);
   return made?.assetId === assetId ? made.maps : null;
 }
 

@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { useOnlineRetry } from '../../platform/useOnlineRetry.ts';
 import { IconButton, Message } from '../../ui/index.ts';
 import { LivePicture } from '../kit/viewer/LivePicture.tsx';
 import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
@@ -26,17 +27,23 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
   const [failedId, setFailedId] = useState<string | null>(null);
   const [isRepeated, setRepeated] = useState(false);
   const { outputSize: side } = settings;
+  const attempt = useOnlineRetry(failedId === assetId);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
   useEffect(() => {
     let isCurrent = true;
     readPictureFile(assets, assetId).then(
-      (file) => isCurrent && setTexture({ assetId, file }),
+      (file) => {
+        if (!isCurrent) return;
+        setFailedId(null);
+        setTexture({ assetId, file });
+      },
       () => isCurrent && setFailedId(assetId),
     );
     return () => {
       isCurrent = false;
     };
-  }, [assets, assetId]);
+  }, [assets, assetId, attempt]);
 
   const request = texture?.assetId === assetId ? { texture, settings, repeats: isRepeated ? REPEATS : 1 } : null;
 
