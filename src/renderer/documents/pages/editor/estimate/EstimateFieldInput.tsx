@@ -112,6 +112,8 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
 
 /** Returns null if the arrow key moves the cursor between the lines of a long text, as in every text field. */
 function rowDirectionOf({ key, currentTarget, nativeEvent, ...event }: KeyboardEvent<TextInput>): -1 | 1 | null {
+  // Measuring the field at every key would slow down typing.
+  if (key !== 'ArrowUp' && key !== 'ArrowDown') return null;
   const isPlain = !(event.shiftKey || event.ctrlKey || event.altKey || event.metaKey || nativeEvent.isComposing);
   const { selectionStart, selectionEnd, value, scrollHeight } = currentTarget;
   const hasOneLine = scrollHeight < 2 * Number.parseFloat(getComputedStyle(currentTarget).lineHeight);
