@@ -62,7 +62,12 @@ export function EventDialog({ form: given, isNew, onSave, onDelete, onClose }: E
           )}
         </div>
         <div className={styles.columns}>
-          <DayInput label={t('planning.endDate')} value={end.endKey} onCommit={(endKey) => change({ endKey })} />
+          <DayInput
+            label={t('planning.endDate')}
+            value={end.endKey}
+            // Keep the end time that is shown. It differs from the one in the form if only the start was moved.
+            onCommit={(endKey) => change({ ...end, endKey })}
+          />
           {!form.allDay && (
             <TimeInput label={t('planning.endTime')} value={end.endTime} onChange={(endTime) => change({ endTime })} />
           )}
