@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import type { BoardNode, Point, RecordPatch } from '../../../shared/board/model.ts';
 import {
   alignSelection,
   changeSelectionLayer,
@@ -206,7 +206,7 @@ test('an item stays in place if it was added to a frame before the resizing of t
 test.each([100, 50.625])('undo removes a new item although another user has widened its frame by %s', (travel) => {
   const canvas = open('right');
   canvas.edit([{ type: 'nodes.add', nodes: [node('lamp', 'referenceNode', [200, 200, 50, 50], 'right')] }]);
-  const patches = [
+  const patches: RecordPatch[] = [
     { id: 'right', set: { position: shiftedBy({ x: 600, y: 0 }, { x: -travel, y: 0 }), style: { width: 500 } } },
     { id: 'lamp', set: { position: shiftedBy({ x: 200, y: 200 }, { x: travel, y: 0 }) } },
   ];

@@ -5,8 +5,8 @@ import { calculateFormulas } from './calculateFormulas.ts';
 import { keepPastedCellsEmpty } from './emptyCells.ts';
 
 test('calculates with empty cells of a pasted table', async () => {
-  const cells = [{ v: '', t: 1 }, { v: 5 }, { f: '=A1*B1' }, { f: '=COUNTA(A1:B1)' }];
-  const sheet = { id: 's', name: 's', rowCount: 9, columnCount: 9, cellData: { 0: { ...cells } } };
+  const cells = { 0: { v: '', t: 1 }, 1: { v: 5 }, 2: { f: '=A1*B1' }, 3: { f: '=COUNTA(A1:B1)' } };
+  const sheet = { id: 's', name: 's', rowCount: 9, columnCount: 9, cellData: { 0: cells } };
   const { sheets } = await calculateFormulas({ id: 'w', sheetOrder: ['s'], sheets: { s: sheet } });
   expect([2, 3].map((column) => sheets.s?.cellData?.[0]?.[column]?.v)).toEqual([0, 1]);
 });
