@@ -198,7 +198,7 @@ export function createOfficeFileSession({
 
   async function uploadLastSave(): Promise<void> {
     await queue(save);
-    if (pending === lookedAt) return;
+    if (stopped || pending === lookedAt) return;
     // The editor may still be writing.
     await pause(POLL_MS);
     await queue(save);
