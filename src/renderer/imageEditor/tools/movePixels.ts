@@ -11,7 +11,7 @@ import { paintTarget } from './paintTools.ts';
 
 export function startMovingPixels(editor: ImageEditor, start: ToolPoint): Gesture | null {
   const { selection } = editor.document.state.getState();
-  const target = paintTarget(editor, { addsLayer: false });
+  const target = paintTarget(editor, { addsLayer: false, at: start });
   const piece = selection && selectedPixels(editor, selection);
   // Don't start a stroke for an empty layer. It would never end, and undo and saving would wait for it.
   if (!selection || !target || !piece) return null;

@@ -7,6 +7,7 @@ import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { canPaintEverywhere, type Painting } from '../document/painting.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, copyCanvas, createCanvas, type Pen, penOf, type SurfaceField } from '../document/surfaces.ts';
+import { isMaskedOut } from '../editor/hitLayers.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { addLayerAbove, parentOf, shiftLayer } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
@@ -22,11 +23,17 @@ export interface PaintTarget {
   field: SurfaceField;
 }
 
+interface TargetOptions {
+  addsLayer?: boolean;
+  /** Where the user starts to paint. */
+  at?: Point;
+}
+
 /**
  * Returns the mask or the pixels of the active layer. If the active layer can't be painted on, such as a text, a group
  * or a layer far outside the document, a new layer is created.
  */
-export function paintTarget(editor: ImageEditor, { addsLayer = true } = {}): PaintTarget | null {
+export function paintTarget(editor: ImageEditor, { addsLayer = true, at }: TargetOptions = {}): PaintTarget | null {
   if (editor.isReadOnly) return null;
   const layer = editor.activeLayer();
   if (layer && editor.ui.getState().editsMask && layer.mask) return { layerId: layer.id, field: 'maskCanvas' };
@@ -34,10 +41,12 @@ export function paintTarget(editor: ImageEditor, { addsLayer = true } = {}): Pai
     notifyEditor('imageEditor:notices.hiddenLayer');
     return null;
   }
-  const isUsable = layer?.type === 'raster' && (!addsLayer || canPaintEverywhere(layer, editor.doc()));
+  // An AI result becomes active when it arrives. Outside of the edited area, its mask would hide all strokes.
+  const isUnseen = at !== undefined && layer?.type === 'raster' && layer.origin && isMaskedOut(editor, layer, at);
+  const isUsable = layer?.type === 'raster' && !isUnseen && (!addsLayer || canPaintEverywhere(layer, editor.doc()));
   if (isUsable) return { layerId: layer.id, field: 'canvas' };
   if (!addsLayer) {
-    notifyEditor('imageEditor:notices.noPixels');
+    notifyEditor(isUnseen ? 'imageEditor:notices.maskedHere' : 'imageEditor:notices.noPixels');
     return null;
   }
   const added: RasterLayer = newRasterLayer(editor.doc());
@@ -74,7 +83,7 @@ function brushWith(tool: 'brush' | 'eraser' | 'clone'): StartGesture {
       notifyEditor('imageEditor:notices.cloneSource');
       return null;
     }
-    const target = paintTarget(editor, { addsLayer: tool === 'brush' });
+    const target = paintTarget(editor, { addsLayer: tool !== 'eraser', at: point });
     const copyFrom = tool === 'clone' && cloneSource && target ? copyOf(editor, target, cloneSource, point) : undefined;
     // A new mask has no pixels to copy. Without them, the stroke would have the foreground color.
     if (copyFrom === null) return null;
@@ -142,9 +151,11 @@ function copyOf(editor: ImageEditor, target: PaintTarget, source: Point, start: 
 function pixelsToClone(editor: ImageEditor, target: PaintTarget, source: Point): { canvas: Canvas; box: Rect } | null {
   const surface = surfaceOf(editor, target);
   const isMask = target.field === 'maskCanvas';
-  if (surface && (isMask || hasPixelAt(surface, source))) return { ...surface, canvas: copyCanvas(surface.canvas) };
-  if (isMask) return null;
   const doc = editor.doc();
+  const layer = findLayer(doc.layers, target.layerId);
+  const isSeen = surface && hasPixelAt(surface, source) && !(layer && isMaskedOut(editor, layer, source));
+  if (surface && (isMask || isSeen)) return { ...surface, canvas: copyCanvas(surface.canvas) };
+  if (isMask) return null;
   // Adjustments above the layer will also apply to the copied pixels.
   const top = doc.layers.findIndex((layer) => findLayer([layer], target.layerId));
   const canvas = composeDocument(doc, editor.document.surfaces, { layers: doc.layers.slice(0, top + 1) });
@@ -179,7 +190,7 @@ export function fillArea(editor: ImageEditor): Rect {
 
 const startFill: StartGesture = (editor, point) => ({
   async end() {
-    const target = paintTarget(editor);
+    const target = paintTarget(editor, { at: point });
     if (!target) return;
     const { tolerance, isContiguous, allLayers, opacity } = toolOptions.getState().fill;
     const found = await editor.work(async () => {
@@ -239,7 +250,7 @@ const startGradient: StartGesture = (editor, point) => {
     end(last, hasMoved) {
       editor.ui.setState({ draft: null });
       // A mere click must not create a layer.
-      const target = hasMoved ? paintTarget(editor) : null;
+      const target = hasMoved ? paintTarget(editor, { at: point }) : null;
       const painting = startPainting(editor, target);
       if (!target || !painting) return;
       const to = endOf(last);

@@ -395,6 +395,7 @@ const imageEditor: English<typeof korean> = {
     notCopied: 'You can open a copied image document once you’re online.',
     originalGone: 'The layers weren’t copied, because the original was deleted or is no longer shared with you.',
     hiddenLayer: 'You can’t paint on a hidden layer. Show it first.',
+    maskedHere: 'This part of the layer is hidden. Select the layer that you want to change.',
     noPixels: 'Select a layer that has pixels.',
     cloneSource: 'Alt+click first to choose where to copy from.',
     noModel: 'Couldn’t load the object selection model. Try the lasso or the magic wand.',
