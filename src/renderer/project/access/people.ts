@@ -177,6 +177,13 @@ function folderPersonOf(member: ProjectShareMember): SharePerson {
   return { ...card, standing, inviteId, stateVersion, expiresAt: null };
 }
 
+const ENDED: readonly string[] = ['declined', 'expired', 'revoked'];
+
+function newInviteRequest(): { requestId: string; expiresAt: string } {
+  const expiresAt = new Date(Date.now() + INVITATION_DAYS * DAY_MS).toISOString();
+  return { requestId: crypto.randomUUID(), expiresAt };
+}
+
 /** Reuses the request id after a lost answer, so that nobody is invited twice. */
 function createInviteRequests() {
   const unanswered = new Map<string, { requestId: string; expiresAt: string }>();
@@ -185,13 +192,13 @@ function createInviteRequests() {
       person: string,
       ask: (request: { requestId: string; expiresAt: string }) => Promise<string>,
     ): Promise<void> {
-      const request = unanswered.get(person) ?? {
-        requestId: crypto.randomUUID(),
-        expiresAt: new Date(Date.now() + INVITATION_DAYS * DAY_MS).toISOString(),
-      };
+      const earlier = unanswered.get(person);
+      const request = earlier ?? newInviteRequest();
       unanswered.set(person, request);
-      const status = await ask(request);
+      let status = await ask(request);
       unanswered.delete(person);
+      // The invitation whose answer was lost has ended since. The user wants a new one.
+      if (earlier && ENDED.includes(status)) status = await ask(newInviteRequest());
       if (status !== 'pending') throw codedError(status);
     },
   };

@@ -245,3 +245,26 @@ it.each([
   expect(found.map(({ email }) => email)).toEqual(['mina_kim@studio.kr']);
   expect(asked).toEqual(queries);
 });
+
+it.each([
+  ['repeats an invitation whose answer was lost', ['pending'], 1],
+  ['sends a new invitation if that one was canceled meanwhile', ['revoked', 'pending'], 2],
+])('%s', async (_name, statuses, ids) => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const requestIds: string[] = [];
+  const invoke = async (_channel: string, { requestId }: { requestId: string }) => {
+    if (requestIds.push(requestId) === 1) throw new Error('fetch failed');
+    return { success: true, status: statuses.shift() };
+  };
+  const { invite } = folderPeople('p', invoke as unknown as InvokeMain);
+  const jun = {
+    userId: 'jun',
+    name: 'Jun',
+    email: 'jun@example.com',
+    picture: null,
+    availability: 'available',
+  } as const;
+  await expect(invite(jun)).rejects.toThrow('fetch failed');
+  await invite(jun);
+  expect(new Set(requestIds).size).toBe(ids);
+});
