@@ -43,6 +43,8 @@ export function createTeamMembership({
 }) {
   const store = createStore<TeamsState>(() => ({ status: 'loading', membership: NO_TEAMS, busyKey: null }));
   const send = createRequestIds();
+  /** Replaced when a transfer is canceled. Otherwise, offering it to the same member again could repeat the canceled one. */
+  let sendTransfer = createRequestIds();
   let lastRead = 0;
 
   function show(membership: TeamMembership): void {
@@ -140,7 +142,7 @@ export function createTeamMembership({
 
     requestOwnerTransfer: (organizationId: string, targetUserId: string) =>
       runMembershipAction(`transfer-request:${targetUserId}`, () =>
-        send(['transfer', organizationId, targetUserId], (requestId) =>
+        sendTransfer([organizationId, targetUserId], (requestId) =>
           invoke('team-organization:request-owner-transfer', {
             ...accountOfCommand(),
             organizationId,
@@ -149,10 +151,12 @@ export function createTeamMembership({
           }),
         ),
       ),
-    cancelOwnerTransfer: (organizationId: string, requestId: string) =>
-      runMembershipAction(`transfer-cancel:${requestId}`, () =>
+    cancelOwnerTransfer(organizationId: string, requestId: string): Promise<boolean> {
+      sendTransfer = createRequestIds();
+      return runMembershipAction(`transfer-cancel:${requestId}`, () =>
         invoke('team-organization:cancel-owner-transfer', { ...accountOfCommand(), organizationId, requestId }),
-      ),
+      );
+    },
     acceptOwnerTransfer: (organizationId: string, requestId: string) =>
       runMembershipAction(`transfer-accept:${requestId}`, () =>
         invoke('team-organization:accept-owner-transfer', { ...accountOfCommand(), organizationId, requestId }),
