@@ -12,7 +12,7 @@ import { type Quality, readQuality } from '../../tools/quality.ts';
 import type { SavedStyle } from '../../tools/savedStyle.ts';
 import { readMaterial, type SurfaceMaterial } from '../../visualizer/surfaces.ts';
 import { clampMockup, type Mockup, normalizeMockups } from '../furniture/mockups.ts';
-import { type CameraControls, firstCamera, readCamera } from '../room/camera.ts';
+import { type CameraControls, firstCamera, readCamera, resizeCamera } from '../room/camera.ts';
 import { aspectPreset } from '../room/capture.ts';
 import { firstOpenings, type Opening, readOpenings } from '../room/openings.ts';
 import {
@@ -136,6 +136,22 @@ export function readConceptBrief(saved: PlainRecord): ConceptBrief {
 
 export function spaceOf({ domain, dimensions }: Pick<ConceptBrief, 'domain' | 'dimensions'>): Space {
   return { ...dimensions, domain };
+}
+
+/** Returns the changes for another size of the room or building. Its openings and furniture are fitted into it. */
+export function resizedRoom(
+  brief: ConceptBrief,
+  dimensions: RoomDimensions,
+): Pick<ConceptBrief, 'dimensions' | 'cameraControls' | 'openings' | 'furnitureMockups'> {
+  const { openings, furnitureMockups, cameraControls } = brief;
+  const [before, after] = [spaceOf(brief), { ...dimensions, domain: brief.domain }];
+  const areUntouched = JSON.stringify(openings) === JSON.stringify(firstOpenings(before));
+  return {
+    dimensions,
+    cameraControls: resizeCamera(before, after, cameraControls),
+    openings: areUntouched ? firstOpenings(after) : openings,
+    furnitureMockups,
+  };
 }
 
 /** Returns the brief in the form in which it is saved. */

@@ -1,21 +1,13 @@
 /** The room step: the size of the room, and its windows and doors. */
 import { AppWindow, DoorOpen, RectangleVertical, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, IconButton, SegmentedControl, Select, TextField } from '../../../ui/index.ts';
 import { SettingSection, SettingSlider } from '../../kit/page/SettingFields.tsx';
 import { CUSTOM_FIELDS, DIMENSION_PRESETS } from '../brief/choices.ts';
-import { type ConceptBrief, spaceOf } from '../brief/conceptBrief.ts';
+import { type ConceptBrief, resizedRoom, spaceOf } from '../brief/conceptBrief.ts';
 import { type CustomDraft, customDraftOf, resolveDimensionSelection } from '../brief/dimensions.ts';
-import { resizeCamera } from '../room/camera.ts';
-import {
-  firstOpenings,
-  fitOpening,
-  MOST_OPENINGS,
-  newOpening,
-  type Opening,
-  type OpeningKind,
-} from '../room/openings.ts';
+import { fitOpening, MOST_OPENINGS, newOpening, type Opening, type OpeningKind } from '../room/openings.ts';
 import { DOMAINS, type Domain, type RoomDimensions, surfaceFrames, WALL_IDS, type WallId } from '../room/roomShape.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
 import { ChoiceGrid } from './ChoiceGrid.tsx';
@@ -87,15 +79,11 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
   const { domain, dimensionPresetId: chosen } = brief;
   const draft = isOutdated(typed, brief) ? customDraftOf(brief.dimensions) : typed;
   const selection = resolveDimensionSelection(domain, chosen, draft);
-  const resize = (dimensions: RoomDimensions) => {
-    const [before, after] = [spaceOf(brief), { ...dimensions, domain }];
-    const areUntouched = JSON.stringify(brief.openings) === JSON.stringify(firstOpenings(before));
-    return {
-      dimensions,
-      cameraControls: resizeCamera(before, after, brief.cameraControls),
-      ...(areUntouched && { openings: firstOpenings(after) }),
-    };
-  };
+  /**
+   * The room before the user began to type. On the way to 18000 mm, the field contains 1800 mm: a room of that size would
+   * push all furniture together, and shrink the windows.
+   */
+  const beforeTyping = useRef<ConceptBrief | null>(null);
 
   const customDetail = t('conceptToImage.dimensions.customDetail');
 
@@ -103,14 +91,15 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
     const current = customDraftOf(brief.dimensions);
     const next = resolveDimensionSelection(domain, id, current);
     setTyped(current);
-    if (next.isValid) change({ dimensionPresetId: next.dimensionPresetId, ...resize(next.dimensions) });
+    if (next.isValid) change({ dimensionPresetId: next.dimensionPresetId, ...resizedRoom(brief, next.dimensions) });
   }
 
   function type(id: keyof RoomDimensions, text: string): void {
     const next = { ...draft, [id]: text };
     setTyped(next);
     const size = resolveDimensionSelection(domain, 'custom', next);
-    if (size.isValid) change(resize(size.dimensions), `size ${id}`);
+    beforeTyping.current ??= brief;
+    if (size.isValid) change(resizedRoom(beforeTyping.current, size.dimensions), `size ${id}`);
   }
 
   return (
@@ -142,6 +131,9 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
                 inputMode="decimal"
                 value={draft[id]}
                 onChange={(text) => type(id, text)}
+                onBlur={() => {
+                  beforeTyping.current = null;
+                }}
                 error={failure ? t(`conceptToImage.customDimensions.validation.${failure.reason}`, { min, max }) : null}
               />
             );
