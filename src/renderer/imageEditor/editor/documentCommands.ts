@@ -45,10 +45,11 @@ export function createDocumentCommands(editor: ImageEditor) {
 
   /** Draws on the active layer or its mask, limited to the selection. */
   function paint(draw: (pen: Pen, area: Rect, target: PaintTarget) => void): void {
-    const target = paintTarget(editor, { addsLayer: false });
+    const area = fillArea(editor);
+    const at = selected() && { x: area.x + area.width / 2, y: area.y + area.height / 2 };
+    const target = paintTarget(editor, { addsLayer: false, ...(at && { at }) });
     const painting = target && document.startPainting(target.layerId, target.field);
     if (!painting) return;
-    const area = fillArea(editor);
     painting.draw(area, (pen) => draw(pen, area, target));
     painting.commit();
   }
