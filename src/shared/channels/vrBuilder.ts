@@ -241,7 +241,10 @@ export interface VrBuilderCalls {
   'vr-builder:publish-v2-cancel': Call<OfVrProject, VrPublishReply<{ cancelRequested: boolean }>>;
   /** Returns whether a publication was interrupted. No other one can start until it is completed or abandoned. */
   'vr-builder:publish-v2-pending': Call<undefined, VrPublishReply<{ pending: boolean }>>;
-  'vr-builder:publish-v2-recover': Call<undefined, VrPublishReply<{ results: VrPublishResult[] }>>;
+  'vr-builder:publish-v2-recover': Call<
+    { discard?: boolean } | undefined,
+    VrPublishReply<{ results: VrPublishResult[] }>
+  >;
   /** Without an argument, returns the pages of the owner of the open tour. */
   'vr-builder:publish-v2-list': Call<
     { organizationId: string | null; publishId?: string } | null | undefined,

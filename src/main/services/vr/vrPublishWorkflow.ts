@@ -98,7 +98,7 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
         return start(projectId, sent, event).finally(() => running.delete(projectId));
       },
       'vr-builder:publish-v2-pending': (_sent: unknown, event: ChannelEvent) => bridge.pending(event),
-      'vr-builder:publish-v2-recover': (_sent: unknown, event: ChannelEvent) => bridge.recover(event),
+      'vr-builder:publish-v2-recover': (sent: unknown, event: ChannelEvent) => bridge.recover(event, sent),
       'vr-builder:publish-v2-cancel': (sent: unknown, event: ChannelEvent) => bridge.cancel(event, sent),
       'vr-builder:publish-v2-list': async (sent: unknown, event: ChannelEvent) =>
         bridge.list(event, sent, await publishReadContext(null)),

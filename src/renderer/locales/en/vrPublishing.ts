@@ -46,11 +46,14 @@ const vrPublishing: English<typeof korean> = {
   manage: 'Published pages',
   recovery: {
     title: 'A publication was interrupted',
-    detail: 'A tour wasn’t uploaded completely. Finish it before you publish another one.',
+    detail: 'A tour wasn’t uploaded completely. Finish or cancel it before you publish another one.',
     run: 'Finish now',
     later: 'Later',
     done: 'The interrupted publication is finished.',
     failed: 'Couldn’t finish the publication.',
+    discard: 'Cancel publication',
+    discarded: 'The interrupted publication was canceled.',
+    discardFailed: 'Couldn’t cancel the publication.',
   },
   pages: {
     title: 'Published pages',

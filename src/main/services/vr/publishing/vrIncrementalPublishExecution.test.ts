@@ -36,5 +36,7 @@ it.each([
     await expect(execution.recover(scope, () => {})).rejects.toThrow(failure);
     expect(await execution.hasAnyPending(scope)).toBe(isPending);
     expect([...runningAtRecovery, execution.isRunning(tour.id)]).toEqual([true, false]);
+    await execution.discardPending(scope);
+    expect(await execution.hasAnyPending(scope)).toBe(false);
   }),
 );

@@ -224,6 +224,12 @@ export function createVrIncrementalPublishExecution({
       return isPending;
     },
 
+    /** Gives up the publications of earlier runs. */
+    async discardPending(scope: AccountScope): Promise<void> {
+      assertCurrent(scope);
+      for (const { record } of await listPending(scope)) await giveUp(record, scope, true, null);
+    },
+
     cancel(tourId: TourId): boolean {
       const { stop } = ACTIVE.get(tourId) ?? {};
       if (!stop || stop.signal.aborted) return false;

@@ -186,10 +186,17 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
         return runExclusively(() => publish(input, mode, scope, relay(event)));
       }),
 
-    /** Completes the interrupted publications of both protocols. */
-    recover: (event: ChannelEvent): Answer<{ results: VrPublishResult[] }> =>
+    /**
+     * Completes the interrupted publications of both protocols, or discards them. Without the second, a tour that is too
+     * large for the connection would block all other publications.
+     */
+    recover: (event: ChannelEvent, sent?: unknown): Answer<{ results: VrPublishResult[] }> =>
       answer(event, (scope) =>
         runExclusively(async () => {
+          if (recordOf(sent).discard === true) {
+            await finishEach([incremental, operation], ({ discardPending }) => discardPending(scope));
+            return { results: [] };
+          }
           const report = relay(event, 'recovering');
           const finished = await finishEach([incremental, operation], async ({ recover }) => recover(scope, report));
           return {

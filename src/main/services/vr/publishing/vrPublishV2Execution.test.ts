@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { createPublicVrProjectConfig } from '../../../../shared/vr/publicForm.ts';
+import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { runVrAccountOperation } from '../account/vrAccountScope.ts';
 import { vrRootDir } from '../account/vrPaths.ts';
 import { setUpVrAccount, USERS } from '../testVrAccount.ts';
@@ -13,29 +14,34 @@ import { createVrPublishV2RecoveryJournal } from './vrPublishV2RecoveryJournal.t
 
 setUpVrAccount();
 
+async function interruptedPublication() {
+  const [userId, idempotencyKey, projectId] = [USERS[0], randomUUID(), 'vr_project_a'];
+  const tour = createPublicVrProjectConfig({ id: projectId, scenes: { s: { image: { assetId: 'vr_asset_a' } } } });
+  const journal = createVrPublishV2RecoveryJournal();
+  await journal.storeSnapshot(userId, idempotencyKey, Buffer.from(JSON.stringify(tour)));
+  await journal.persist({
+    version: 2,
+    viewerVersion: CURRENT_VIEWER_VERSION,
+    state: 'intent',
+    userId,
+    idempotencyKey,
+    projectId,
+    slug: 'my-loft',
+    months: 3,
+    operationId: null,
+    manifestFingerprint: null,
+    finalizeRequestId: null,
+    claimId: null,
+    createdAt: new Date().toISOString(),
+  });
+  return { userId, idempotencyKey };
+}
+
 it('lists the files that an interrupted publication needs, even if its tour has changed', () =>
   runVrAccountOperation(async () => {
     const { listPinnedAssetIds } = createVrPublishV2Execution({ syncPersonalSource: async () => {} });
     expect(await listPinnedAssetIds()).toEqual([]);
-    const [userId, idempotencyKey, projectId] = [USERS[0], randomUUID(), 'vr_project_a'];
-    const tour = createPublicVrProjectConfig({ id: projectId, scenes: { s: { image: { assetId: 'vr_asset_a' } } } });
-    const journal = createVrPublishV2RecoveryJournal();
-    await journal.storeSnapshot(userId, idempotencyKey, Buffer.from(JSON.stringify(tour)));
-    await journal.persist({
-      version: 2,
-      viewerVersion: CURRENT_VIEWER_VERSION,
-      state: 'intent',
-      userId,
-      idempotencyKey,
-      projectId,
-      slug: 'my-loft',
-      months: 3,
-      operationId: null,
-      manifestFingerprint: null,
-      finalizeRequestId: null,
-      claimId: null,
-      createdAt: new Date().toISOString(),
-    });
+    const { userId, idempotencyKey } = await interruptedPublication();
     expect(await listPinnedAssetIds()).toEqual(['vr_asset_a']);
 
     // A damaged record must not block later publications, and its tour is kept.
@@ -44,6 +50,16 @@ it('lists the files that an interrupted publication needs, even if its tour has 
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     expect(await listPinnedAssetIds()).toEqual([]);
     expect([fs.readdirSync(folder), fs.readdirSync(path.join(folder, 'damaged')).length]).toEqual([['damaged'], 2]);
+  }));
+
+it('discards an interrupted publication, which would block all others', () =>
+  runVrAccountOperation(async () => {
+    const execution = createVrPublishV2Execution({ syncPersonalSource: async () => {} });
+    const scope = authSessionProvider.captureAccountScope();
+    await interruptedPublication();
+    expect(await execution.hasAnyPending(scope)).toBe(true);
+    await execution.discardPending(scope);
+    expect(await execution.hasAnyPending(scope)).toBe(false);
   }));
 
 it('finishes the other publications if one fails', async () => {

@@ -299,6 +299,12 @@ export function createVrPublishV2Execution({
       return records.some((record) => record.projectId === tourId);
     },
 
+    /** Forgets the publications of earlier runs. The server abandons them when they expire. */
+    async discardPending(scope: AccountScope): Promise<void> {
+      assertCurrent(scope);
+      for (const record of await journal.list(scope.userId ?? '')) await forget(record);
+    },
+
     async hasAnyPending(scope: AccountScope): Promise<boolean> {
       return (await journal.list(scope.userId ?? '')).length > 0;
     },

@@ -9,7 +9,7 @@ export async function hasInterruptedPublication(): Promise<boolean> {
   return publishAnswerOf(await invokeMain('vr-builder:publish-v2-pending')).pending;
 }
 
-/** Finishes an interrupted publication. `onDone` is also called if that failed. */
+/** Finishes or discards an interrupted publication. `onDone` is also called if that failed. */
 export function Recovery({ onDone, onLater }: { onDone: () => void; onLater: () => void }) {
   const { t } = useTranslation('vrPublishing');
   const [percent, setPercent] = useState<number | null>(null);
@@ -26,10 +26,20 @@ export function Recovery({ onDone, onLater }: { onDone: () => void; onLater: () 
     setPercent(null);
     onDone();
   };
+  const discard = async () => {
+    try {
+      publishAnswerOf(await invokeMain('vr-builder:publish-v2-recover', { discard: true }));
+      addToast({ type: 'success', message: t('recovery.discarded') });
+    } catch (error) {
+      addToast({ type: 'error', title: t('recovery.discardFailed'), message: publishFailureText(messageOf(error)) });
+    }
+    onDone();
+  };
   if (percent !== null) return <Progress label={t('stages.recovering')} percent={percent} />;
   return (
     <Message title={t('recovery.title')} detail={t('recovery.detail')}>
       <Button onClick={onLater}>{t('recovery.later')}</Button>
+      <Button onClick={() => void discard()}>{t('recovery.discard')}</Button>
       <Button variant="primary" onClick={() => void run()}>
         {t('recovery.run')}
       </Button>
