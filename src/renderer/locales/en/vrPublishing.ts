@@ -94,7 +94,8 @@ const vrPublishing: English<typeof korean> = {
     turnOffTitle: 'Turn off the report?',
     turnOffDetail: 'The current access code no longer works. Requests of visitors are kept.',
   },
-  deleteDetail: 'This tour is published on the web. The page stays online until its period ends.',
+  deleteDetail:
+    'This tour is published on the web. The page stays online until its period ends. To take it offline now, pause it in “Published pages”.',
   slugs: {
     slug_required: 'Enter an address.',
     slug_lowercase_required: 'Use lowercase letters only.',

@@ -88,7 +88,8 @@ const vrPublishing = {
     turnOffTitle: '리포트를 끌까요?',
     turnOffDetail: '지금의 접속 코드로는 더 이상 열 수 없어요. 신청 내용은 지워지지 않아요.',
   },
-  deleteDetail: '이 투어는 웹에 공개되어 있어요. 삭제해도 페이지는 공개 기간이 끝날 때까지 남아요.',
+  deleteDetail:
+    '이 투어는 웹에 공개되어 있어요. 삭제해도 페이지는 공개 기간이 끝날 때까지 남아요. 바로 내리려면 ‘공개한 페이지’에서 일시 중지하세요.',
   slugs: {
     slug_required: '주소를 입력하세요.',
     slug_lowercase_required: '영문 소문자만 쓸 수 있어요.',
