@@ -27,7 +27,7 @@ test('keeps the furniture in place while a larger size is typed', async () => {
       const change = (changes: Partial<ConceptBrief>) => {
         brief = readConceptBrief(settingsOf({ ...brief, ...changes }));
       };
-      const editor = { brief, change, selection: null, select() {} } as unknown as ConceptEditor;
+      const editor = { brief, change, current: () => brief, selection: null, select() {} } as unknown as ConceptEditor;
       root.render(
         <MantineProvider>
           <RoomStep editor={editor} />

@@ -79,11 +79,22 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
   const { domain, dimensionPresetId: chosen } = brief;
   const draft = isOutdated(typed, brief) ? customDraftOf(brief.dimensions) : typed;
   const selection = resolveDimensionSelection(domain, chosen, draft);
+  const lastResize = useRef<{ from: ConceptBrief; to: string } | null>(null);
+
   /**
-   * The room before the user began to type. On the way to 18000 mm, the field contains 1800 mm: a room of that size would
-   * push all furniture together, and shrink the windows.
+   * Starts from the room before the last changes of its size, unless the user has edited it since. On the way to 18000 mm,
+   * the field contains 1800 mm, and many users try a smaller room first. It would push all furniture together for good.
    */
-  const beforeTyping = useRef<ConceptBrief | null>(null);
+  function resize(
+    dimensions: RoomDimensions,
+    changes: Partial<ConceptBrief> = {},
+    gesture: string | null = null,
+  ): void {
+    const { from, to } = lastResize.current ?? {};
+    const original = from && to === layoutOf(brief) ? from : brief;
+    change({ ...changes, ...resizedRoom(original, dimensions) }, gesture);
+    lastResize.current = { from: original, to: layoutOf(editor.current()) };
+  }
 
   const customDetail = t('conceptToImage.dimensions.customDetail');
 
@@ -91,15 +102,14 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
     const current = customDraftOf(brief.dimensions);
     const next = resolveDimensionSelection(domain, id, current);
     setTyped(current);
-    if (next.isValid) change({ dimensionPresetId: next.dimensionPresetId, ...resizedRoom(brief, next.dimensions) });
+    if (next.isValid) resize(next.dimensions, { dimensionPresetId: next.dimensionPresetId });
   }
 
   function type(id: keyof RoomDimensions, text: string): void {
     const next = { ...draft, [id]: text };
     setTyped(next);
     const size = resolveDimensionSelection(domain, 'custom', next);
-    beforeTyping.current ??= brief;
-    if (size.isValid) change(resizedRoom(beforeTyping.current, size.dimensions), `size ${id}`);
+    if (size.isValid) resize(size.dimensions, {}, `size ${id}`);
   }
 
   return (
@@ -131,9 +141,6 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
                 inputMode="decimal"
                 value={draft[id]}
                 onChange={(text) => type(id, text)}
-                onBlur={() => {
-                  beforeTyping.current = null;
-                }}
                 error={failure ? t(`conceptToImage.customDimensions.validation.${failure.reason}`, { min, max }) : null}
               />
             );
@@ -142,6 +149,10 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
       )}
     </>
   );
+}
+
+function layoutOf({ dimensions, openings, furnitureMockups, cameraControls }: ConceptBrief): string {
+  return JSON.stringify([dimensions, openings, furnitureMockups, cameraControls]);
 }
 
 /** Typed sizes are applied at once. So if the room has another size, the user has undone a change since. */
