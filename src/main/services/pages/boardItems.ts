@@ -7,6 +7,7 @@ import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts'
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 import { callWithKey, createRequestKeys } from '../../utils/requestKeys.ts';
 import { drawingDocuments } from '../drawing/drawingDocuments.ts';
+import { uploadOfficeSaves } from '../office/officeFileSession.ts';
 
 const MAX_BOARD_IDS = 200;
 const MAX_ID = 200;
@@ -26,6 +27,8 @@ export async function copyItem(sent: unknown): Promise<ItemCopyAnswer> {
   if (!isItemKind(kind) || !areIds || title.length > MAX_TITLE) return refusal('item_copy_input_invalid');
   if (kind === 'slides') return copySlides({ ...given, id: itemId, targetBoardId, title: title || null });
   const scope = authSessionProvider.captureAccountScope();
+  // In another project, the page gets copies of the office files that it links to.
+  if (kind === 'page') await uploadOfficeSaves();
   const copy = { p_kind: kind, p_item_id: itemId, p_target_board_id: targetBoardId, p_title: title || null };
   const answer = await withRequestKey({ ...copy, userId: scope?.userId }, (p_key) =>
     callItemProcedure('rpc_board_item_copy', { ...copy, p_key }, 'item_copy_failed'),

@@ -41,7 +41,8 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   } catch (error) {
     return { success: false, error: messageOf(error) };
   }
-  await uploadOfficeSaves(documentIds);
+  // All open files, because the server also copies those that the pages link to.
+  await uploadOfficeSaves();
   const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
   const copy = { ...boards, p_document_ids: documentIds, p_cut_document_ids: cutDocumentIds, p_key: key };
   const answer = await callItemProcedure('rpc_board_documents_copy', copy, 'item_copy_failed');
