@@ -52,6 +52,18 @@ test.each([
   expect(change).not.toHaveBeenCalled();
 });
 
+test('changes the opacity of all selected layers', () => {
+  let doc = { layers: ['sofa', 'lamp', 'room'].map((id) => ({ id, type: 'raster', opacity: 1 })) } as never;
+  const document = {
+    change(edit: (before: ImageDocument) => never) {
+      doc = edit(doc);
+    },
+  };
+  const ui = { getState: () => ({ selectedIds: new Set(['sofa', 'lamp']) }) };
+  createLayerCommands({ document, ui, doc: () => doc } as unknown as ImageEditor).setOpacity(0.5);
+  expect(doc).toMatchObject({ layers: [{ opacity: 0.5 }, { opacity: 0.5 }, { opacity: 1 }] });
+});
+
 test('undoes the moves of two layers separately', () => {
   const change = vi.fn();
   let selectedIds = new Set(['sofa']);

@@ -28,6 +28,7 @@ import {
   activateLayer,
   addLayerAbove,
   changeLayer,
+  changeLayers,
   copyOfLayer,
   groupLayers,
   type LayerPlace,
@@ -73,15 +74,8 @@ export function createLayerCommands(editor: ImageEditor) {
     editor.chooseLayer(layer.id);
   }
 
-  function patch(
-    id: string,
-    changes: Partial<Pick<ImageLayer, 'opacity' | 'blend' | 'name' | 'visible'>>,
-    key?: string,
-  ) {
-    const mergeKey = key && `${key}-${id}`;
-    document.change((each) => changeLayer(each, id, (layer) => ({ ...layer, ...changes }) as ImageLayer), {
-      ...(mergeKey && { mergeKey }),
-    });
+  function patch(id: string, changes: Partial<Pick<ImageLayer, 'blend' | 'name' | 'visible'>>): void {
+    document.change((each) => changeLayer(each, id, (layer) => ({ ...layer, ...changes }) as ImageLayer));
   }
 
   /** Resolves with false if the user wants to keep the hidden layers, which a merge deletes. Groups often contain some. */
@@ -142,6 +136,13 @@ export function createLayerCommands(editor: ImageEditor) {
       const params = defaultAdjustmentParams(kind);
       // The kind and its parameters always match, which TypeScript can't see here.
       add({ ...COMMON_FIELDS, id: newLayerId(), type: 'adjustment', name, kind, params } as AdjustmentLayer);
+    },
+    /** Changes all selected layers. */
+    setOpacity(opacity: number): void {
+      const ids = chosen();
+      document.change((each) => changeLayers(each, ids, (layer) => ({ ...layer, opacity })), {
+        mergeKey: `opacity-${[...ids].join()}`,
+      });
     },
     rename(id: string, name: string): void {
       const clean = cutText(name.trim(), MAX_LAYER_NAME_LENGTH);

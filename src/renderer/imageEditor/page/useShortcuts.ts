@@ -206,8 +206,7 @@ function changeBrush(parts: EditorParts, direction: 1 | -1, isHardness: boolean)
 function changeOpacity({ editor, layers }: EditorParts, digit: number): void {
   const { tool } = editor.ui.getState();
   const percent = digit ? digit * 10 : 100;
-  const layer = editor.activeLayer();
   if (tool === 'brush' || tool === 'eraser' || tool === 'clone' || tool === 'fill' || tool === 'gradient') {
     setToolOptions(tool, { opacity: percent });
-  } else if (layer && !editor.isReadOnly) layers.patch(layer.id, { opacity: percent / 100 }, 'opacity');
+  } else if (!editor.isReadOnly) layers.setOpacity(percent / 100);
 }

@@ -209,7 +209,7 @@ function LayerFields({ layer }: { layer: ImageLayer | undefined }) {
           thumbLabel={t('layers.opacity')}
           disabled={isFixed}
           value={percent}
-          onChange={(next) => layer && layers.patch(layer.id, { opacity: next / 100 }, 'opacity')}
+          onChange={(next) => layers.setOpacity(next / 100)}
         />
         <output>{percent}%</output>
       </div>
