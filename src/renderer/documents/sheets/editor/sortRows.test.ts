@@ -18,7 +18,7 @@ import {
 import { expect, test } from 'vitest';
 import { sortedRows, sortTable } from './sortRows.ts';
 
-const TABLE = [
+const TABLE: (string | number | ICellData)[][] = [
   ['Estimate'],
   ['Item', 'Price', 'With tax'],
   ['Tile', 30, '=B3*2'],
@@ -29,14 +29,16 @@ const TABLE = [
 ];
 
 /** Sorts by the second column, and returns its values or formulas. */
-function sorted(mergeData: IWorkbookData['sheets'][string]['mergeData']) {
+function sorted(mergeData: IWorkbookData['sheets'][string]['mergeData'], table = TABLE) {
   const univer = new Univer({ locale: LocaleType.EN_US, locales: { [LocaleType.EN_US]: {} } });
   univer.registerPlugin(UniverSheetsPlugin);
   univer.registerPlugin(UniverFormulaEnginePlugin);
   univer.registerPlugin(UniverSheetsFormulaPlugin);
-  const cellOf = (value: string | number): ICellData =>
-    typeof value === 'string' && value.startsWith('=') ? { f: value } : { v: value };
-  const cellData = Object.fromEntries(TABLE.map((row, index) => [index, { ...row.map(cellOf) }]));
+  const cellOf = (value: string | number | ICellData): ICellData => {
+    if (typeof value === 'object') return value;
+    return typeof value === 'string' && value.startsWith('=') ? { f: value } : { v: value };
+  };
+  const cellData = Object.fromEntries(table.map((row, index) => [index, { ...row.map(cellOf) }]));
   const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
     id: 'w',
     sheetOrder: ['s'],
@@ -49,7 +51,7 @@ function sorted(mergeData: IWorkbookData['sheets'][string]['mergeData']) {
   injector.get(SheetsSelectionsService).setSelections([{ range, primary: null, style: null }]);
   const problem = sortTable(injector, false);
   const cells = workbook.getSheetBySheetId('s')?.getCellMatrix();
-  const shown = TABLE.map((_, row) =>
+  const shown = table.map((_, row) =>
     [0, 1, 2].map((column) => cells?.getValue(row, column)?.f ?? cells?.getValue(row, column)?.v),
   );
   univer.dispose();
@@ -66,6 +68,19 @@ test('sorts the items with their formulas, but no headings, totals and hidden ro
     ['Tile', 30, '=B6*2'],
     ['Total', '=SUM(B3:B6)', undefined],
   ]);
+});
+
+test('sorts cells with several lines by their text', () => {
+  const lines = { p: { id: 'd', documentStyle: {}, body: { dataStream: 'Matte\rwhite\r\n' } } };
+  const table = [
+    ['Item', 'Finish', 'Price'],
+    ['Tile', 'Oiled', 1],
+    ['Hidden'],
+    ['Lamp', lines, 2],
+    ['Chair', 'Brass', 3],
+  ];
+  const { items } = sorted([], [['Estimate'], [], ...table]);
+  expect(items.map(([name]) => name)).toEqual(['Item', 'Chair', 'Hidden', 'Lamp', 'Tile']);
 });
 
 test('refuses to sort merged cells', () => {

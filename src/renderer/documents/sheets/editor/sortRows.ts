@@ -9,11 +9,14 @@ import {
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core';
 import {
+  extractPureTextFromCell,
   type FUniver,
+  type ICellData,
   ICommandService,
   type Injector,
   type IRange,
   IUniverInstanceService,
+  type Nullable,
   Rectangle,
   UniverInstanceType,
   type Workbook,
@@ -65,10 +68,15 @@ export function sortTable(injector: Injector, isDescending: boolean): SortProble
   if (rows.length < 2) return merges.length > 0 ? 'mergedCells' : 'noTable';
   const items = { ...range, startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0 };
   if (merges.some((merge) => Rectangle.intersects(merge, items))) return 'mergedCells';
-  const sorted = sortedRows(rows, (row) => sheet.getCellRaw(row, column)?.v, isDescending);
+  const sorted = sortedRows(rows, (row) => valueIn(sheet.getCellRaw(row, column)), isDescending);
   const order = Object.fromEntries(rows.map((row, index) => [row, sorted[index] ?? row]));
   injector.get(ICommandService).syncExecuteCommand(ReorderRangeCommand.id, { unitId, subUnitId, range: items, order });
   return null;
+}
+
+/** The text of a cell with several lines or formats is in `p`, and its `v` is empty. */
+function valueIn(cell: Nullable<ICellData>): ICellData['v'] {
+  return cell?.p ? extractPureTextFromCell(cell) : cell?.v;
 }
 
 /** Several selected rows are sorted alone. Otherwise, the table ends at the next empty row and column. */
@@ -77,7 +85,7 @@ function tableRange(sheet: Worksheet, selected: IRange, column: number): IRange 
   const isPart = selected.endRow > selected.startRow && selected.endRow <= last;
   if (isPart && selected.endColumn > selected.startColumn) return selected;
   let row = selected.startRow;
-  while (row < last && sheet.getCellRaw(row, column)?.v == null) row += 1;
+  while (row < last && valueIn(sheet.getCellRaw(row, column)) == null) row += 1;
   const start = { startRow: row, endRow: row, startColumn: column, endColumn: column };
   const table = expandToContinuousRange(start, { left: true, right: true, up: true, down: true }, sheet);
   return isPart ? { ...table, startRow: selected.startRow, endRow: selected.endRow } : table;
@@ -90,9 +98,9 @@ function itemRows(
   formulaAt: FormulaAt,
 ): number[] {
   const columns = Array.from({ length: endColumn - startColumn + 1 }, (_, index) => startColumn + index);
-  const isText = (row: number, column: number) => typeof sheet.getCellRaw(row, column)?.v === 'string';
+  const isText = (row: number, column: number) => typeof valueIn(sheet.getCellRaw(row, column)) === 'string';
   const isBold = (row: number) => columns.every((column) => sheet.getComposedCellStyle(row, column).bl === 1);
-  const isEmpty = (row: number, column: number) => sheet.getCellRaw(row, column)?.v == null;
+  const isEmpty = (row: number, column: number) => valueIn(sheet.getCellRaw(row, column)) == null;
   const isMerged = (row: number) => columns.some((column) => sheet.getMergedCell(row, column));
   // Titles above the table are often merged.
   let first = Math.max(startRow, sheet.getFreeze().startRow);
