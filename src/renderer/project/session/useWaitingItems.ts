@@ -5,6 +5,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { isConflict } from '../saving/privateBody.ts';
 import { useBoardSession } from './BoardSessionContext.ts';
 import type { BoardSession } from './boardSession.ts';
 
@@ -42,6 +43,7 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
     let isOver = false;
     let placed: readonly string[] = [];
     let hasMore = false;
+    let hadConflict = false;
     const { boardId } = canvas.board;
     const idsOnBoard = () => new Set(canvas.content().nodes.map(waiting.idOf));
 
@@ -55,14 +57,27 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
       const missing = items.filter(({ id }) => !existing.has(id));
       if (isOver) return;
       if (missing.length) waiting.place(canvas, missing);
-      placed = items.map(({ id }) => id);
+      // A board can refuse new cards. Their items must stay on the server.
+      const onBoard = idsOnBoard();
+      placed = items.map(({ id }) => id).filter((id) => onBoard.has(id));
       // New cards are reported with the save that they cause.
       if (missing.length === 0) reportSaved();
     }
 
     /** Items are marked as placed only after the board was saved with their cards. */
     function reportSaved(): void {
-      if (placed.length === 0 || session.saving.getState().status !== 'saved') return;
+      const saving = session.saving.getState();
+      if (isConflict(saving)) hadConflict = true;
+      if (saving.status !== 'saved') return;
+      if (hadConflict) {
+        // If the user has chosen the version of another computer, it has no cards for the new items. They must not count as
+        // deleted by the user: the server would delete photos that are nowhere else.
+        hadConflict = false;
+        placed = [];
+        lookAgain();
+        return;
+      }
+      if (placed.length === 0) return;
       const existing = idsOnBoard();
       const groups = Map.groupBy(placed, (id) => !existing.has(id));
       placed = [];

@@ -1,0 +1,62 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import { CanvasContext } from '../../board/canvas/CanvasContext.ts';
+import type { SavingState } from '../saving/privateBody.ts';
+import { BoardSessionContext } from './BoardSessionContext.ts';
+import { useWaitingItems, type WaitingItems } from './useWaitingItems.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+function Photos({ waiting }: { waiting: WaitingItems<{ id: string }> }) {
+  useWaitingItems(waiting);
+  return null;
+}
+
+test.each([
+  ['keeps photos waiting if the user chooses the version of another computer', true, []],
+  ['reports photos that the user deletes before the board is saved', false, [['board', ['photo'], true]]],
+])('%s', async (_case, isInConflict, reports) => {
+  vi.useFakeTimers();
+  let nodes: { id: string }[] = [];
+  const saving = createStore<SavingState>(() => ({ status: 'saved' }));
+  const markPlaced = vi.fn(async () => ({ success: true }));
+  const waiting: WaitingItems<{ id: string }> = {
+    list: async () => [{ id: 'photo' }],
+    markPlaced,
+    most: 40,
+    idOf: ({ id }) => id,
+    place(_canvas, items) {
+      nodes = [...items];
+      saving.setState({ status: 'saving' });
+    },
+  };
+  const canvas = {
+    board: { boardId: 'board', store: createStore(() => ({ editable: true })) },
+    state: createStore(() => ({ isShown: true })),
+    content: () => ({ nodes }),
+  };
+  const root = createRoot(document.createElement('div'));
+  act(() =>
+    root.render(
+      <BoardSessionContext value={{ boardId: 'board', saving, viewOnly: null } as never}>
+        <CanvasContext value={{ canvas } as never}>
+          <Photos waiting={waiting} />
+        </CanvasContext>
+      </BoardSessionContext>,
+    ),
+  );
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(nodes).toHaveLength(1);
+
+  if (isInConflict) saving.setState({ status: 'newer-elsewhere' });
+  nodes = [];
+  saving.setState({ status: 'saved' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(markPlaced.mock.calls).toEqual(reports);
+  expect(nodes).toHaveLength(isInConflict ? 1 : 0);
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
