@@ -19,6 +19,8 @@ interface CageLayerProps {
   onChange: (cage: RoomCage) => void;
 }
 
+/** In screen pixels. A shorter drag counts as a click. */
+const SMALLEST_DRAG = 4;
 const EDGES = ['top', 'right', 'bottom', 'left'] as const;
 /** The distance for one press of an arrow key, as a share of the picture. */
 const STEP = 0.005;
@@ -32,7 +34,7 @@ const MOVES: Readonly<Record<string, Point>> = {
 export function CageLayer({ size, cage, onChange }: CageLayerProps) {
   const { t } = useTranslation('materialVisualizer');
   const surface = useRef<SVGSVGElement>(null);
-  const drag = useRef<CageDrag | null>(null);
+  const drag = useRef<(CageDrag & { from: Point; hasMoved: boolean }) | null>(null);
   const center = vanishingPointOf(cage);
 
   const place = ({ x, y }: Point) => ({ x: x * size.width, y: y * size.height });
@@ -46,10 +48,16 @@ export function CageLayer({ size, cage, onChange }: CageLayerProps) {
       if (event.button !== 0) return;
       event.stopPropagation();
       event.currentTarget.setPointerCapture(event.pointerId);
-      drag.current = { target, cage, start: pointOf(event) };
+      const from = { x: event.clientX, y: event.clientY };
+      drag.current = { target, cage, start: pointOf(event), from, hasMoved: false };
     },
     onPointerMove(event: PointerEvent) {
-      if (drag.current) onChange(dragPerspectiveCage({ ...drag.current, isFree: event.altKey }, pointOf(event)));
+      if (!drag.current) return;
+      const { from, hasMoved, ...dragged } = drag.current;
+      // The mouse often moves a little during a click. Any change of the room discards the measured sizes of its walls.
+      if (!hasMoved && Math.hypot(event.clientX - from.x, event.clientY - from.y) < SMALLEST_DRAG) return;
+      drag.current.hasMoved = true;
+      onChange(dragPerspectiveCage({ ...dragged, isFree: event.altKey }, pointOf(event)));
     },
     onPointerUp: release,
     onPointerCancel: release,
