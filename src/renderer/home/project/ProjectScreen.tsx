@@ -11,7 +11,7 @@ import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { canEditProjectItems, projectRightsOf } from '../../project/access/editRights.ts';
 import { toggleStar } from '../../project/commands/projectCommands.ts';
 import { folderWithTeam } from '../../project/folderNames.ts';
-import { projectActions, projects } from '../../project/index.ts';
+import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
 import { kindOf, type ProjectItem } from '../../project/projectItems.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { Button, ListState, type MenuAnchor, Message, PointMenu, SkeletonTiles } from '../../ui/index.ts';
@@ -34,11 +34,18 @@ import { useProjectBoards } from './useProjectBoards.ts';
 export default function ProjectScreen({ params: { id = '' } }: PageProps) {
   const { t } = useTranslation(['common', 'project', 'tools', 'pages']);
   const { projects: folders, status } = useStore(projects.store);
+  // After accepting an invitation on a bad connection, the new project is not listed yet.
+  const reason = useStore(projects.store, () => (projects.isDeleted(id) ? 'gone' : 'unreachable'));
   const place = findBoard(folders, id);
   if (place) return <Project key={id} item={{ board: place.board, folder: place.project }} />;
   if (status === 'loading') return <div className={styles.page} />;
   return (
-    <Message title={t('project:board.gone')} detail={t('project:board.goneDetail')}>
+    <Message title={t(`project:board.${reason}`)} detail={t(`project:board.${reason}Detail`)}>
+      {reason === 'unreachable' && (
+        <Button variant="primary" onClick={() => void syncSupabaseProjects()}>
+          {t('actions.retry')}
+        </Button>
+      )}
       <Button onClick={() => openPage('home')}>{t('pages.backHome')}</Button>
     </Message>
   );
