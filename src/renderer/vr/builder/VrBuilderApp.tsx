@@ -32,7 +32,8 @@ function Builder() {
   const [place, setPlace] = useState(OWN_TOURS);
   const [opening, setOpening] = useState<string | null>(null);
   const newest = useRef<OpenTarget | null>(null);
-  useDroppedFiles(keepEarlyPhotos);
+  // The list of tours accepts photos itself.
+  useDroppedFiles((files) => id && keepEarlyPhotos(files));
 
   const open = async (target: OpenTarget) => {
     // The second click of a double click.

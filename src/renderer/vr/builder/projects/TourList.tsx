@@ -22,13 +22,14 @@ import {
 } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton, RefreshButton } from '../../../ui/rowControls.tsx';
 import { timeAgo } from '../../../ui/timeAgo.ts';
+import { useDroppedFiles } from '../../../ui/useDroppedFiles.ts';
 import { VrAssetsProvider } from '../../viewer/assets.tsx';
 import { exportActions } from '../exports/exportActions.ts';
 import { exporting, restoreTour } from '../exports/exporting.ts';
 import { PublishedPages } from '../publishing/PublishedPages.tsx';
 import { useTeams } from '../teams.ts';
 import { builderAssets } from '../tour/builderAssets.ts';
-import { keepPhotosWhile } from '../tour/earlyPhotos.ts';
+import { isKeepingPhotos, keepEarlyPhotos, keepPhotosWhile } from '../tour/earlyPhotos.ts';
 import { failureText } from '../tour/failureText.ts';
 import { createTour, type OpenTarget, OTHER_TOUR_OPENED, releaseTour, runningRelease } from '../tour/openTour.ts';
 import { answerOf, hasCloudCopy } from '../tour/tourSession.ts';
@@ -98,8 +99,15 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
       setBusy(false);
     }
   };
-  const create = () =>
-    run(() => keepPhotosWhile(() => createTour(t('untitled'), language, organizationId)), t('list.createFailed'));
+  const create = (photos?: readonly File[]) =>
+    run(
+      () => keepPhotosWhile(() => createTour(t('untitled'), language, organizationId), photos),
+      t('list.createFailed'),
+    );
+  useDroppedFiles((files) => {
+    if (isKeepingPhotos()) keepEarlyPhotos(files);
+    else if (files.some(({ type }) => type.startsWith('image/'))) void create(files);
+  });
   const duplicate = (entry: Entry) =>
     run(async () => {
       const titles = entries.map((other) => other.title);

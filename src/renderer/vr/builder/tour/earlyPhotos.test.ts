@@ -23,3 +23,9 @@ it('keeps photos for the newer tour if the request for the previous one ends lat
   });
   expect(takeEarlyPhotos()).toEqual([kitchen]);
 });
+
+it('adds photos to the tour that is created for them', async () => {
+  const [hall, kitchen] = [new File([], 'hall.jpg'), new File([], 'kitchen.jpg')];
+  await keepPhotosWhile(async () => keepEarlyPhotos([kitchen]), [hall]);
+  expect(takeEarlyPhotos()).toEqual([hall, kitchen]);
+});

@@ -5,10 +5,11 @@ import { addToast } from '../../../ui/index.ts';
 /** Null while no tour is opening. */
 let early: File[] | null = null;
 
-export async function keepPhotosWhile(open: () => Promise<void>): Promise<void> {
+/** `photos` are added to the tour, too. */
+export async function keepPhotosWhile(open: () => Promise<void>, photos: readonly File[] = []): Promise<void> {
   // The user has chosen another tour before the last one was open, and its photos must not be added to this one.
   refusePhotos(takeEarlyPhotos());
-  const own: File[] = [];
+  const own = [...photos];
   early = own;
   try {
     await open();
