@@ -5,6 +5,7 @@ import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
 import { pause } from '../../../../shared/async/pause.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { FAVORITES, type LibraryItem } from '../../../../shared/library/libraryRecords.ts';
+import { normalizeExt } from '../../../../shared/library/libraryTypePolicy.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { captureAccountScope, invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
@@ -101,6 +102,8 @@ function FoundPictures({ folderId, search, onPick }: FoundPicturesProps) {
 }
 
 async function sourceOfItem(item: LibraryItem): Promise<SourcePicture> {
+  // The AI providers reject bitmaps, and only the window can convert them.
+  if (normalizeExt(item.fileExt ?? '') === '.bmp') return sourceOfFile(await readItem(item));
   try {
     return await importItem(item);
   } catch (error) {
