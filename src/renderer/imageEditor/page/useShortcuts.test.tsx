@@ -64,6 +64,19 @@ test('chooses only one tool of a group while its letter is held', () => {
   act(() => root.unmount());
 });
 
+test('deletes only one layer while the key is held', () => {
+  const remove = vi.fn();
+  const ui = createStore(() => ({ tool: 'move', textId: null, transform: null, crop: null, corners: [] }));
+  const editor = { ui, document: { state: createStore(() => ({ selection: null })) } };
+  const root = createRoot(document.body);
+  act(() => root.render(<Page parts={{ editor, layers: { remove } } as unknown as EditorParts} />));
+  for (const repeat of [false, true, true]) {
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Delete', repeat, bubbles: true }));
+  }
+  expect(remove).toHaveBeenCalledOnce();
+  act(() => root.unmount());
+});
+
 test('does not delete a layer while the user still types into a field that has disappeared', () => {
   const remove = vi.fn();
   const ui = createStore(() => ({ tool: 'move', textId: null, transform: null, crop: null, corners: [] }));

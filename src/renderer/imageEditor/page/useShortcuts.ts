@@ -88,6 +88,8 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
   if (event.ctrlKey || event.metaKey) {
     const keys = `${event.altKey ? 'Alt+' : ''}${event.shiftKey ? 'Shift+' : ''}${name}`;
     const edit = isFixed ? undefined : editKeys(parts, actions)[keys];
+    // A held key would merge or copy one layer after another.
+    if (edit && event.repeat && !REPEATABLE.includes(keys)) return true;
     // Otherwise, merging layers, for example, would use them without the transform that the user already sees.
     if (edit && keys !== 'Z') editor.endTransform({ isApplied: true });
     const run = edit ?? viewKeys(parts)[keys];
@@ -116,8 +118,10 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
     editor.ui.setState({ transform: null, crop: null, corners: [] });
   } else if ((name === 'Delete' || name === 'Backspace') && corners.length > 0) {
     editor.ui.setState({ corners: corners.slice(0, -1) });
-  } else if ((name === 'Delete' || name === 'Backspace') && !isFixed) removeChosen(parts);
-  else if (ARROWS[name] && !isFixed) nudge(parts, ARROWS[name], event.shiftKey ? 10 : 1);
+  } else if ((name === 'Delete' || name === 'Backspace') && !isFixed) {
+    // The next layer becomes active, so a held key would delete all of them.
+    if (!event.repeat) removeChosen(parts);
+  } else if (ARROWS[name] && !isFixed) nudge(parts, ARROWS[name], event.shiftKey ? 10 : 1);
   else if (name === '[' || name === ']') changeBrush(parts, name === ']' ? 1 : -1, event.shiftKey);
   else if (/^\d$/.test(name)) changeOpacity(parts, Number(name));
   // A held letter would go through all tools of its group, or swap the colors again and again.
@@ -135,6 +139,9 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
   }
   return true;
 }
+
+/** Undo, redo, and moving a layer through the list. */
+const REPEATABLE = ['Z', 'Shift+Z', 'Y', ']', '['];
 
 type Keys = Readonly<Record<string, (() => void) | undefined>>;
 
