@@ -214,6 +214,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
         publicKey: options.updates?.publicKey ?? null,
         version,
         installFolder: options.resourcesPath,
+        userDataFolder: String(application.userDataFolder),
         cacheFolder: join(String(application.userDataFolder), 'updates'),
         launch: {
           command: launcher,

@@ -10,6 +10,7 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ZipFile } from 'yazl';
+import { takeInstanceLock } from '../../application/instanceLock.ts';
 import { type Release, type SignedRelease, signRelease } from './release.ts';
 import { folderFingerprint, folderIdentity, replaceProgram } from './replaceProgram.ts';
 import { createUpdater, type UpdaterOptions } from './updater.ts';
@@ -65,6 +66,7 @@ function options(changes: Partial<UpdaterOptions> = {}): UpdaterOptions {
     publicKey,
     version: '1.0.0',
     installFolder,
+    userDataFolder: join(root, 'data'),
     cacheFolder: join(root, 'cache'),
     launch: { command: process.execPath, args: [join(installFolder, 'main.mjs')] },
     platform: 'test-x64',
@@ -220,6 +222,16 @@ describe('the installation', () => {
     const started = await run(1, false);
     expect(existsSync(join(root, 'cache', 'install.log'))).toBe(false);
     expect(existsSync(started)).toBe(false);
+  });
+
+  it('is skipped if the user has started the program again', async () => {
+    const secondStart = vi.fn(() => true);
+    await takeInstanceLock(options().userDataFolder, { argv: [], workingFolder: '/' }, secondStart);
+    await run(0, false);
+    const log = () => readFile(join(root, 'cache', 'install.log'), 'utf8');
+    await vi.waitFor(async () => expect(await log()).toContain('running again'), { timeout: 60_000 });
+    expect(secondStart).toHaveBeenCalledOnce();
+    expect(await readdir(installFolder)).toContain('only-in-the-old-version');
   });
 
   async function plan() {

@@ -23,6 +23,8 @@ export interface UpdaterOptions {
   version: string;
   /** The folder of the installed program, which an update replaces completely. */
   installFolder: string;
+  /** The folder with the instance lock of the program. */
+  userDataFolder: string;
   /** Contains packages and the installer's log. */
   cacheFolder: string;
   /** The command that starts the installed program. Its arguments are read when this process ends. */
@@ -47,6 +49,7 @@ export function createUpdater({
   publicKey,
   version,
   installFolder,
+  userDataFolder,
   cacheFolder,
   launch,
   installerScript = fileURLToPath(new URL('./installer.ts', import.meta.url)),
@@ -135,7 +138,7 @@ export function createUpdater({
     installAfterExit({ relaunch }) {
       if (!ready) throw updateError('update_not_ready');
       const { replacement, runtime } = ready;
-      const plan: InstallPlan = { ...replacement, relaunch: relaunch ? launch : null };
+      const plan: InstallPlan = { ...replacement, userDataFolder, relaunch: relaunch ? launch : null };
       cancelInstall();
       // Installs only after a normal exit: after a crash, the next start may need the program as it is.
       install = (exitCode) => {
