@@ -47,6 +47,8 @@ test('signs in when the emailed link was opened, and stops waiting when the user
   const tries = () => asked.filter(([channel]) => channel === 'auth:signin').length;
 
   await auth.signUp('a@example.com', 'long enough');
+  auth.linkRefused({ error: 'auth_transition_in_progress', reauth: false });
+  expect(auth.store.getState().refusal).toBeNull();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(onSignedIn).toHaveBeenCalledExactlyOnceWith(SIGNED_IN);
 

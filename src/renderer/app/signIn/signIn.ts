@@ -160,7 +160,11 @@ export function createSignIn({
       const { email } = store.getState();
       if (result.passwordRecovery) set({ ...START, email, mode: 'password-recovery', recoveryId: result.recoveryId });
     },
-    linkRefused: (failure: OAuthFailure) => set({ refusal: failure }),
+    linkRefused(failure: OAuthFailure) {
+      // The link arrived while `waitForConfirmation` was asking the server. Its next attempt signs in.
+      const isWaiting = store.getState().mode === 'email-sent';
+      if (!isWaiting || failure.error !== 'auth_transition_in_progress') set({ refusal: failure });
+    },
     /** Clears the state, so that the next user does not see it. */
     reset: () => store.setState(START, true),
   };
