@@ -71,12 +71,16 @@ async function* samplesOf(file: ByteReader, media: Box): AsyncGenerator<Mask> {
     await tableOf('co64'),
   ];
   const sizeOf = (sample: number) => sizes(4) || sizes(12 + 4 * sample);
+  // A damaged file can claim billions of samples and chunks. Reading them all would block the server.
+  const sampleCount = Math.min(sizes(8), file.size);
   let [sample, run] = [0, 0];
   for (let chunk = 0; chunk < (near(4) || far(4)); chunk += 1) {
     const start = near(4) ? near(8 + 4 * chunk) : far(8 + 8 * chunk) * 2 ** 32 + far(12 + 8 * chunk);
+    // The table has ended, because a file never begins with a chunk.
+    if (start === 0) return;
     // Each run of chunks with the same number of samples has its first chunk, counted from one, and this number.
     if (run + 1 < runs(4) && runs(8 + 12 * (run + 1)) <= chunk + 1) run += 1;
-    const next = Math.min(sample + runs(12 + 12 * run), sizes(8));
+    const next = Math.min(sample + runs(12 + 12 * run), sampleCount);
     let end = start;
     for (; sample < next; sample += 1) end += sizeOf(sample);
     yield { start, end };
