@@ -196,7 +196,8 @@ const Tile = memo(function Tile(props: TileProps) {
         className={styles.picture}
         aria-label={`${name}: ${pickLabel}`}
         title={pickLabel}
-        onClick={() => actions.pick(entry)}
+        // Many people double-click pictures. That must not put two copies on the board.
+        onClick={({ detail }) => detail < 2 && actions.pick(entry)}
       >
         {pictureId && <Thumbnail assets={assets} assetId={pictureId} />}
       </button>

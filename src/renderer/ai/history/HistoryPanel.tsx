@@ -1,10 +1,12 @@
 import { Maximize2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import { textOf } from '../../locales/index.ts';
+import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { addToast, IconButton, Select, SidePanel } from '../../ui/index.ts';
 import { generateDock, toggleDock } from '../board/generateDock.ts';
@@ -26,9 +28,20 @@ export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
   const isOpen = useIsPanelOpen('history');
   useSelectionInView(canvas, isOpen);
   const team = teamScopeOf(canvas.board.boardId);
+  /** Videos and 3D models take some seconds. Otherwise, each further click would add another copy. */
+  const [placingIds] = useState(() => new Set<string>());
   const choice = {
     async onPick(entry: HistoryEntry) {
-      if (!(await putOnBoard(canvas, entry))) addToast({ type: 'warning', message: t('tools:ai.sourceMissing') });
+      if (placingIds.has(entry.id)) return;
+      placingIds.add(entry.id);
+      try {
+        if (!(await putOnBoard(canvas, entry))) addToast({ type: 'warning', message: t('tools:ai.sourceMissing') });
+      } catch (error) {
+        console.warn('[history] a result could not be put on the board:', messageOf(error));
+        addToast({ type: 'error', message: commonFailureTextOr(error, t('tools:ai.sourceMissing')) });
+      } finally {
+        placingIds.delete(entry.id);
+      }
     },
     pickLabel: t('putOnBoard'),
     onEmpty: () => generateDock.getState().isOpen || toggleDock(),
