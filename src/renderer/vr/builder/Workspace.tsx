@@ -19,6 +19,7 @@ import { SaveState } from './SaveState.tsx';
 import { SourceBanner } from './SourceBanner.tsx';
 import { SceneList } from './scenes/SceneList.tsx';
 import { builderAssets } from './tour/builderAssets.ts';
+import { releaseWhenIdle } from './tour/idleTour.ts';
 import { leaveTour, type OpenTarget } from './tour/openTour.ts';
 import { removeHotspot, renameTour } from './tour/tourEdits.ts';
 import { tourSession, useTour } from './tour/tourSession.ts';
@@ -88,6 +89,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
     };
   }, [project, isReadOnly, wantedTypeId, wantedId, selection, placing]);
   useWorkspaceKeys(value, isPreviewing);
+  useEffect(releaseWhenIdle, []);
   if (!project || !value) return null;
 
   return (

@@ -1,0 +1,54 @@
+/**
+ * Releases a tour that was left open, for example overnight. Otherwise, colleagues and the user's other computers could
+ * not edit it. The next input in the window opens it again.
+ */
+import { exporting } from '../exports/exporting.ts';
+import { publication } from '../publishing/publication.ts';
+import { countFilesLeft } from './importFiles.ts';
+import { releaseTour } from './openTour.ts';
+import { hasCloudCopy, targetOf, tourSession } from './tourSession.ts';
+
+export const IDLE_MS = 60 * 60_000;
+const INPUT_EVENTS = ['pointermove', 'pointerdown', 'wheel', 'keydown'];
+
+/** Returns a function that ends this. */
+export function releaseWhenIdle(): () => void {
+  const watching = new AbortController();
+  let isReleased = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function wait(): void {
+    clearTimeout(timer);
+    timer = setTimeout(() => void release(), IDLE_MS);
+  }
+
+  async function release(): Promise<void> {
+    const { project, source } = tourSession.store.getState();
+    const isWorking =
+      countFilesLeft() > 0 ||
+      publication.getState().status === 'running' ||
+      exporting.getState().running !== null ||
+      !(await tourSession.flush());
+    if (watching.signal.aborted) return;
+    if (!project || !hasCloudCopy(project) || source.readOnly || isWorking) return wait();
+    isReleased = true;
+    tourSession.store.setState({ source: { ...source, readOnly: true } });
+    await releaseTour(project.id);
+  }
+
+  function onInput(): void {
+    wait();
+    const { project } = tourSession.store.getState();
+    if (!isReleased || !project) return;
+    isReleased = false;
+    // If this fails, the tour stays read-only, and the user can try again.
+    tourSession.load(targetOf(project)).catch((error) => console.warn('[vr] an idle tour was not reopened:', error));
+  }
+
+  for (const type of INPUT_EVENTS) addEventListener(type, onInput, { capture: true, signal: watching.signal });
+  wait();
+  return () => {
+    watching.abort();
+    clearTimeout(timer);
+  };
+}
