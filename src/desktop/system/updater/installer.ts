@@ -48,3 +48,5 @@ if (plan.relaunch) {
   const { command, args } = plan.relaunch;
   spawn(command, [...args, ...laterArguments], { cwd: homedir(), detached: true, stdio: 'ignore' }).unref();
 }
+// Exit now: the new version keeps asking for the lock, and its connections could keep this process running.
+process.exit();
