@@ -31,3 +31,13 @@ export function folderInvitationMail(to: string): Mail {
       'You have been invited to a folder of projects. Sign in to Tarvexbrd with this address to accept.',
   };
 }
+
+export function ownershipMail(to: string, teamName: string): Mail {
+  return {
+    to,
+    subject: `Tarvexbrd 팀 소유자 요청 · Ownership of the team "${teamName}"`,
+    text:
+      `"${teamName}" 팀의 소유자가 되어 달라는 요청을 받았습니다. Tarvexbrd에서 수락하거나 거절할 수 있습니다.\n` +
+      `You have been asked to become the owner of the team "${teamName}". You can accept or decline in Tarvexbrd.`,
+  };
+}

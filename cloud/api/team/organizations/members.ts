@@ -9,7 +9,7 @@ import type { Cloud, CloudUser } from '../../../contract.ts';
 import { endLostConnections, isPresent } from '../../collaboration/index.ts';
 import { lockTeam, type Queries, refusal, requireRole, runOnce } from './commands.ts';
 import { GENERAL_FOLDER_NAME } from './folders.ts';
-import { invitationMail } from './mails.ts';
+import { invitationMail, ownershipMail } from './mails.ts';
 
 const MAX_CANDIDATES = 10;
 
@@ -225,9 +225,14 @@ interface Transfer extends InTeam {
   requestId: string;
 }
 
-export function requestOwnerTransfer(cloud: Cloud, user: CloudUser, command: Transfer & { targetUserId: string }) {
+export async function requestOwnerTransfer(
+  cloud: Cloud,
+  user: CloudUser,
+  command: Transfer & { targetUserId: string },
+) {
   const { organizationId, requestId, targetUserId } = command;
-  return changePeople(cloud, user, { organizationId, lowest: 'owner' }, async (database) => {
+  let mail: Parameters<Cloud['sendMail']>[0] | null = null;
+  const answer = await changePeople(cloud, user, { organizationId, lowest: 'owner' }, async (database) => {
     const currentRole = await roleOf(database, organizationId, targetUserId);
     if (!currentRole) throw refusal('team_member_not_found');
     if (currentRole === 'owner') throw refusal('team_owner_fixed');
@@ -238,11 +243,16 @@ export function requestOwnerTransfer(cloud: Cloud, user: CloudUser, command: Tra
     if (known?.is_same) return;
     if (known) throw refusal('team_request_reused');
     await cancelTransfer(database, organizationId);
-    await database.sql(
-      `insert into organization_owner_transfers (id, organization_id, target_user_id, requested_by) values ($1, $2, $3, $4)`,
+    const [team] = await database.sql<{ name: string }>(
+      `insert into organization_owner_transfers (id, organization_id, target_user_id, requested_by) values ($1, $2, $3, $4)
+       returning (select name from organizations where id = $2)`,
       [requestId, organizationId, targetUserId, user.id],
     );
+    const email = await confirmedEmail(database, targetUserId);
+    if (email && team) mail = ownershipMail(email, team.name);
   });
+  if (mail) await cloud.sendMail(mail);
+  return answer;
 }
 
 export function cancelOwnerTransfer(cloud: Cloud, user: CloudUser, { organizationId, requestId }: Transfer) {

@@ -135,11 +135,15 @@ test('invites people, changes their roles, lets them leave, and transfers the ow
   ).toEqual([]);
 });
 
-test('keeps a newer offer of the ownership when somebody declines an older one', async () => {
+test('sends one email about an offer of the ownership, and keeps a newer offer when an older one is declined', async () => {
   const { owner, organizationId } = await createTeam();
   const [mina, jun] = [await join(owner, organizationId), await join(owner, organizationId)];
   const [older, newer] = [randomUUID(), randomUUID()].map((requestId) => ({ organizationId, requestId }));
-  await changePeople(owner, 'owner-transfer/request', { ...older, targetUserId: mina.id });
+  const sendMail = vi.spyOn(server.cloud, 'sendMail').mockClear();
+  for (const _ of ['first', 'repeated']) {
+    await changePeople(owner, 'owner-transfer/request', { ...older, targetUserId: mina.id });
+  }
+  expect(sendMail.mock.calls).toEqual([[expect.objectContaining({ to: mina.email })]]);
   await changePeople(owner, 'owner-transfer/request', { ...newer, targetUserId: jun.id });
   expect(await changePeople(mina, 'owner-transfer/cancel', { ...older })).toMatchObject({ success: true });
   expect(await changePeople(jun, 'owner-transfer/accept', { ...newer })).toMatchObject({ success: true });
