@@ -60,7 +60,10 @@ export function addNewRowsToTotals(injector: Injector): void {
   });
 }
 
-/** Extends the ranges that end right above the new cell. Indexes start at 0, so `row` is the number of the row above. */
+/**
+ * Extends the ranges that end right above the new row, if one of them is in the column of the new cell. Indexes start at 0,
+ * so `row` is the number of the row above.
+ */
 export function withNewRow(
   total: string,
   { row, column, f }: { row: number; column: number; f?: Nullable<string> },
@@ -69,6 +72,8 @@ export function withNewRow(
   // A formula that reads other rows is a subtotal or a tax, not an item of the table.
   const rowsRead = [...(f ?? '').matchAll(/\$?[A-Z]{1,3}\$?(\d+)/gi)].map(([, number]) => Number(number));
   if (rowsRead.some((number) => number !== row + 1)) return total;
-  const range = new RegExp(`(?<![\\p{L}\\d_.$!'])(\\$?${name}\\$?\\d+:\\$?${name}\\$?)${row}(?!\\d)`, 'giu');
-  return total.replace(range, `$1${row + 1}`);
+  const ranges = new RegExp(`(?<![\\p{L}\\d_.$!'])(\\$?([A-Z]+)\\$?\\d+:\\$?([A-Z]+)\\$?)${row}(?!\\d)`, 'giu');
+  const isOfColumn = ([, , first, last]: RegExpExecArray) => [first, last].every((one) => one?.toUpperCase() === name);
+  // Extend the ranges of other columns too: SUMIFS and SUMPRODUCT return #VALUE! if their ranges differ in length.
+  return [...total.matchAll(ranges)].some(isOfColumn) ? total.replace(ranges, `$1${row + 1}`) : total;
 }
