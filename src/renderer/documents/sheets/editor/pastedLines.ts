@@ -17,7 +17,9 @@ export function keepPastedLines(injector: Injector): void {
   clipboard.legacyPaste = (html, ...others) => pasteWithKeys(html && separateLines(html), ...others);
   clipboard.paste = async (item, ...others) => {
     if (!item.types.includes(HTML)) return paste(item, ...others);
-    const html = separateLines(await (await item.getType(HTML)).text());
+    const copied = await (await item.getType(HTML)).text();
+    const html = separateLines(copied);
+    if (html === copied) return paste(item, ...others);
     const entries = item.types.map((type) => [type, type === HTML ? new Blob([html], { type }) : item.getType(type)]);
     return paste(new ClipboardItem(Object.fromEntries(entries)), ...others);
   };
