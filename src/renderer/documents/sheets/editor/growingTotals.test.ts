@@ -50,8 +50,10 @@ test.each<ICellData>([{ v: 8 }, { f: '=B3*2' }])('adds %o in an inserted row to 
 test.each([
   ['=SUM($E$2:$E$9)*1.1', '=C10*D10', '=SUM($E$2:$E$10)*1.1'],
   ['=SUMIFS(E2:E9,$B$2:$B$9,"Oak")', null, '=SUMIFS(E2:E10,$B$2:$B$10,"Oak")'],
+  ['=SUM(E2:E9)', '=C10*$H$1', '=SUM(E2:E10)'],
   // These are no items of the table, or not the range above.
   ['=SUM(E2:E9)', '=SUM(E2:E9)*0.1', '=SUM(E2:E9)'],
+  ['=SUM(E2:E9)', '=$D$8*0.1', '=SUM(E2:E9)'],
   ['=SUM(E2:E90)', null, '=SUM(E2:E90)'],
   ['=SUM(AE2:AE9)', null, '=SUM(AE2:AE9)'],
   ['=SUM(Sheet2!E2:E9)', null, '=SUM(Sheet2!E2:E9)'],

@@ -69,9 +69,12 @@ export function withNewRow(
   { row, column, f }: { row: number; column: number; f?: Nullable<string> },
 ): string {
   const name = columnName(column);
-  // A formula that reads other rows is a subtotal or a tax, not an item of the table.
-  const rowsRead = [...(f ?? '').matchAll(/\$?[A-Z]{1,3}\$?(\d+)/gi)].map(([, number]) => Number(number));
-  if (rowsRead.some((number) => number !== row + 1)) return total;
+  // A formula that reads other rows is a subtotal or a tax, not an item of the table. An item can also read a fixed cell,
+  // such as the exchange rate in =C10*$H$1.
+  const read = [...(f ?? '').matchAll(/\$?([A-Z]{1,3})(\$?)(\d+)/gi)];
+  const others = read.filter(([, , , number]) => Number(number) !== row + 1);
+  const areFixed = others.every(([, letters, dollar]) => dollar && letters?.toUpperCase() !== name);
+  if (others.length > 0 && (others.length === read.length || !areFixed)) return total;
   const ranges = new RegExp(`(?<![\\p{L}\\d_.$!'])(\\$?([A-Z]+)\\$?\\d+:\\$?([A-Z]+)\\$?)${row}(?!\\d)`, 'giu');
   const isOfColumn = ([, , first, last]: RegExpExecArray) => [first, last].every((one) => one?.toUpperCase() === name);
   // Extend the ranges of other columns too: SUMIFS and SUMPRODUCT return #VALUE! if their ranges differ in length.
