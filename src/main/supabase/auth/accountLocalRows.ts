@@ -1,5 +1,6 @@
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { getDb } from '../../db/index.ts';
+import { TAB_SESSION_ID_PREFIX } from '../../services/project/local/projectTabSessionRepository.ts';
 
 /**
  * Deletes the account's projects, boards, jobs and history from the local database when the user signs out. They are on
@@ -22,11 +23,20 @@ export function clearAccountSQLite(): void {
   }
 }
 
-/** Deletes what a sign-out keeps for the next sign-in. */
-export function removeUnsentRowsOfDeletedAccount(userId: string): void {
+/**
+ * Deletes what a sign-out keeps for the next sign-in. Nobody could open the library of a deleted account, but its files
+ * would stay on the disk as long as there are rows for them.
+ */
+export function removeRowsOfDeletedAccount(userId: string): void {
+  const db = getDb();
   try {
-    getDb().run('DELETE FROM history_outbox WHERE user_id = ?', [userId]);
-    getDb().saveDb();
+    db.transaction(() => {
+      for (const table of ['history_outbox', 'library_items', 'library_folders']) {
+        db.run(`DELETE FROM ${table} WHERE user_id = ?`, [userId]);
+      }
+      db.run('DELETE FROM project_tab_sessions WHERE id = ?', [`${TAB_SESSION_ID_PREFIX}${userId}`]);
+    });
+    db.saveDb();
   } catch (error) {
     console.warn('[Auth] rows of a deleted account remain:', messageOf(error));
   }

@@ -11,7 +11,7 @@ import { startTestBackEnd, testSession } from './testBackEnd.ts';
 
 vi.mock('./accountLocalRows.ts', () => ({
   clearAccountSQLite: () => {},
-  removeUnsentRowsOfDeletedAccount: () => {},
+  removeRowsOfDeletedAccount: () => {},
 }));
 
 const U = '11111111-1111-4111-8111-111111111111';

@@ -9,7 +9,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { removeFilesOfDeletedAccount } from '../../services/account/deletedAccountFiles.ts';
 import { accountUserId, sessionForPages } from './acceptedSignIn.ts';
 import { broadcastAccountCleanup } from './accountCleanup.ts';
-import { clearAccountSQLite, removeUnsentRowsOfDeletedAccount } from './accountLocalRows.ts';
+import { clearAccountSQLite, removeRowsOfDeletedAccount } from './accountLocalRows.ts';
 import { authRepository } from './authRepository.ts';
 import { type AccountScope, authSessionProvider as provider } from './authSessionProvider.ts';
 import { clearPendingReauthOAuth } from './reauthRecords.ts';
@@ -62,7 +62,7 @@ export async function handleAcceptedAccountDeletion(expectedAccountScope: Accoun
   const answer = await forceSignoutCurrentAccount({ expectedAccountScope, reason: 'account-deleted' });
   const { userId } = expectedAccountScope;
   if (answer.ok && userId) {
-    removeUnsentRowsOfDeletedAccount(userId);
+    removeRowsOfDeletedAccount(userId);
     await removeFilesOfDeletedAccount(userId);
   }
   return answer;
