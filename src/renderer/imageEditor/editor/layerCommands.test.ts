@@ -7,6 +7,8 @@ import type { ImageEditor } from './imageEditor.ts';
 const confirm = vi.hoisted(() => vi.fn(async () => false));
 vi.mock('../../ui/index.ts', async (original) => ({ ...(await original<object>()), confirm }));
 
+vi.mock('../document/compositing/composeDocument.ts', () => ({ composeDocument: () => ({}) }));
+
 import { createLayerCommands } from './layerCommands.ts';
 
 test('keeps the text open and active in which the user is writing when a picture arrives', () => {
@@ -50,6 +52,33 @@ test.each([
   const ui = { getState: () => ({ selectedIds: new Set(layers.map(({ id }) => id)) }) };
   createLayerCommands({ document: { change }, ui, doc: () => ({ layers }) } as unknown as ImageEditor).mergeDown();
   expect(change).not.toHaveBeenCalled();
+});
+
+test('keeps merged pixels outside of the document, but not when it is flattened', async () => {
+  const canvas = {
+    width: 80,
+    height: 40,
+    getContext: () => ({
+      getImageData: (_x: number, _y: number, width: number, height: number) => ({
+        data: new Uint8ClampedArray(width * height * 4).fill(255),
+      }),
+    }),
+  };
+  const layers = ['room', 'sofa'].map((id) => ({ id, type: 'raster', visible: true, y: 0, width: 80, height: 40 }));
+  const before = { width: 100, height: 50, layers: layers.map((layer, index) => ({ ...layer, x: 60 * index })) };
+  for (const [command, width] of [['mergeDown', 140] as const, ['flatten', 100] as const]) {
+    let doc = before as never;
+    const document = {
+      surfaces: { get: () => ({ canvas }) },
+      change(edit: (before: ImageDocument) => never) {
+        doc = edit(doc);
+      },
+    };
+    const ui = { getState: () => ({ selectedIds: new Set(['room', 'sofa']) }) };
+    const editor = { document, ui, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor;
+    await createLayerCommands(editor)[command]();
+    await vi.waitFor(() => expect(doc).toMatchObject({ layers: [{ x: 0, y: 0, width, height: 50 }] }));
+  }
 });
 
 test('changes the opacity of all selected layers', () => {

@@ -36,6 +36,7 @@ import {
   needsLayersBelow,
   placeOf,
   removeLayers,
+  shiftLayer,
   shiftLayers,
   topLayers,
   unclipped,
@@ -44,7 +45,16 @@ import {
 } from './layerEdits.ts';
 import { COMMON_FIELDS, newLayerId, newRasterLayer, numberedName } from './newLayers.ts';
 import { notifyEditor } from './notices.ts';
-import { boxAfter, IDENTITY, moveBy, multiply, type SurfaceChange, transformLayers } from './transformLayer.ts';
+import {
+  boxAfter,
+  IDENTITY,
+  moveBy,
+  multiply,
+  roundedOut,
+  type SurfaceChange,
+  transformLayers,
+  withinCanvasLimit,
+} from './transformLayer.ts';
 
 export type LayerCommands = ReturnType<typeof createLayerCommands>;
 
@@ -87,14 +97,26 @@ export function createLayerCommands(editor: ImageEditor) {
     return confirm({ title, message, confirmLabel: i18n.t('imageEditor:layers.remove'), danger: true });
   }
 
+  /** The user may move the merged layer later, so it keeps what is outside of the document. */
+  function wholeBoxOf(layers: readonly ImageLayer[]): Rect {
+    const frame = { x: 0, y: 0, width: doc().width, height: doc().height };
+    const content = layers.flatMap((layer) => contentBoxes(layer, document.surfaces));
+    return withinCanvasLimit(roundedOut(unionOf([frame, ...content]) ?? frame), frame);
+  }
+
   /** Merges several layers into one raster layer, at the position of the topmost one. */
-  async function merge(merged: readonly ImageLayer[], name: string, look: Partial<LayerLook> = {}): Promise<void> {
+  async function merge(
+    merged: readonly ImageLayer[],
+    name: string,
+    { box, ...look }: Partial<LayerLook> & { box?: Rect } = {},
+  ): Promise<void> {
     const top = merged.at(-1);
     if (!top || !(await mayDeleteHidden(merged))) return;
     const current = doc();
-    const canvas = composeDocument(current, document.surfaces, { layers: merged });
-    const { width, height } = current;
-    const layer: RasterLayer = { ...newRasterLayer(current, name), width, height, ...look };
+    const { x, y, width, height } = box ?? wholeBoxOf(merged);
+    const layers = merged.map((each) => shiftLayer(each, { x: -x, y: -y }));
+    const canvas = composeDocument({ ...current, width, height }, document.surfaces, { layers });
+    const layer: RasterLayer = { ...newRasterLayer(current, name), x, y, width, height, ...look };
     const ids = new Set(merged.map(({ id }) => id));
     document.change(
       (each) => {
@@ -211,7 +233,10 @@ export function createLayerCommands(editor: ImageEditor) {
       if (below.visible && first.visible) mergeInPlace([below, first], below.name);
       else notifyEditor('imageEditor:notices.nothingToMerge');
     },
-    flatten: () => merge(doc().layers, i18n.t('imageEditor:layers.backgroundName')),
+    flatten(): Promise<void> {
+      const { layers, width, height } = doc();
+      return merge(layers, i18n.t('imageEditor:layers.backgroundName'), { box: { x: 0, y: 0, width, height } });
+    },
     /** Converts a text or a group to pixels. */
     rasterize(): void {
       const layer = editor.activeLayer();

@@ -139,7 +139,7 @@ function isPixelExact(matrix: Matrix): boolean {
   return matrix.every((value) => Number.isInteger(value)) && matrix.slice(0, 4).every((value) => Math.abs(value) <= 1);
 }
 
-function roundedOut({ x, y, width, height }: Rect): Rect {
+export function roundedOut({ x, y, width, height }: Rect): Rect {
   // Without the tolerance, rounding errors would add an empty row after a rotation by 90 degrees.
   const [left, top] = [Math.floor(x + 1e-4), Math.floor(y + 1e-4)];
   const [right, bottom] = [Math.ceil(x + width - 1e-4), Math.ceil(y + height - 1e-4)];
