@@ -49,6 +49,11 @@ export const english: typeof korean = {
     detail: 'Closing pauses them. They continue the next time you open the app.',
     buttons: ['Keep uploading', 'Close'],
   },
+  libraryDownloads: {
+    message: (count) => `${count} ${count === 1 ? 'file is' : 'files are'} still downloading.`,
+    detail: 'If you close now, you have to download them again.',
+    buttons: ['Keep downloading', 'Close anyway'],
+  },
   libraryFiles: {
     message: 'Files are still being added to your library.',
     detail: 'If you close now, the remaining files will not be added.',

@@ -47,6 +47,11 @@ export const korean = {
     detail: '닫으면 멈추고, 다음에 열 때 이어서 올립니다.',
     buttons: ['계속 올리기', '닫기'],
   },
+  libraryDownloads: {
+    message: (count: number) => `파일 ${count}개를 다운로드하는 중입니다.`,
+    detail: '지금 닫으면 처음부터 다시 다운로드해야 합니다.',
+    buttons: ['계속 다운로드', '그래도 닫기'],
+  },
   libraryFiles: {
     message: '라이브러리에 파일을 추가하는 중입니다.',
     detail: '지금 닫으면 남은 파일은 추가되지 않습니다.',

@@ -23,6 +23,7 @@ const MANAGED_RESTART_EXIT_CODE = 75;
 export interface CloseProtectionPorts {
   fileLibrary: {
     movingUploads(): number;
+    movingDownloads(): number;
     prepareForShutdown(lifecycle: CloseLifecycle): Promise<ClosePreparation>;
   };
   writeLeases: {
@@ -89,10 +90,13 @@ export function installCloseProtection(
 
   async function confirmClose({ window: closing }: { window: AppWindow }): Promise<boolean> {
     if (closing !== window) return true;
-    const moving = ports.fileLibrary.movingUploads();
-    const mayPause =
-      moving === 0 || (await dialogs.message(uploadsMovingBox(closing, moving, application.locale))) === 1;
-    const isConfirmed = mayPause && (await saveOtherWindows());
+    const { uploads, libraryDownloads } = mainTexts(application.locale);
+    const mayStop = async (count: number, texts: typeof uploads) =>
+      count === 0 || (await dialogs.message(transfersMovingBox(closing, count, texts))) === 1;
+    const isConfirmed =
+      (await mayStop(ports.fileLibrary.movingUploads(), uploads)) &&
+      (await mayStop(ports.fileLibrary.movingDownloads(), libraryDownloads)) &&
+      (await saveOtherWindows());
     // Otherwise, a restart for an update would stay pending, and closing later would start the program again.
     if (!isConfirmed) ports.updates.noteCloseChoice('cancel', { aborted: false });
     return isConfirmed;
@@ -155,8 +159,11 @@ export function installCloseProtection(
   if (!application.packaged) installDevRecoveryTest(window, parseDevRecoveryTest(env.TARVEXBRD_DEV_RECOVERY_TEST));
 }
 
-function uploadsMovingBox(window: AppWindow, count: number, locale: string) {
-  const { message, detail, buttons } = mainTexts(locale).uploads;
+function transfersMovingBox(
+  window: AppWindow,
+  count: number,
+  { message, detail, buttons }: ReturnType<typeof mainTexts>['uploads'],
+) {
   return { window, type: 'question', message: message(count), detail, buttons, defaultId: 0, cancelId: 0 } as const;
 }
 

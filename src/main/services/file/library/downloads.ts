@@ -79,6 +79,8 @@ export function createDownloads({
   const running = new Map<Entry, Promise<void>>();
   const viewing = new Set<AbortController>();
 
+  const countMoving = () => entries.values().reduce((sum, entry) => sum + Number(!isFinished(entry)), 0);
+
   function requireOpen(scope: SignedInScope): void {
     server.requireScope(scope);
     if (isClosing()) throw codedError('file_library_shutting_down');
@@ -90,8 +92,7 @@ export function createDownloads({
     for (const [id, entry] of entries) if (isFinished(entry) && !server.isSameAccount(entry.scope)) entries.delete(id);
     const finished = [...entries.values()].filter(isFinished);
     for (const { rowId } of finished.slice(0, Math.max(0, finished.length - KEPT_FINISHED))) entries.delete(rowId);
-    const pending = entries.values().reduce((sum, entry) => sum + Number(!isFinished(entry)), 0);
-    if (pending + count > MAX_PENDING) throw codedError('file_library_download_busy');
+    if (countMoving() + count > MAX_PENDING) throw codedError('file_library_download_busy');
   }
 
   function pump(): void {
@@ -180,6 +181,8 @@ export function createDownloads({
   return {
     rows: (scope: SignedInScope): DownloadRow[] =>
       [...entries.values()].filter((entry) => isOf(entry, scope)).map(rowOf),
+
+    moving: countMoving,
 
     /** `checked` resolves when the server has allowed all downloads. The bytes follow later. */
     download(scope: SignedInScope, wanted: readonly WantedDownload[]): { ids: string[]; checked: Promise<unknown> } {

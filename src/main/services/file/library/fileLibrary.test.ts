@@ -363,8 +363,10 @@ test('never leaves a damaged or canceled download with its final name', async ()
 
   remote.hooks.beforeAnswer = undefined;
   const [cancelled = ''] = download().ids;
+  expect(library.movingDownloads()).toBe(1);
   await library.action(scope(), cancelled, 'cancel');
   await downloadUntil(library, 'cancelled');
+  expect(library.movingDownloads()).toBe(0);
   await library.action(scope(), cancelled, 'dismiss');
   expect(await readdir(out)).toEqual(['plan.pdf']);
 

@@ -48,6 +48,7 @@ export function createFileLibrary(options: Omit<UploadsOptions, 'isClosing'> & {
     },
 
     movingUploads: () => uploads.moving(),
+    movingDownloads: () => downloads.moving(),
 
     /** If the program does not close after all, everything is paused but still works. */
     async prepareForShutdown(deadlineAt: number): Promise<{ ready: true } | { ready: false; error: string }> {

@@ -39,6 +39,7 @@ let library: FileLibrary | null = null;
 /** Functions for closing the main window. They also work before the library has started. */
 export const fileLibraryShutdown = {
   movingUploads: () => library?.movingUploads() ?? 0,
+  movingDownloads: () => library?.movingDownloads() ?? 0,
   prepareForShutdown: async ({ mainLeaseFence }: { mainLeaseFence: { deadlineAt: number } }) =>
     library ? library.prepareForShutdown(mainLeaseFence.deadlineAt) : { ready: true as const },
 };
