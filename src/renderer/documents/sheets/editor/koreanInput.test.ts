@@ -21,7 +21,9 @@ const THIS_YEAR = new Date().getFullYear();
 test.each<[string, number | undefined, language?: 'en']>([
   ['26/12/29', day(2026, 12, 29)],
   ['27-01-05', day(2027, 1, 5)],
-  [`${THIS_YEAR % 100}. 1. 5.`, day(THIS_YEAR, 1, 5)],
+  [`${THIS_YEAR % 100}.1.5`, day(THIS_YEAR, 1, 5)],
+  ['15. 3. 2.', day(2015, 3, 2)],
+  ['98-05-12', day(1998, 5, 12)],
   ['10.1.2', undefined],
   ['12/25/27', day(2027, 12, 25)],
   ['10/11/26', day(2010, 11, 26)],

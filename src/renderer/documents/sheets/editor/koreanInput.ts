@@ -10,7 +10,7 @@ import type { EditorLanguage } from './workbookEditor.ts';
 
 /** Runs before the editor converts the text, which has priority 0. */
 const BEFORE_EDITOR = 1;
-/** How far the year of a date such as "27. 1. 5." can be from today. */
+/** How far the year of a date such as "27.1.5" can be from today. */
 const NEAR_YEARS = 5;
 
 export function readKoreanInput(injector: Injector, language: EditorLanguage): void {
@@ -42,8 +42,9 @@ export function withCommonForms(text: string, language: EditorLanguage): string 
   const [, year = '', separator, month, day] = /^(\d\d)([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(amount) ?? [];
   // "10/11/26" begins with the year in Korean, and with the month in English.
   const isYearFirst = language === 'ko' || Number(year) > 12;
-  // "10.1.2" is the number of an item in most estimates.
-  const isItemNumber = separator === '.' && Math.abs(fullYear(year) - new Date().getFullYear()) > NEAR_YEARS;
+  // "10.1.2" is the number of an item in most estimates. Only dates have spaces.
+  const isNear = Math.abs(fullYear(year) - new Date().getFullYear()) <= NEAR_YEARS;
+  const isItemNumber = separator === '.' && !amount.includes(' ') && !isNear;
   if (!separator || !isYearFirst || isItemNumber || !isDay(fullYear(year), Number(month), Number(day))) {
     return amount === text.trim() ? (withNumbersOnly(amount) ?? text) : amount;
   }
@@ -60,8 +61,9 @@ function withNumbersOnly(date: string): string | null {
 /** Without a year, 29 February is a valid date. */
 const LEAP_YEAR = '2028';
 
+/** Reads "98" as 1998, as other spreadsheets do. */
 function fullYear(year: string): number {
-  return Number(year.padStart(4, '20'));
+  return Number(year.padStart(4, Number(year) < 50 ? '20' : '19'));
 }
 
 function isDay(year: number, month: number, day: number): boolean {
