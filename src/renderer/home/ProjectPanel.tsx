@@ -76,7 +76,8 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
         label={t('tools:project.folderName')}
         onDone={(name) => {
           setNaming(null);
-          if (name && name !== folder.name) void renameFolder(folder.id, name);
+          // The title of a general folder is translated for each user. Storing it would end that for the whole team.
+          if (name && name !== folderNameOf(folder)) void renameFolder(folder.id, name);
         }}
       />
     ) : (
