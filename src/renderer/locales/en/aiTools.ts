@@ -24,6 +24,7 @@ const aiTools: English<typeof korean> = {
     objectLoading: 'Preparing object selection',
     objectSelecting: 'Selecting',
     objectUnavailable: 'Object selection isn’t available on this computer. Use the brush or the polygon.',
+    objectNotFound: 'No object was found here. Use the brush or the polygon.',
     objectStandIn: 'Simple color selection: areas of similar color are selected.',
     brush: 'Brush',
     eraser: 'Eraser',

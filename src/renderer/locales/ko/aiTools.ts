@@ -21,6 +21,7 @@ const aiTools = {
     objectLoading: '개체 선택 준비 중',
     objectSelecting: '선택 중',
     objectUnavailable: '이 컴퓨터에서는 개체 선택을 쓸 수 없어요. 브러시나 다각형으로 선택해 주세요.',
+    objectNotFound: '여기에서 개체를 찾지 못했어요. 브러시나 다각형으로 선택해 주세요.',
     objectStandIn: '간단한 색상 선택: 비슷한 색의 영역을 선택해요.',
     brush: '브러시',
     eraser: '지우개',

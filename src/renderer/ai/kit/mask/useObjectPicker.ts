@@ -5,7 +5,9 @@ import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { SubjectPrompt } from '../../../../shared/vision/masks.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import { textOf } from '../../../locales/index.ts';
 import { useOnlineRetry } from '../../../platform/useOnlineRetry.ts';
+import { addToast } from '../../../ui/index.ts';
 import { percentOf } from '../../vision/modelProgress.ts';
 import type { SubjectPicker } from '../../vision/subjectPicker.ts';
 import { readLargePicture } from './largePicture.ts';
@@ -66,6 +68,7 @@ export function useObjectPicker(
     });
     picker.current = opening;
     return () => {
+      running.current?.abort();
       closing.abort();
       picker.current = NO_PICKER;
       void opening.then((opened) => opened?.close());
@@ -82,15 +85,16 @@ export function useObjectPicker(
       const opened = await picker.current;
       if (!opened || run.signal.aborted) return null;
       setState((before) => ({ ...before, status: 'selecting' }));
-      try {
-        const found = await opened.select(prompt, { signal: run.signal });
-        return found && !run.signal.aborted ? await shapeOfAlpha(found, mode) : null;
-      } catch (error) {
+      const found = await opened.select(prompt, { signal: run.signal }).catch((error) => {
         if (!run.signal.aborted) console.warn('[ai] nothing could be selected:', messageOf(error));
         return null;
-      } finally {
-        if (running.current === run) setState((before) => ({ ...before, status: 'ready' }));
-      }
+      });
+      if (run.signal.aborted) return null;
+      setState((before) => ({ ...before, status: 'ready' }));
+      if (found) return shapeOfAlpha(found, mode);
+      // Without a notice, the tool would seem to ignore the click.
+      addToast({ type: 'warning', message: textOf('aiTools:mask.objectNotFound'), replaceKey: 'no-object' });
+      return null;
     },
   };
 }
