@@ -70,7 +70,8 @@ const imageEditor: English<typeof korean> = {
   },
   leave: {
     title: 'Save before you leave?',
-    detail: 'Saving shows the document on the board. If you save later, your work stays on this computer.',
+    detail:
+      'Saving shows the document on the board. If you save later, your work stays on this computer. You can open it in the image editor, under “Recovered work”.',
     save: 'Save and leave',
     later: 'Save later',
   },
