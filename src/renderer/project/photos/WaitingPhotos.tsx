@@ -17,6 +17,8 @@ const PHOTOS: WaitingItems<PendingPhoto> = {
   markPlaced: (boardId, photoIds, cardRemoved) =>
     invokeMain('pages:mobile-photo-mark-placed', { boardId, photoIds, cardRemoved }),
   most: 40,
+  // People send photos from a phone while they look at the board on a computer.
+  checkMs: 30_000,
   subscribe: (boardId, look) =>
     photoUploads.store.subscribe(({ items }, before) => {
       const sentTo = (uploads: typeof items) =>

@@ -23,10 +23,13 @@ test.each([
   let nodes: { id: string }[] = [];
   const saving = createStore<SavingState>(() => ({ status: 'saved' }));
   const markPlaced = vi.fn(async () => ({ success: true }));
+  const openedAt = Date.now();
   const waiting: WaitingItems<{ id: string }> = {
-    list: async () => [{ id: 'photo' }],
+    // The photo is sent while the user looks at the board.
+    list: async () => (Date.now() < openedAt + 10_000 ? [] : [{ id: 'photo' }]),
     markPlaced,
     most: 40,
+    checkMs: 30_000,
     idOf: ({ id }) => id,
     place(_canvas, items) {
       nodes = [...items];
@@ -48,7 +51,7 @@ test.each([
       </BoardSessionContext>,
     ),
   );
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(30_000);
   expect(nodes).toHaveLength(1);
 
   if (isInConflict) saving.setState({ status: 'newer-elsewhere' });

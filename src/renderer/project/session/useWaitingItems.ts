@@ -24,13 +24,18 @@ export interface WaitingItems<Item extends { id: string }> {
   place: (canvas: BoardCanvasCore, items: readonly Item[]) => void;
   /** Runs once, before the first items are placed. */
   onOpen?: (canvas: BoardCanvasCore) => void;
+  /**
+   * How often a visible board checks for new items. Only for items that the server gives to one program at a time:
+   * otherwise, every computer that shows the board would add a card.
+   */
+  checkMs?: number;
   /** Calls `look` when this window has created new items for the board. */
   subscribe?: (boardId: ProjectId, look: () => void) => () => void;
 }
 
 /**
- * Creates cards for items from outside the program when the board opens or its window gets the focus. Pass a constant,
- * because a new object would restart the effect.
+ * Creates cards for items from outside the program when the board opens, when its window gets the focus, and every
+ * `checkMs`. Pass a constant, because a new object would restart the effect.
  */
 export function useWaitingItems<Item extends { id: string }>(waiting: WaitingItems<Item>): void {
   const canvas = useCanvas();
@@ -101,6 +106,11 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
     const onFocus = () => void look();
     const releases = [session.saving.subscribe(reportSaved), waiting.subscribe?.(boardId, lookAgain)];
     addEventListener('focus', onFocus);
+    const check = () => {
+      // Otherwise, a card that the user deletes before the board is saved would be added again.
+      if (!document.hidden && placed.length === 0) lookAgain();
+    };
+    const timer = waiting.checkMs ? setInterval(check, waiting.checkMs) : undefined;
     const settled = setTimeout(() => {
       waiting.onOpen?.(canvas);
       void look();
@@ -108,6 +118,7 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
     return () => {
       isOver = true;
       clearTimeout(settled);
+      clearInterval(timer);
       for (const release of releases) release?.();
       removeEventListener('focus', onFocus);
     };
