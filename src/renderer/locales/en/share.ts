@@ -116,7 +116,7 @@ const share: English<typeof korean> = {
     unknown: 'There’s no invite behind this link. Check that the link is complete.',
     readFailed: 'Couldn’t load the invite. Try again in a moment.',
     acceptFailed: 'Couldn’t join. Try again in a moment.',
-    closeBoards: 'Close the open projects of this team first.',
+    closeBoards: 'Close the open projects of this team first, also on your other computers.',
     sharingDisabled: 'Sharing is turned off for this project. Ask {{owner}} to turn it on again.',
     later: 'Not now',
   },

@@ -78,7 +78,8 @@ const team: English<typeof korean> = {
   trashOf: 'Choose a trash',
   trashHint: 'To see deleted team projects, choose the team above.',
   refused: {
-    closeBoardsBeforeAccept: 'Close the open boards of this team first, then accept again.',
+    closeBoardsBeforeAccept:
+      'Close the open boards of this team first, also on your other computers. Then accept again.',
     exists: 'This person already has access.',
     notAllowed: 'You don’t have permission to do this.',
     changed: 'Something changed in the meantime. Check again.',

@@ -75,7 +75,7 @@ const team = {
   trashOf: '휴지통 선택',
   trashHint: '팀 프로젝트는 오른쪽 위에서 팀을 선택하면 보여요.',
   refused: {
-    closeBoardsBeforeAccept: '이 팀의 열린 보드를 먼저 닫고 다시 수락해 주세요.',
+    closeBoardsBeforeAccept: '이 팀의 열린 보드를 다른 컴퓨터에서도 모두 닫고 다시 수락해 주세요.',
     exists: '이미 참여 중인 사람이에요.',
     notAllowed: '이 작업을 할 권한이 없어요.',
     changed: '그사이 변경된 내용이 있어요. 다시 확인해 주세요.',
