@@ -85,7 +85,7 @@ export function keepCopiedValues(injector: Injector): void {
       rowCount: shownRows.length,
       columnCount: shownColumns.length,
       origin: { row: range.startRow, column: range.startColumn },
-      // In another document, the other formulas would read its own tabs and names. Their cells keep only the values.
+      // Another document can have different tabs and names, so only the values of these formulas are copied.
       formulas: formulas.filter(({ f }) => !usesTabsOrNames(f, names)),
       cells,
     };

@@ -1,12 +1,12 @@
 /**
- * Keeps empty cells of a pasted table empty. The editor stores them as texts without letters, so =C2*D2 would be #VALUE!
- * if the quantity is missing, COUNTA would count them, and a double click on the fill handle would stop at them.
+ * Keeps empty cells of a pasted table empty. The editor stores them as empty strings, so =C2*D2 would be #VALUE! if
+ * the quantity is missing, COUNTA would count them, and a double click on the fill handle would stop at them.
  */
 import { type ISetRangeValuesMutationParams, SetRangeValuesMutation } from '@univerjs/preset-sheets-core';
 import { CellValueType, type ICellData, ICommandService, type Injector, ObjectMatrix } from '@univerjs/presets';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 
-/** A formula can return an empty text, and an apostrophe begins one. These stay as they are. */
+/** Returns false for the empty result of a formula, and for a cell that only contains an apostrophe. */
 function isEmptyText({ v, t, f, si }: Pick<ICellData, 'v' | 't' | 'f' | 'si'>): boolean {
   return v === '' && t !== CellValueType.FORCE_STRING && !f && !si;
 }

@@ -238,7 +238,7 @@ function fontCss({ bl, it, ul, st, fs, ff, cl }: CellStyle): string {
     .join(';');
 }
 
-/** Diagonal lines are a part of the background, like the given marks. */
+/** Diagonal lines are a part of the background. `marks` are the icon and the bar of a conditional format. */
 function fillCss({ bg, bd }: CellStyle, marks: readonly (string | undefined)[]): string {
   const lines = [diagonalCss(bd?.tl_br, 'top right'), diagonalCss(bd?.bl_tr, 'bottom right')];
   const layers = [...lines, ...marks, cssColor(bg)];
