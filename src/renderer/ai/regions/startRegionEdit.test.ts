@@ -38,11 +38,15 @@ test.each([
   expect(findSourceNode(boardWith(type, data), source)?.id).toBe(found);
 });
 
-test('stores a reference image for the board, so that others can open the settings', async () => {
+test('stores all reference images for the board, so that others can open the settings', async () => {
   const session = { ...boardWith('referenceNode', { assetId: 'photo' }), boardId: 'b' } as BoardSession;
   const area = { id: 'a', label: 'Sofa', prompt: 'in oak', item: null, figure: null, shapes: [] };
   const areas = [{ ...area, reference: { assetId: 'oak', label: 'Oak' } }];
-  await startRegionEdit(session, source, { ...readRegionSettings({}), areas, pictureSize: { width: 8, height: 8 } });
-  const reference = { assetId: 'oak for b', label: 'Oak' };
-  expect(startRun.mock.lastCall?.[0].settings).toMatchObject({ areas: [{ reference }] });
+  const references = [{ assetId: 'style', label: 'Style' }];
+  const edit = { ...readRegionSettings({}), areas, references, pictureSize: { width: 8, height: 8 } };
+  await startRegionEdit(session, source, edit);
+  expect(startRun.mock.lastCall?.[0].settings).toMatchObject({
+    areas: [{ reference: { assetId: 'oak for b', label: 'Oak' } }],
+    references: [{ assetId: 'style for b', label: 'Style' }],
+  });
 });

@@ -23,7 +23,7 @@ import { storePicture } from '../run/storePicture.ts';
 import { isGpt, type Quality, resultLongEdge } from '../tools/quality.ts';
 import { maskBounds } from '../visualizer/request/maskRegion.ts';
 import { knownAnalysis } from './analysis/nodeAnalysis.ts';
-import { type Area, MOST_AREAS } from './areas.ts';
+import { type Area, type AreaReference, MOST_AREAS } from './areas.ts';
 import { visibleRect } from './figures/figure.ts';
 import { figureMask } from './figures/figureImages.ts';
 import { REGION_TOOL, type RegionSettings, wholePictureRequests } from './regionSettings.ts';
@@ -65,13 +65,15 @@ export async function startRegionEdit(
   if (!canHaveLayers(session, node)) throw codedError(PICTURE_LOCKED);
   const { boardId } = session;
   const maskSize = fitInto(pictureSize, MASK_SIDE);
+  // On the board of a team, others could not read an image of this account when they open the settings.
+  const storeReference = async (chosen: AreaReference): Promise<AreaReference> => ({
+    ...chosen,
+    assetId: await settingsPictureFor(chosen.assetId, boardId, REGION_TOOL),
+  });
+  const references = await Promise.all(edit.references.map(storeReference));
   const areas = await Promise.all(
     edit.areas.slice(0, MOST_AREAS).map(async ({ id, label, prompt, reference: chosen, item, figure, shapes }) => {
-      // On the board of a team, others could not read an image of this account when they open the settings.
-      const reference = chosen && {
-        ...chosen,
-        assetId: await settingsPictureFor(chosen.assetId, boardId, REGION_TOOL),
-      };
+      const reference = chosen && (await storeReference(chosen));
       const selection = isMaskEmpty(shapes) ? null : await maskFile(shapes, maskSize);
       const mask = figure ? await figureMask(figure, maskSize) : selection;
       const maskAssetId = mask ? await storePicture(mask, { boardId, feature: REGION_TOOL }) : '';
@@ -84,7 +86,7 @@ export async function startRegionEdit(
   const sizeChoice = isMarked ? 'fit' : await chooseSize(edit, pictureSize);
   const isRotated = isRotatedSince(node, source);
   const analysisItems = (!isRotated && knownAnalysis(session.board, node)?.items) || [];
-  const settings: RegionSettings = { ...edit, areas, analysisItems, ...pictureSize };
+  const settings: RegionSettings = { ...edit, references, areas, analysisItems, ...pictureSize };
   const layer = await prepareLayer(session, node, {
     promptSummary: summaryOf(settings),
     intentMask: isMarked ? await intentMaskOf(edit, maskSize) : null,
