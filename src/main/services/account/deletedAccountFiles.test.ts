@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { initDb } from '../../db/index.ts';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
 import { drawingAccountRoot } from '../drawing/drawingAccountScope.ts';
 import { createImageEditorDraftStore } from '../imageEditor/imageEditorDraftStore.ts';
@@ -18,6 +19,15 @@ const STAYING = '22222222-2222-4222-8222-222222222222';
 it('removes the files of the deleted account and keeps those of others', async () => {
   const userDataFolder = fs.mkdtempSync(path.join(os.tmpdir(), 'deleted-account-'));
   bindAppPaths({ userDataFolder, packaged: false, platform: 'linux' });
+  const databaseFile = `${userDataFolder}.db`;
+  const database = await initDb({ DB_FILE_PATH: databaseFile });
+  database.init();
+  for (const userId of [LEAVING, STAYING]) {
+    database.run("INSERT INTO library_folders (id, name, user_id, created_at) VALUES (?, 'Sofas', ?, '')", [
+      userId,
+      userId,
+    ]);
+  }
   for (const userId of [LEAVING, STAYING]) {
     const drafts = createImageEditorDraftStore({
       rootDir: PATHS.IMAGE_EDITOR_DRAFT_DIR(),
@@ -49,5 +59,6 @@ it('removes the files of the deleted account and keeps those of others', async (
   expect([before, storedFiles()]).toEqual([21, 12]);
   expect(fs.readdirSync(path.join(userDataFolder, JOURNAL_DIR_NAME))).toEqual([LEAVING, STAYING]);
   expect(fs.existsSync(drawingAccountRoot({ userId: LEAVING, space: { kind: 'personal' } }))).toBe(false);
-  fs.rmSync(userDataFolder, { recursive: true });
+  expect(database.query('SELECT id FROM library_folders')).toEqual([{ id: STAYING }]);
+  for (const path of [userDataFolder, databaseFile]) fs.rmSync(path, { recursive: true });
 });

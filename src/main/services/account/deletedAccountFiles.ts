@@ -1,6 +1,7 @@
 /** Deletes the files of a deleted account. Nobody else could open them, so they would only take up disk space. */
 import { pause } from '../../../shared/async/pause.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { getDb } from '../../db/index.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import {
   DRAWING_ACCOUNTS_DIR,
@@ -20,6 +21,9 @@ const RETRY_MS = 1_000;
  * logged.
  */
 export async function removeFilesOfDeletedAccount(userId: string): Promise<void> {
+  await removeLibrary(userId).catch((error: unknown) => {
+    console.warn('[Auth] The library of a deleted account remains:', codeOf(error) ?? messageOf(error));
+  });
   const { maskDraftFolderOf } = await import('../models/caches/maskDraftCache.ts');
   const found = await Promise.all([foldersNamedBy(userId), findCopiesOfAccount(userId)]);
   for (const folder of [...foldersOf(userId), maskDraftFolderOf(userId), ...found.flat()]) {
@@ -31,6 +35,11 @@ export async function removeFilesOfDeletedAccount(userId: string): Promise<void>
         console.warn('[Auth] Files of a deleted account remain:', codeOf(error) ?? messageOf(error));
       });
   }
+}
+
+async function removeLibrary(userId: string): Promise<void> {
+  const { createLibraryRepository } = await import('../library/libraryRepository.ts');
+  await createLibraryRepository(getDb()).deleteAll(userId);
 }
 
 function foldersOf(userId: string): string[] {

@@ -112,6 +112,17 @@ test('shares one image file between two accounts, and deletes it with the last i
   await expect(ask('library:list-items')).rejects.toThrow('not_authenticated');
 });
 
+test('deletes the library of a deleted account, but no files that others use', async () => {
+  await ask('library:save-item', sofa('m1'));
+  user = JUN;
+  await ask('library:save-item', sofa('j1'));
+  const repository = createLibraryRepository(db);
+  await repository.deleteAll(MINA);
+  expect([await ids(), kept(), fs.readdirSync(PATHS.LIBRARY_THUMBS())]).toEqual([['j1'], [`${SOFA}.png`], ['j1.png']]);
+  await repository.deleteAll(JUN);
+  expect([await ids(), kept(), fs.readdirSync(PATHS.LIBRARY_THUMBS())]).toEqual([[], [], []]);
+});
+
 test('restores the deleted file of an item when the user adds the same file again', async () => {
   const chosen = path.join(folder, 'chosen.png');
   fs.writeFileSync(chosen, 'sofa');

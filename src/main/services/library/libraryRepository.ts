@@ -194,6 +194,16 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
 
     deleteItem: (userId: string, id: string, info: ItemFileInfo) => removeItems(userId, [{ ...info, id }]),
 
+    /** Deletes the library of a deleted account. */
+    async deleteAll(userId: string): Promise<void> {
+      const items = rows.getAll(userId).items.map(({ id, assetId, fileExt }) => {
+        return { id, asset_id: assetId ?? null, file_ext: fileExt ?? null, user_id: userId };
+      });
+      await removeItems(userId, items);
+      rows.deleteFolders(userId);
+      await rows.save();
+    },
+
     /** Runs once per user and run of the program. */
     async cleanupUnsupportedLocalItems(userId: string): Promise<{ deleted: number }> {
       if (cleanedUsers.has(userId)) return { deleted: 0 };

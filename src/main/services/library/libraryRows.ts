@@ -168,6 +168,7 @@ export function createLibraryRows(db: LocalDatabase) {
         db.run('DELETE FROM library_folders WHERE id = ? AND user_id = ?', [folderId, userId]);
       });
     },
+    deleteFolders: (userId: string) => db.run('DELETE FROM library_folders WHERE user_id = ?', [userId]),
     deleteItems(userId: string, itemIds: readonly string[]): void {
       db.transaction(() => {
         for (const id of itemIds) db.run('DELETE FROM library_items WHERE id = ? AND user_id = ?', [id, userId]);

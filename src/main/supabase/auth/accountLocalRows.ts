@@ -23,17 +23,12 @@ export function clearAccountSQLite(): void {
   }
 }
 
-/**
- * Deletes what a sign-out keeps for the next sign-in. Nobody could open the library of a deleted account, but its files
- * would stay on the disk as long as there are rows for them.
- */
+/** Deletes what a sign-out keeps for the next sign-in, except for the library, which also has files. */
 export function removeRowsOfDeletedAccount(userId: string): void {
   const db = getDb();
   try {
     db.transaction(() => {
-      for (const table of ['history_outbox', 'library_items', 'library_folders']) {
-        db.run(`DELETE FROM ${table} WHERE user_id = ?`, [userId]);
-      }
+      db.run('DELETE FROM history_outbox WHERE user_id = ?', [userId]);
       db.run('DELETE FROM project_tab_sessions WHERE id = ?', [`${TAB_SESSION_ID_PREFIX}${userId}`]);
     });
     db.saveDb();
