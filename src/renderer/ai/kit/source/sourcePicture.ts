@@ -15,8 +15,11 @@ import { readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import type { TextKey } from '../../../locales/index.ts';
 import { type CommonFailure, commonFailureOf } from '../../../platform/errors/commonFailures.ts';
+import { canEditProjectItems } from '../../../project/access/editRights.ts';
+import { projects } from '../../../project/index.ts';
 import { accountAssets } from '../../../project/pictures/accountAssets.ts';
 import { prepareImage } from '../../../project/pictures/prepareImage.ts';
+import { findBoard } from '../../../project/state/projectsState.ts';
 import { type ShownBoard, shownAssetId } from '../../board/shownPicture.ts';
 import { failureText } from '../../run/failures.ts';
 import { storePicture } from '../../run/storePicture.ts';
@@ -61,9 +64,18 @@ export const SOURCE_FAILURES: Readonly<Record<SourceFailure, TextKey>> = {
 
 /** Returns the picture as the board shows it. If it is rotated, a rotated copy is stored. */
 export async function sourceOfNode(place: ShownBoard, node: BoardNode): Promise<SourcePicture> {
-  const assetId = await shownAssetId(place, node);
   const { boardId } = place.board;
-  return { assetId, name: nodeDisplayTitle(node), boardId, nodeId: node.id, photo: photoOfNode(node) };
+  const name = nodeDisplayTitle(node);
+  if (pictureOf(node).turns && isViewedTeamBoard(boardId)) {
+    return { assetId: await shownAssetId(place, node, { boardId: null }), name, boardId: null, nodeId: null };
+  }
+  return { assetId: await shownAssetId(place, node), name, boardId, nodeId: node.id, photo: photoOfNode(node) };
+}
+
+/** The storage of a team refuses pictures from users who can only view the board. */
+function isViewedTeamBoard(boardId: ProjectId): boolean {
+  const found = namesTeamBoard(boardId) ? findBoard(projects.store.getState().projects, boardId) : null;
+  return found !== null && !canEditProjectItems(found);
 }
 
 export function photoOfNode(node: BoardNode): BoardPhoto {
