@@ -9,6 +9,7 @@ import { createRetries } from '../../../shared/async/retries.ts';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { DevTimingRecord } from '../../../shared/channels/devTiming.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardId } from '../../../shared/ids.ts';
 import type { ImageEditorDraft } from '../../../shared/imageEditor/draft.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
@@ -30,6 +31,8 @@ import {
 } from './saving/workingCopy.ts';
 
 export interface SessionOptions extends WorkingCopyPlace {
+  /** Returns the board that shows the document. It may still be loading. */
+  canvasId?: () => BoardId | null;
   /** Reads the original file of a stored picture. */
   readPicture: (assetId: string) => Promise<Blob>;
   upload: UploadPicture;
@@ -230,7 +233,9 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   if (!isKept) autosave.schedule();
 
   const drawSmallPreview = () => pictureOf(editor, SMALL_PREVIEW_SIDE, 'image/png');
-  const writeCopy = ({ doc }: DocumentTiles) => copy.write(doc, { saveId: base, attempts }, drawSmallPreview);
+  const canvasId = () => options.canvasId?.() ?? null;
+  const writeCopy = ({ doc }: DocumentTiles) =>
+    copy.write(doc, { saveId: base, attempts, canvasId: canvasId() }, drawSmallPreview);
 
   function keep(): Promise<boolean> {
     return queue.run('document', async () => {
@@ -373,7 +378,8 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
           do {
             revision = revisionNow();
             const { doc } = await tiles.collect();
-            await aside.write({ ...doc, docId: ownId }, { saveId: null, attempts: [] }, drawSmallPreview);
+            const noBase = { saveId: null, attempts: [], canvasId: canvasId() };
+            await aside.write({ ...doc, docId: ownId }, noBase, drawSmallPreview);
             // The user may have painted meanwhile.
           } while (revisionNow() !== revision);
           await copy.discard();

@@ -15,6 +15,7 @@ import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
 import { useViewOnly } from '../../project/session/useViewOnly.ts';
 import { leaveBoard } from '../../project/tabs.ts';
 import { Button, Message, Progress, RetryButton, Select } from '../../ui/index.ts';
+import { canvasOfWorkingCopy } from '../document/saving/workingCopy.ts';
 import { StartScreen } from '../start/StartScreen.tsx';
 import { useEarlyFiles } from './earlyFiles.ts';
 import styles from './ImageEditorPage.module.css';
@@ -123,10 +124,11 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
         onNew={(document) => openInEditor({ kind: 'new', document }, place)}
         onFile={(file) => openInEditor({ kind: 'file', file }, place)}
         onPicture={(picture) => openInEditor({ kind: 'picture', picture }, place)}
-        // A document whose project was deleted is saved on the selected board.
-        onWorkingCopy={({ docId, boardId: own, nodeId: node, fileName: name }) =>
-          openDocument(docId, { boardId: own === null || projects.isDeleted(own) ? boardId : own, node, name })
-        }
+        onWorkingCopy={async ({ docId, boardId: own, nodeId: node, fileName: name }) => {
+          // A document whose project was deleted is saved on the selected board.
+          if (own === null || projects.isDeleted(own)) openDocument(docId, { boardId, node, name });
+          else openDocument(docId, { boardId: own, canvasId: await canvasOfWorkingCopy(docId), node, name });
+        }}
       />
     );
   }

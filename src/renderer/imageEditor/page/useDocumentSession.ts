@@ -258,6 +258,7 @@ function optionsFor(
   return (fileName: string): SessionOptions => ({
     // For a picture, this is how its unsaved changes are found again.
     boardId,
+    canvasId: () => board()?.canvasId ?? null,
     nodeId: shown.nodeId ?? shown.besideNodeId,
     fileName,
     readPicture: readerOf(boardId),

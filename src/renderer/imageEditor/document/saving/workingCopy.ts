@@ -2,7 +2,7 @@
 
 import type { Calls } from '../../../../shared/channels/index.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import type { ProjectId } from '../../../../shared/ids.ts';
+import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import {
   type ImageEditorDraft,
   type ImageEditorDraftSummary,
@@ -26,6 +26,8 @@ export interface WorkingCopyBase {
   saveId: string | null;
   /** Saves whose answer was lost. They may have reached the server. */
   attempts: readonly string[];
+  /** The board on which the document is shown, because a project can have several. */
+  canvasId?: BoardId | null;
 }
 
 /** Drawing the preview of a large document takes a while, so it is not updated more often. */
@@ -62,6 +64,12 @@ export async function readWorkingCopy(docId: string): Promise<ImageEditorDraft |
   if (answer.ok) return answer.draft;
   if (answer.error === 'image_editor_draft_missing') return null;
   throw codedError(answer.error);
+}
+
+/** Returns the board on which the document of a working copy is shown, or null if it is unknown. */
+export async function canvasOfWorkingCopy(docId: string): Promise<BoardId | null> {
+  const draft = await readWorkingCopy(docId).catch(() => null); // Opening the document reports the error.
+  return textOf(draft?.base?.canvasId) || null;
 }
 
 export async function readWorkingFile(docId: string, name: string): Promise<Uint8Array<ArrayBuffer>> {
@@ -146,7 +154,7 @@ export async function copyWorkingCopy(
   const { draftSeq, surfaces, originals, preview } = draft;
   const copy = {
     ...{ ...account(), docId, draftSeq, ...place, surfaces, originals, ...(preview && { preview }) },
-    base: { ...draft.base, ...(saveId && { saveId }), attempts: [] },
+    base: { ...draft.base, ...(saveId && { saveId }), attempts: [], canvasId: null },
     doc: { ...draft.doc, docId },
   };
   await send(
