@@ -102,16 +102,20 @@ export function describeArea(areas: Areas, id: string, facts: Partial<AreaFacts>
   return { ...areas, facts: { ...areas.facts, [id]: { ...NO_FACTS, ...areas.facts[id], ...facts } } };
 }
 
-/** If there are no areas yet, the first stroke creates one with the id `newId`. */
-export function drawInArea(areas: Areas, shape: MaskShape, newId: string): Areas {
-  const active = areas.selections.find(({ id }) => id === areas.activeId) ?? null;
-  const id = active?.id ?? newId;
-  const shapes = [...(active?.shapes ?? []), shape];
-  const selections = active
-    ? areas.selections.map((selection) => (selection === active ? { ...selection, shapes } : selection))
+/**
+ * If there are no areas yet, the first stroke creates one with the id `newId`. `areaId` is the area in which the user has
+ * started the selection. Finding an object takes a while, and another area may be active by then.
+ */
+export function drawInArea(areas: Areas, shape: MaskShape, newId: string, areaId: string | null = null): Areas {
+  const changed = areas.selections.find(({ id }) => id === (areaId ?? areas.activeId)) ?? null;
+  if (areaId && !changed) return areas;
+  const id = changed?.id ?? newId;
+  const shapes = [...(changed?.shapes ?? []), shape];
+  const selections = changed
+    ? areas.selections.map((selection) => (selection === changed ? { ...selection, shapes } : selection))
     : [...areas.selections, { id, shapes, figure: null }];
   if (selections.length > MOST_AREAS) return areas;
-  return { ...withStep(areas, { selections }), activeId: id };
+  return { ...withStep(areas, { selections }), activeId: areaId ? areas.activeId : id };
 }
 
 /**

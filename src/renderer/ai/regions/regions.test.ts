@@ -35,6 +35,13 @@ test('restores an area together with its request', () => {
   ]);
 });
 
+test('adds an object that was found late to the area in which it was clicked', () => {
+  const areas = addArea(drawInArea(NO_AREAS, stroke, 'one'), 'two');
+  const found = drawInArea(areas, stroke, 'three', 'one');
+  expect(found).toMatchObject({ activeId: 'two', selections: [{ shapes: [stroke, stroke] }, { shapes: [] }] });
+  expect(drawInArea(removeArea(areas, 'one'), stroke, 'three', 'one').selections).toMatchObject([{ id: 'two' }]);
+});
+
 const CUT = { originalSize: { width: 2000 }, sourceCropRect: { x: 500, width: 1000 } };
 const PADDED = { canvasSize: { width: 1200 }, cropRect: { x: 100, width: 1000 } };
 

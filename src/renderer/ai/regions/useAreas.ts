@@ -77,7 +77,7 @@ export function useAreaMask(key: string, areas: Areas): MaskEdit {
   const [tool, setTool] = useState<MaskTool>('brush');
   const [brush, setBrush] = useState(START_BRUSH);
   return useMemo(() => {
-    const shapes = activeAreaOf(areas)?.shapes ?? [];
+    const { id: areaId = null, shapes = [] } = activeAreaOf(areas) ?? {};
     return {
       shapes,
       isEmpty: isMaskEmpty(shapes),
@@ -87,7 +87,7 @@ export function useAreaMask(key: string, areas: Areas): MaskEdit {
       canRedo: areas.future.length > 0,
       setTool,
       setBrush: (next) => setBrush(limitBrush(next)),
-      draw: (shape) => changeAreas(key, (before) => drawInArea(before, shape, newAreaId())),
+      draw: (shape) => changeAreas(key, (before) => drawInArea(before, shape, newAreaId(), areaId)),
       undo: () => changeAreas(key, undoStep),
       redo: () => changeAreas(key, redoStep),
     };
