@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
@@ -41,6 +41,10 @@ export function MaskEditor({ picture, label, mask, tools, stored, color, view, b
   const assets = stored?.assets ?? NO_ASSETS;
   const objects = useObjectPicker(assets, stored?.assetId ?? null, mask.tool === 'object' && stored !== undefined);
   const [isSnapping, setSnapping] = useState(false);
+  const latestShapes = useRef(mask.shapes);
+  useEffect(() => {
+    latestShapes.current = mask.shapes;
+  });
 
   async function snap(assetId: string): Promise<void> {
     setSnapping(true);
@@ -52,7 +56,12 @@ export function MaskEditor({ picture, label, mask, tools, stored, color, view, b
       });
       const { refineMask } = await import('../../vision/refineMask.ts');
       const refined = await refineMask(rough, await readLargePicture(assets, assetId));
-      mask.draw({ ...(await shapeOfAlpha(refined.mask)), isWhole: true });
+      const snapped = await shapeOfAlpha(refined.mask);
+      // The new shape replaces all others, so strokes that the user has drawn in the meantime must follow it.
+      const isContinued = mask.shapes.every((shape, index) => shape === latestShapes.current[index]);
+      const newer = isContinued ? latestShapes.current.slice(mask.shapes.length) : [];
+      mask.draw({ ...snapped, isWhole: true });
+      for (const shape of newer) mask.draw(shape);
     } catch (error) {
       console.warn('[ai] the edge of a selection could not be refined:', messageOf(error));
       addToast({ type: 'error', message: commonFailureTextOr(error, t('mask.snapFailed')) });
