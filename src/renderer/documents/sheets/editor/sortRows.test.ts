@@ -83,6 +83,12 @@ test('sorts cells with several lines by their text', () => {
   expect(items.map(([name]) => name)).toEqual(['Item', 'Chair', 'Hidden', 'Lamp', 'Tile']);
 });
 
+test('keeps a title and a heading above an item without a price', () => {
+  const table = [['Estimate'], ['Kim'], ['Item', 'Price'], ['Tile'], ['Hidden', 5], ['Lamp', 10], ['Chair', 7]];
+  const { items } = sorted([], table);
+  expect(items.map(([name]) => name)).toEqual(['Item', 'Chair', 'Hidden', 'Lamp', 'Tile']);
+});
+
 test('refuses to sort merged cells', () => {
   expect(sorted([{ startRow: 2, endRow: 3, startColumn: 0, endColumn: 0 }]).problem).toBe('mergedCells');
 });

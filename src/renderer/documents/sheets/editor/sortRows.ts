@@ -102,15 +102,23 @@ function itemRows(
   const isBold = (row: number) => columns.every((column) => sheet.getComposedCellStyle(row, column).bl === 1);
   const isEmpty = (row: number, column: number) => valueIn(sheet.getCellRaw(row, column)) == null;
   const isMerged = (row: number) => columns.some((column) => sheet.getMergedCell(row, column));
-  // Titles above the table are often merged.
+  const hasNumberBelow = (row: number, column: number) => {
+    let next = row + 1;
+    while (next < endRow && isEmpty(next, column)) next += 1;
+    return !isText(next, column) && !isEmpty(next, column);
+  };
+  const isHeading = (row: number) =>
+    row < endRow &&
+    ((isBold(row) && !isBold(row + 1)) ||
+      (columns.every((column) => isText(row, column) || isEmpty(row, column)) &&
+        columns.some((column) => isText(row, column) && hasNumberBelow(row, column))));
+  // Titles above the heading are often merged, or have only one text.
   let first = Math.max(startRow, sheet.getFreeze().startRow);
   while (first < endRow && isMerged(first)) first += 1;
-  const isAboveNumbers = columns.some(
-    (column) => isText(first, column) && !isText(first + 1, column) && !isEmpty(first + 1, column),
-  );
-  const hasOnlyTexts = columns.every((column) => isText(first, column) || isEmpty(first, column));
-  const isHeading = (isBold(first) && !isBold(first + 1)) || (hasOnlyTexts && isAboveNumbers);
-  if (isHeading && first < endRow && sheet.getFreeze().startRow !== first) first += 1;
+  let heading = first;
+  while (heading < endRow && columns.filter((column) => !isEmpty(heading, column)).length === 1) heading += 1;
+  if (isHeading(heading)) first = heading;
+  if (isHeading(first) && sheet.getFreeze().startRow !== first) first += 1;
   let last = endRow;
   const isTotal = (row: number) =>
     columns.some((column) => rowsIn(formulaAt(row, column)).some((read) => read >= first && read < row));
