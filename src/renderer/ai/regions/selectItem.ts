@@ -3,12 +3,14 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { textOf as translated } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
 import { readLargePicture } from '../kit/mask/largePicture.ts';
 import type { MaskShape } from '../kit/mask/maskShapes.ts';
 import { shapeOfMaskFile } from '../kit/mask/restoreMask.ts';
 import type { AnalysisItem } from './analysis/analysisItems.ts';
 import { itemName } from './areaName.ts';
-import { addArea, describeArea, listAreas, outlineArea } from './areas.ts';
+import { addArea, describeArea, listAreas, MOST_AREAS, outlineArea } from './areas.ts';
 import { changeAreas, newAreaId } from './useAreas.ts';
 
 export async function selectItem(
@@ -17,12 +19,19 @@ export async function selectItem(
   picture: { assets: ReadableAssets; assetId: string },
 ): Promise<void> {
   const id = newAreaId();
+  let isFull = false;
   changeAreas(key, (areas) => {
     const active = listAreas(areas).find((area) => area.id === areas.activeId);
     const isUnused = active && !active.shapes.length && !active.item && !active.figure;
     const facts = { item, label: itemName(item) };
-    return isUnused ? describeArea(areas, active.id, facts) : addArea(areas, id, facts);
+    const next = isUnused ? describeArea(areas, active.id, facts) : addArea(areas, id, facts);
+    isFull = next === areas;
+    return next;
   });
+  if (isFull) {
+    addToast({ type: 'warning', message: translated('regions:areasFull', { most: MOST_AREAS }), replaceKey: 'areas' });
+    return;
+  }
   // Without an outline, the request only contains the position of the pin. The user can still draw a selection.
   const shape = await outlineOf(item, picture).catch((error) => {
     console.warn('[ai] there is no outline for:', item.label, messageOf(error));

@@ -11,6 +11,7 @@ const regions: English<typeof korean> = {
   areas: 'Areas to edit',
   areasHint:
     'Paint the parts to change with the brush or the polygon, or click an object. You can change several areas at once.',
+  areasFull: 'You can edit up to {{most}} areas at once. To select another one, delete an area first.',
   area: 'Area {{number}}',
   surfaces: {
     wall: 'Wall',

@@ -7,6 +7,7 @@ const regions = {
   },
   areas: '편집할 영역',
   areasHint: '바꿀 부분을 브러시나 다각형으로 칠하거나 개체를 클릭해 주세요. 여러 영역을 한 번에 바꿀 수 있어요.',
+  areasFull: '한 번에 영역을 {{most}}개까지 편집할 수 있어요. 다른 영역을 선택하려면 먼저 하나를 삭제해 주세요.',
   area: '영역 {{number}}',
   surfaces: { wall: '벽', floor: '바닥', ceiling: '천장', window: '창문', rug: '러그', glass: '유리', object: '물건' },
   addArea: '영역 추가',
