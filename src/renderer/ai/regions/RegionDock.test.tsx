@@ -36,21 +36,34 @@ vi.mock('./startRegionEdit.ts', () => ({ startRegionEdit }));
 import { aiJobs } from '../run/jobs.ts';
 import { RegionDock } from './RegionDock.tsx';
 
-test('keeps the request until the server has accepted it', async () => {
+async function openDock() {
   const screen = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(screen);
   await act(async () =>
-    createRoot(screen).render(
+    root.render(
       <MantineProvider>
         <RegionDock {...({} as DockPanelProps)} />
       </MantineProvider>,
     ),
   );
+  return { screen, close: () => act(() => root.unmount()) };
+}
+
+test('keeps the request until the server has accepted it', async () => {
+  const { screen } = await openDock();
   const field = [...screen.querySelectorAll('input')].at(-1) as HTMLInputElement;
   await act(async () => {
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, 'in green');
     field.dispatchEvent(new Event('input', { bubbles: true }));
   });
+  const started = Promise.withResolvers<{ jobId: string }>();
+  startRegionEdit.mockReturnValueOnce(started.promise);
   await act(async () => screen.querySelector<HTMLButtonElement>('[type="submit"]')?.click());
+  // A click on the board deselects the picture, and the user returns to it while the edit is still being prepared.
+  const reopened = await openDock();
+  await act(async () => reopened.screen.querySelector<HTMLButtonElement>('[type="submit"]')?.click());
+  reopened.close();
+  await act(async () => started.resolve({ jobId: 'job' }));
   expect(startRegionEdit).toHaveBeenCalledOnce();
   expect(field.value).toBe('in green');
   aiJobs.registerPendingJob({ id: 'job', tempTaskId: 'run_1', boardId: 'b' });

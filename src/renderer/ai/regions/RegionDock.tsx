@@ -39,11 +39,16 @@ export function RegionDock(props: DockPanelProps) {
 
 interface Request {
   prompt: string;
+  /** True while the outline of the item is being found, before there is a job. */
+  isStarting: boolean;
   sent: { jobId: string; prompt: string } | null;
 }
 
-const NO_REQUEST: Request = { prompt: '', sent: null };
-/** The typed requests by picture. Otherwise, a click on the board would discard them, because it deselects the picture. */
+const NO_REQUEST: Request = { prompt: '', isStarting: false, sent: null };
+/**
+ * The requests by picture. A click on the board deselects the picture. Without this, it would discard the typed text, and
+ * the user could start and pay for the same edit twice.
+ */
 const requests = createStore<Readonly<Record<string, Request>>>(() => ({}));
 
 function useRequest(key: string) {
@@ -63,8 +68,7 @@ function QuickEdit({ session, item }: { session: BoardSession; item: SceneItem }
   const source = useSourceOfNode(session, node);
   const { items, step, start } = useAnalysis(session, source);
   const [chosenId, choose] = useState<string | null>(null);
-  const { prompt, sent, change } = useRequest(`${session.boardId} ${node.id}`);
-  const [isStarting, setStarting] = useState(false);
+  const { prompt, isStarting, sent, change } = useRequest(`${session.boardId} ${node.id}`);
   const isSending = useStore(aiJobs.store, ({ jobs }) => {
     const meta = jobs.get(sent?.jobId ?? '')?.meta;
     return meta !== undefined && !meta.serverBacked && !meta.isUnconfirmed;
@@ -82,7 +86,7 @@ function QuickEdit({ session, item }: { session: BoardSession; item: SceneItem }
 
   async function run(): Promise<void> {
     if (!source || !chosen || !prompt.trim()) return;
-    setStarting(true);
+    change({ isStarting: true });
     try {
       // If a layer was just hidden, the server must not get the picture that still contains it.
       await finalItemOf(canvas, item);
@@ -105,7 +109,7 @@ function QuickEdit({ session, item }: { session: BoardSession; item: SceneItem }
       console.warn('[ai] a region edit could not be started:', messageOf(error));
       addToast({ type: 'error', message: startFailureText(error) });
     }
-    setStarting(false);
+    change({ isStarting: false });
   }
 
   if (!chosen) {
