@@ -1,6 +1,8 @@
 /** The pending invitations of the account. */
 
 import { createStore } from 'zustand/vanilla';
+import type { BoardShareInboxItem } from '../../../shared/channels/boardShare.ts';
+import type { ProjectShareInvite } from '../../../shared/channels/projectShare.ts';
 import type { TeamMembership } from '../../../shared/channels/teamOrganization.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -46,6 +48,14 @@ const ANSWERS: Readonly<Record<string, InvitationAnswer>> = {
 /** The invitation was withdrawn, or answered in another window. */
 const GONE: readonly string[] = ['team_invite_not_found', 'team_transfer_not_found', 'team_not_found'];
 
+/** The kinds of invitations in each of the lists that `read` requests. */
+const KINDS: readonly (readonly Invitation['kind'][])[] = [
+  ['project'],
+  ['folder'],
+  ['team', 'ownership'],
+  ['teamProject'],
+];
+
 const NOTHING_YET: Inbox = { status: 'loading', invitations: [] };
 
 export function createInvitations({
@@ -65,46 +75,23 @@ export function createInvitations({
     lastRead += 1;
     const own = lastRead;
     const isNewest = () => own === lastRead && isAccountScopeCurrent(scope);
-    try {
-      const [projects, folders, ofTeams, teamProjects] = await Promise.all([
-        invoke('board-share:list-inbox', question).then(confirmed),
-        invoke('project-share:list-inbox', question).then(confirmed),
-        teams.read().then((membership) => teamInvitations(membership, question.expectedUserId)),
-        readTeamProjectInvitations(invoke),
-      ]);
-      if (!isNewest()) return;
-      const invitations: Invitation[] = [
-        ...projects.inbox.map((item) => ({
-          id: item.inviteId,
-          kind: 'project' as const,
-          name: item.boardName,
-          boardId: item.boardId,
-          organizationId: null,
-          owner: {
-            name: item.ownerDisplayName ?? item.ownerEmail,
-            email: item.ownerEmail,
-            picture: item.ownerAvatarDataUrl,
-          },
-          expiresAt: item.expiresAt,
-        })),
-        ...folders.inbox.map((item) => ({
-          id: item.inviteId,
-          kind: 'folder' as const,
-          name: item.projectName,
-          boardId: null,
-          organizationId: null,
-          owner: { name: item.ownerDisplayName, email: item.ownerEmailLabel, picture: null },
-          expiresAt: item.expiresAt,
-        })),
-        ...ofTeams,
-        ...teamProjects,
-      ];
-      inbox.setState({ status: 'ready', invitations });
-    } catch (error) {
-      console.warn('[invitations] the inbox could not be read:', messageOf(error));
-      // Keep showing the last known invitations.
-      if (isNewest() && inbox.getState().status !== 'ready') inbox.setState({ status: 'failed' });
-    }
+    const { expectedUserId } = question;
+    const answers = await Promise.allSettled([
+      invoke('board-share:list-inbox', question).then((answer) => confirmed(answer).inbox.map(projectInvitation)),
+      invoke('project-share:list-inbox', question).then((answer) => confirmed(answer).inbox.map(folderInvitation)),
+      teams.read().then((membership) => teamInvitations(membership, expectedUserId)),
+      readTeamProjectInvitations(invoke),
+    ]);
+    if (!isNewest()) return;
+    const failures = answers.filter((answer) => answer.status === 'rejected');
+    for (const { reason } of failures) console.warn('[invitations] a list could not be read:', messageOf(reason));
+    const held = inbox.getState();
+    // The lists come from different servers. If one fails, show what it contained before, and the others.
+    const invitations = answers.flatMap((answer, list) =>
+      answer.status === 'fulfilled' ? answer.value : held.invitations.filter(({ kind }) => KINDS[list]?.includes(kind)),
+    );
+    const isKnown = failures.length === 0 || invitations.length > 0 || held.status === 'ready';
+    inbox.setState({ status: isKnown ? 'ready' : 'failed', invitations });
   }
 
   async function send({ id: inviteId, kind, organizationId }: Invitation, accept: boolean): Promise<string> {
@@ -142,6 +129,30 @@ export function createInvitations({
       inbox.setState({ invitations });
       return ANSWERS[status] ?? 'gone';
     },
+  };
+}
+
+function projectInvitation(item: BoardShareInboxItem): Invitation {
+  return {
+    id: item.inviteId,
+    kind: 'project',
+    name: item.boardName,
+    boardId: item.boardId,
+    organizationId: null,
+    owner: { name: item.ownerDisplayName ?? item.ownerEmail, email: item.ownerEmail, picture: item.ownerAvatarDataUrl },
+    expiresAt: item.expiresAt,
+  };
+}
+
+function folderInvitation(item: ProjectShareInvite): Invitation {
+  return {
+    id: item.inviteId,
+    kind: 'folder',
+    name: item.projectName,
+    boardId: null,
+    organizationId: null,
+    owner: { name: item.ownerDisplayName, email: item.ownerEmailLabel, picture: null },
+    expiresAt: item.expiresAt,
   };
 }
 

@@ -73,6 +73,18 @@ it('accepts an invitation to one project again with the same request id after a 
   expect(requestIds[1]).toBe(requestIds[0]);
 });
 
+it.each([
+  ['shows the invitations of one server while the other one fails', ['board-share:list-inbox'], 'ready', ['i']],
+  ['reports a failure if there may be invitations that could not be read', [], 'failed', []],
+])('%s', async (_name, answered, status, ids) => {
+  const item = { inviteId: 'i', boardId: 'b', boardName: 'Lobby', ownerEmail: 'mina@example.com' };
+  const invoke = (async (channel: string) =>
+    answered.includes(channel) ? { success: true, inbox: [item] } : { success: false, error: 'http_502' }) as never;
+  const { inbox, read } = createInvitations({ invoke, teams: open([new Error('http_502')]).teams });
+  await read();
+  expect(inbox.getState()).toMatchObject({ status, invitations: ids.map((id) => ({ id })) });
+});
+
 it('runs one change at a time', async () => {
   const { teams, calls } = open();
   expect(await Promise.all([teams.accept('org_1'), teams.accept('org_2')])).toEqual([true, false]);
