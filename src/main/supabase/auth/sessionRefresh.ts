@@ -36,6 +36,8 @@ const TERMINAL_CODES = [
   'refresh_token_already_used',
   'session_not_found',
   'session_expired',
+  // The account was deleted on another computer.
+  'user_not_found',
 ];
 const TERMINAL_TEXTS = ['refresh token not found', 'invalid refresh token', 'refresh token has already been used'];
 

@@ -93,6 +93,11 @@ it.each<[string, Start, Outcome]>([
     { uiState: 'login', accountUserId: U, files: ['reauth-state.enc'], reason: 'session_expired' },
   ],
   [
+    'an account that was deleted on another computer',
+    { session: testSession(U), rule: refuse(403, 'user_not_found') },
+    { uiState: 'login', accountUserId: U, files: ['reauth-state.enc'], reason: 'session_expired' },
+  ],
+  [
     'a banned account',
     {
       session: testSession(U),
