@@ -105,6 +105,17 @@ test('keeps files that the user has saved next to the copy', async () => {
   expect(fs.existsSync(folder)).toBe(false);
 });
 
+test('recognizes later saves of a copy that another program still has open', async () => {
+  const { copy, folder } = await openCopy('office_still_open', 'fingerprint-of-an-earlier-version');
+  // Like a file that is open on Windows, a directory can't be deleted as a file.
+  fs.rmSync(copy.copyPath);
+  fs.mkdirSync(copy.copyPath);
+  await expect(copy.removeCopy()).rejects.toThrow();
+  fs.rmdirSync(copy.copyPath);
+  fs.writeFileSync(path.join(folder, 'Contract.hwp'), HANGUL_FILE);
+  expect(await findUnsyncedCopies('mina', 'office_still_open')).toHaveLength(1);
+});
+
 test('removes nothing if the download failed before the copy had a name', async () => {
   expect(await workingCopy('office_failed', 'session', 'mina').removeCopy()).toBeNull();
 });

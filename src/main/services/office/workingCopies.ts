@@ -87,13 +87,12 @@ async function removeCopy(copyPath: string): Promise<string | null> {
   // The path is empty if the download has failed. It would mean the program's current folder.
   if (!copyPath) return null;
   const folder = files.dirname(copyPath);
-  const copyName = files.basename(copyPath);
+  // On Windows, this fails while another program has the copy open. Keep `.saved` then: without it, later saves of that
+  // program would never be found.
+  await files.removeFile(copyPath);
   const names = await files.readDir(folder).catch(() => []);
-  const otherFile = names.find((name) => name !== copyName && !isLeftover(name));
-  if (otherFile) {
-    await files.removeFile(copyPath);
-    return files.join(folder, otherFile);
-  }
+  const otherFile = names.find((name) => !isLeftover(name));
+  if (otherFile) return files.join(folder, otherFile);
   await files.removeDir(folder);
   // This fails while the file's folder still contains older copies, which is intended.
   await files.removeDir(files.dirname(folder), { recursive: false }).catch(() => {});
