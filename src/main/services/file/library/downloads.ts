@@ -114,7 +114,7 @@ export function createDownloads({
   async function run(entry: Entry): Promise<void> {
     const { scope, boardId, id, destination, stop, keepExisting, readOnly } = entry;
     try {
-      const target = readDownloadTarget(await server.call(scope, 'transfer/download', { boardId, id }));
+      const target = await requestTarget(scope, { boardId, id });
       stop.signal.throwIfAborted();
       entry.sizeBytes = target.sizeBytes;
       entry.state = 'downloading';
@@ -126,6 +126,7 @@ export function createDownloads({
           destination,
           temp,
           fetch,
+          renewUrl: renewalFor(scope, { boardId, id }),
           signal: stop.signal,
           keepExisting,
           readOnly,
@@ -167,8 +168,14 @@ export function createDownloads({
   async function findTarget(scope: SignedInScope, { boardId, id }: LibraryItem): Promise<DownloadTarget> {
     requireOpen(scope);
     if (!boardId || !id) throw codedError('file_library_input_invalid');
+    return requestTarget(scope, { boardId, id });
+  }
+
+  async function requestTarget(scope: SignedInScope, { boardId, id }: LibraryItem): Promise<DownloadTarget> {
     return readDownloadTarget(await server.call(scope, 'transfer/download', { boardId, id }));
   }
+
+  const renewalFor = (scope: SignedInScope, item: LibraryItem) => async () => (await requestTarget(scope, item)).url;
 
   server.onAccountChange(() => {
     for (const entry of entries.values()) {
@@ -235,7 +242,8 @@ export function createDownloads({
       const target = await findTarget(scope, item);
       if (target.sizeBytes > maxBytes) throw codedError('file_library_import_too_large');
       const { signal } = new AbortController();
-      return readVerifiedBytes({ target, signal, fetch, isCurrent: () => server.isSameAccount(scope) });
+      const renewUrl = renewalFor(scope, item);
+      return readVerifiedBytes({ target, signal, fetch, renewUrl, isCurrent: () => server.isSameAccount(scope) });
     },
 
     async readForView(scope: SignedInScope, item: LibraryItem, { maxBytes, signal, onProgress, place }: ViewRead) {
@@ -251,10 +259,9 @@ export function createDownloads({
         const chosen = await place({ sizeBytes, checksumSha256 });
         stopped.throwIfAborted();
         const isCurrent = () => server.isSameAccount(scope);
-        const file =
-          'reuse' in chosen
-            ? chosen.reuse
-            : await downloadVerifiedFile({ ...chosen, target, fetch, signal: stopped, isCurrent, onProgress });
+        const renewUrl = renewalFor(scope, item);
+        const read = { target, fetch, renewUrl, signal: stopped, isCurrent, onProgress };
+        const file = 'reuse' in chosen ? chosen.reuse : await downloadVerifiedFile({ ...chosen, ...read });
         return { sizeBytes, checksumSha256, file };
       } finally {
         viewing.delete(stop);

@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DownloadRow, UploadRow } from '../../../../shared/channels/fileLibrary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -390,6 +391,35 @@ test('goes on with downloads while the session can’t be refreshed', async () =
   const destination = join(folder, 'house.skp');
   library.downloads.download(scope(), [{ boardId: 'board', id, destination }]);
   await expect.poll(() => readFile(destination).catch(() => null)).toEqual(remote.objects.get(id));
+});
+
+test('continues a download after the connection was lost', async () => {
+  const id = randomUUID();
+  const content = randomBytes(1000);
+  remote.objects.set(id, content);
+  const ranges: (string | null)[] = [];
+  const library = createFileLibrary({
+    ...remote,
+    async fetch(_url, { headers }) {
+      const range = new Headers(headers).get('range');
+      ranges.push(range);
+      if (range) return new Response(content.subarray(400), { status: 206 });
+      const body = Readable.from(
+        (async function* () {
+          yield content.subarray(0, 400);
+          throw new TypeError('terminated');
+        })(),
+      );
+      return new Response(Readable.toWeb(body) as ReadableStream<Uint8Array>);
+    },
+    journal: createTransferJournal(join(folder, 'journal')),
+    unfinished: createUnfinishedFiles(() => join(folder, 'unfinished')),
+  });
+  const destination = join(folder, 'house.skp');
+  library.downloads.download(scope(), [{ boardId: 'board', id, destination }]);
+  expect(await downloadUntil(library, 'registered')).toMatchObject({ bytes: 1000 });
+  expect(await readFile(destination)).toEqual(content);
+  expect(ranges).toEqual([null, 'bytes=400-']);
 });
 
 test('serves a viewed file in ranges and without scripts, until the account changes', async () => {

@@ -4,6 +4,7 @@
  */
 import { createHash } from 'node:crypto';
 import { pipeline } from 'node:stream/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import type { DownloadTarget } from './libraryServer.ts';
@@ -13,6 +14,8 @@ export interface VerifiedRead {
   target: DownloadTarget;
   signal: AbortSignal;
   fetch: HttpClient;
+  /** Requests the URL of the file again, because each is valid for only a few minutes. */
+  renewUrl: () => Promise<string>;
   /** Returns whether the account that started the download is still signed in. */
   isCurrent: () => boolean;
 }
@@ -31,6 +34,8 @@ export interface VerifiedDownload extends VerifiedRead {
 
 const DOWNLOAD_LIMIT_MS = 60 * 60_000;
 const READ_LIMIT_MS = 10 * 60_000;
+/** The waiting times before the attempts to continue after a lost connection. */
+const RETRY_DELAYS_MS = [500, 2000, 5000, 15_000, 30_000, 60_000];
 const WRITE_BYTES = 1024 * 1024;
 const MAX_NUMBERED_NAMES = 1000;
 /** Error codes of volumes without hard links, such as USB sticks and some network folders. */
@@ -62,21 +67,15 @@ export async function readVerifiedBytes(read: VerifiedRead): Promise<Uint8Array>
 
 /** Ends without an error only if exactly the expected bytes were received. */
 async function* receive(
-  { target, signal, fetch, isCurrent }: VerifiedRead,
+  read: VerifiedRead,
   limitMs: number,
   onProgress?: (bytes: number) => void,
 ): AsyncGenerator<Uint8Array> {
-  const response = await fetch(target.url, {
-    redirect: 'error',
-    signal: AbortSignal.any([signal, AbortSignal.timeout(limitMs)]),
-  });
-  if (!response.ok || !response.body) {
-    await response.body?.cancel();
-    throw codedError('file_library_download_failed');
-  }
+  const { target, isCurrent } = read;
+  const signal = AbortSignal.any([read.signal, AbortSignal.timeout(limitMs)]);
   const hash = createHash('sha256');
   let received = 0;
-  for await (const block of response.body) {
+  for await (const block of receiveBlocks({ ...read, signal })) {
     received += block.length;
     if (!isCurrent()) throw codedError('file_library_account_changed');
     if (received > target.sizeBytes) throw codedError('file_library_download_invalid');
@@ -87,6 +86,37 @@ async function* receive(
   if (!isCurrent()) throw codedError('file_library_account_changed');
   const isWhole = received === target.sizeBytes && hash.digest('hex') === target.checksumSha256;
   if (!isWhole) throw codedError('file_library_checksum_mismatch');
+}
+
+/**
+ * Continues after a lost connection. Otherwise, a large file would start again each time, and never arrive over a bad
+ * connection.
+ */
+async function* receiveBlocks({ target, signal, fetch, renewUrl }: VerifiedRead): AsyncGenerator<Uint8Array> {
+  let { url } = target;
+  let received = 0;
+  for (let retries = 0; ; retries += 1) {
+    try {
+      const headers: Record<string, string> = received > 0 ? { Range: `bytes=${received}-` } : {};
+      const response = await fetch(url, { redirect: 'error', signal, headers });
+      if (!response.body || response.status !== (received > 0 ? 206 : 200)) {
+        await response.body?.cancel();
+        throw codedError('file_library_download_failed');
+      }
+      for await (const block of response.body) {
+        received += block.length;
+        retries = 0;
+        yield block;
+      }
+      return;
+    } catch (error) {
+      const delay = RETRY_DELAYS_MS[retries];
+      // If not even the first bytes arrive, the user should know at once.
+      if (received === 0 || delay === undefined || signal.aborted) throw error;
+      await wait(delay, undefined, { signal }).catch(() => signal.throwIfAborted());
+      url = await renewUrl().catch(() => url); // Still offline: the request with the old URL fails, too.
+    }
+  }
 }
 
 async function publishBeside(temp: string, destination: string): Promise<string> {
