@@ -101,8 +101,8 @@ export function mergeVisibleLayers(
 
 const BAND = 256;
 
-/** Returns the box around all pixels that are not fully transparent. */
-export function surfaceAlphaBounds(canvas: Canvas): Rect | null {
+/** Returns the box around all pixels that are not fully transparent, or that fulfill another condition. */
+export function surfaceAlphaBounds(canvas: Canvas, isSeen: (pixel: number) => boolean = isVisible): Rect | null {
   let [left, top, right, bottom] = [canvas.width, -1, -1, -1];
   for (let start = 0; start < canvas.height; start += BAND) {
     const rows = Math.min(BAND, canvas.height - start);
@@ -110,10 +110,10 @@ export function surfaceAlphaBounds(canvas: Canvas): Rect | null {
     const pixels = new Uint32Array(data.buffer);
     for (let row = 0; row < rows; row += 1) {
       const line = pixels.subarray(row * canvas.width, (row + 1) * canvas.width);
-      const first = line.findIndex(isVisible);
+      const first = line.findIndex(isSeen);
       if (first < 0) continue;
       left = Math.min(left, first);
-      right = Math.max(right, line.findLastIndex(isVisible));
+      right = Math.max(right, line.findLastIndex(isSeen));
       if (top < 0) top = start + row;
       bottom = start + row;
     }

@@ -1,6 +1,6 @@
 /** Finds the layers under the pointer. */
 import { containsPoint, expandRect, type Rect } from '../../../shared/board/geometry/rects.ts';
-import type { Point } from '../../../shared/board/model.ts';
+import type { Point, Size } from '../../../shared/board/model.ts';
 import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { layoutTextLayer } from '../document/compositing/textLayers.ts';
 import { surfaceAlphaBounds } from '../document/documentActions.ts';
@@ -59,12 +59,31 @@ function isHit(editor: ImageEditor, layer: ImageLayer, point: Point, radius: num
 export function contentBoxes(layer: ImageLayer, surfaces: Pick<SurfaceStore, 'get'>): Rect[] {
   if (layer.type === 'group') return layer.children.flatMap((child) => contentBoxes(child, surfaces));
   if (layer.type === 'text') return [textBox(layer)];
-  const canvas = surfaces.get(layer.id)?.canvas;
-  const inside = layer.type === 'raster' && canvas && surfaceAlphaBounds(canvas);
-  if (!inside) return [];
-  const [wide, high] = [layer.width / canvas.width, layer.height / canvas.height];
-  const place = { x: layer.x + inside.x * wide, y: layer.y + inside.y * high };
-  return [{ ...place, width: inside.width * wide, height: inside.height * high }];
+  const { canvas, maskCanvas } = surfaces.get(layer.id) ?? {};
+  if (layer.type !== 'raster' || !canvas) return [];
+  const seen = placedBounds(surfaceAlphaBounds(canvas), canvas, layer);
+  const { x = 0, y = 0, width = 0, height = 0, fill, enabled } = layer.mask ?? {};
+  if (!seen || !enabled || fill !== 0) return seen ? [seen] : [];
+  // In the 32-bit value of a pixel, the lowest byte is red.
+  const shown = maskCanvas && surfaceAlphaBounds(maskCanvas, (pixel) => (pixel & 255) > SEEN_ALPHA);
+  const unmasked = maskCanvas && shown && placedBounds(shown, maskCanvas, { x, y, width, height });
+  const common = unmasked && intersectionOf(seen, unmasked);
+  return common ? [common] : [];
+}
+
+function intersectionOf(first: Rect, second: Rect): Rect | null {
+  const [x, y] = [Math.max(first.x, second.x), Math.max(first.y, second.y)];
+  const width = Math.min(first.x + first.width, second.x + second.width) - x;
+  const height = Math.min(first.y + first.height, second.y + second.height) - y;
+  return width > 0 && height > 0 ? { x, y, width, height } : null;
+}
+
+/** Converts a box in pixels of a canvas to document pixels. The canvas fills `place`, and can have another resolution. */
+function placedBounds(inside: Rect | null, canvas: Size, place: Rect): Rect | null {
+  if (!inside) return null;
+  const [wide, high] = [place.width / canvas.width, place.height / canvas.height];
+  const corner = { x: place.x + inside.x * wide, y: place.y + inside.y * high };
+  return { ...corner, width: inside.width * wide, height: inside.height * high };
 }
 
 let measuring: ReturnType<typeof penOf> | null = null;
