@@ -11,7 +11,9 @@ import {
   showToolResult,
   type ToolState,
   undoRestore,
+  useIsStarting,
   useToolState,
+  whileStarting,
 } from './toolState.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -20,6 +22,7 @@ const photo = { assetId: 'photo', name: '' };
 const first = { ...photo, boardId: 'board', nodeId: 'first' };
 
 const State = ({ tool }: { tool: string }) => JSON.stringify(useToolState(tool));
+const Busy = ({ tool }: { tool: string }) => String(useIsStarting(tool));
 
 async function showState(tool: string): Promise<() => ToolState> {
   const screen = document.createElement('div');
@@ -102,3 +105,20 @@ it.each(['in the same session', 'after a restart'])('keeps the adjustments of al
   expect(await open(other)).toEqual({ light: 4 });
   expect(await open(reopened)).toEqual({ light: 2 });
 });
+
+it.each(['has started', 'could not be started'])(
+  'stays busy on a page that the user returns to, until the run %s',
+  async (end) => {
+    const prepared = Promise.withResolvers<void>();
+    const starting = whileStarting('slow', () => prepared.promise).catch(() => {});
+    const screen = document.createElement('div');
+    await act(async () => createRoot(screen).render(<Busy tool="slow" />));
+    expect(screen.textContent).toBe('true');
+    await act(async () => {
+      if (end === 'has started') prepared.resolve();
+      else prepared.reject(new Error('offline'));
+      await starting;
+    });
+    expect(screen.textContent).toBe('false');
+  },
+);

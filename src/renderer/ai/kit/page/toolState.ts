@@ -55,6 +55,26 @@ export function useToolState(tool: string): ToolState {
   return useStore(states, (all) => all[tool] ?? EMPTY);
 }
 
+/**
+ * The number of runs that each tool is preparing. Preparing the pictures can take many seconds. If the page forgot this
+ * when the user leaves it, they could return and start and pay for the same run twice.
+ */
+const startCounts = createStore<Readonly<Record<string, number>>>(() => ({}));
+
+export function useIsStarting(tool: string): boolean {
+  return useStore(startCounts, ({ [tool]: count = 0 }) => count > 0);
+}
+
+export async function whileStarting<Result>(tool: string, start: () => Promise<Result>): Promise<Result> {
+  const count = (by: number) => startCounts.setState(({ [tool]: before = 0 }) => ({ [tool]: before + by }));
+  count(1);
+  try {
+    return await start();
+  } finally {
+    count(-1);
+  }
+}
+
 export const readToolState = (tool: string): ToolState => states.getState()[tool] ?? EMPTY;
 
 export function changeToolState(tool: string, changes: Partial<ToolState>): void {

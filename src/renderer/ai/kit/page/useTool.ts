@@ -15,7 +15,15 @@ import { type AiTool, aiToolOf } from '../../tools/registry.ts';
 import { assetsOfBoard } from '../source/sourceAssets.ts';
 import { sourceFailureText, sourceFor } from '../source/sourcePicture.ts';
 import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
-import { changeToolState, pictureKey, showToolResult, type ToolState, useToolState } from './toolState.ts';
+import {
+  changeToolState,
+  pictureKey,
+  showToolResult,
+  type ToolState,
+  useIsStarting,
+  useToolState,
+  whileStarting,
+} from './toolState.ts';
 import { boardForResult, finishBeforeClosing, type ResultBoard, useResultBoard } from './useResultBoard.ts';
 import { draftOfTool, useToolDraft } from './useToolDraft.ts';
 
@@ -69,7 +77,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
   const { source } = state;
   const assets = assetsOfBoard(source?.boardId);
   const picture = usePicture(assets, source?.assetId ?? null);
-  const [isStarting, setStarting] = useState(false);
+  const isStarting = useIsStarting(id);
 
   async function start(wanted: RunSettings, size: Size | undefined): Promise<void> {
     const session = boardForResult(board);
@@ -103,22 +111,13 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
     isStarting,
     change: (changes) => changeToolState(id, changes),
     async run(settings, { size } = {}) {
-      setStarting(true);
       try {
-        await finishBeforeClosing(boardId, () => start(settings, size));
+        await whileStarting(id, () => finishBeforeClosing(boardId, () => start(settings, size)));
       } catch (error) {
         console.warn('[ai] a run could not be started:', messageOf(error));
         addToast({ type: 'error', message: sourceFailureText(error) });
       }
-      setStarting(false);
     },
-    async whileStarting(start) {
-      setStarting(true);
-      try {
-        return await finishBeforeClosing(boardId, start);
-      } finally {
-        setStarting(false);
-      }
-    },
+    whileStarting: (start) => whileStarting(id, () => finishBeforeClosing(boardId, start)),
   };
 }
