@@ -11,7 +11,7 @@ interface FieldProps {
 }
 
 vi.mock('react-i18next', () => ({ useTranslation: () => ({ t: (key: string) => key }) }));
-vi.mock('../../../bridge/index.ts', () => ({ invokeMain: vi.fn() }));
+vi.mock('../../../bridge/index.ts', () => ({ invokeMain: vi.fn(), currentExpectedUserId: () => 'user' }));
 vi.mock('../describeAccountError.ts', () => ({ accountErrorText: () => 'failed' }));
 vi.mock('./BackButton.tsx', () => ({ BackButton: () => null }));
 vi.mock('../../../ui/index.ts', () => {
@@ -32,10 +32,10 @@ vi.mock('../../../ui/index.ts', () => {
 });
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-function open() {
+function open(Form = NewInquiry) {
   const place = document.body.appendChild(document.createElement('div'));
   const root = createRoot(place);
-  act(() => root.render(<NewInquiry onSent={() => {}} onBack={() => {}} />));
+  act(() => root.render(<Form onSent={() => {}} onBack={() => {}} />));
   return {
     fill(...values: string[]): void {
       for (const [index, value] of values.entries()) {
@@ -83,4 +83,14 @@ test.each([
   await act(async () => receipt.resolve({ inquiry: { id: 'inquiry' } }));
   expect(form.values()).toEqual(left);
   form.close();
+});
+
+test('keeps the text while the program is closed', async () => {
+  const form = open();
+  form.fill('billing', 'Invoice', 'It is missing.');
+  form.close();
+  vi.resetModules();
+  const later = open((await import('./NewInquiry.tsx')).NewInquiry);
+  expect(later.values()).toEqual(['billing', 'Invoice', 'It is missing.']);
+  later.close();
 });

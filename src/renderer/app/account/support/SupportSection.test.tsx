@@ -6,7 +6,7 @@ import { invokeMain } from '../../../bridge/index.ts';
 import { SupportSection } from './SupportSection.tsx';
 
 vi.mock('react-i18next', () => ({ useTranslation: () => ({ t: (key: string) => key, i18n: { language: 'en' } }) }));
-vi.mock('../../../bridge/index.ts', () => ({ invokeMain: vi.fn() }));
+vi.mock('../../../bridge/index.ts', () => ({ invokeMain: vi.fn(), currentExpectedUserId: () => 'user' }));
 vi.mock('../describeAccountError.ts', () => ({ accountErrorText: () => 'failed' }));
 vi.mock('./InquiryConversation.tsx', () => ({ InquiryConversation: () => 'conversation' }));
 vi.mock('./BackButton.tsx', () => ({

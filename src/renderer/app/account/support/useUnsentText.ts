@@ -1,7 +1,16 @@
 import { createStore, useStore } from 'zustand';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
+import { currentExpectedUserId } from '../../../bridge/index.ts';
+import { recall, remember } from '../../../bridge/remembered.ts';
 
-/** The texts are only in memory, so that another user doesn't see them: signing in as someone else reloads the window. */
-const kept = createStore<Readonly<Record<string, string>>>(() => ({}));
+/** On this computer, because many users restart the program while they describe a problem. Each account has its own. */
+const keyOf = () => `tarvexbrd.support-texts.${currentExpectedUserId()}`;
+
+/** Read only once: this module is loaded after the sign-in, and signing in as another user reloads the window. */
+const kept = createStore<Readonly<Record<string, string>>>(() => {
+  return recordOf(recall(keyOf())) as Readonly<Record<string, string>>;
+});
+kept.subscribe((texts) => remember(keyOf(), texts));
 
 /** Keeps what the user has typed while they look something up on another page, for example the version of the program. */
 export function useUnsentText<Text extends string = string>(
