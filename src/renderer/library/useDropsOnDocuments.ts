@@ -1,6 +1,6 @@
 /**
- * Lets users drag items of the library to slides and pages. Their editors only know dropped files, so each item is read
- * and dropped again as a file.
+ * Lets users drag items of the library to slides, pages, AI tools and the image editor. These only know dropped files, so
+ * each item is read and dropped again as a file.
  */
 import { useEffect } from 'react';
 import { messageOf } from '../../shared/errors/codedError.ts';
@@ -10,7 +10,7 @@ import { readOnlinePicture } from './board/onlineItems.ts';
 import { readDraggedItems, readDraggedOnlineItems } from './draggedItems.ts';
 import { readItemFile } from './readItemFile.ts';
 
-const EDITORS = '[data-slide-stage], [data-page-detail]';
+const EDITORS = '[data-slide-stage], [data-page-detail], [data-source-drop], [data-image-editor]';
 
 export function useDropsOnDocuments(): void {
   useEffect(() => {

@@ -24,7 +24,7 @@ export function useSourceFile(onPick: (picture: SourcePicture) => void) {
     failure,
     take,
     dismissFailure: () => setFailure(null),
-    /** Event handlers for the element on which files can be dropped. */
-    handlers: fileDropPasteHandlers(([file]) => void take(file), !isSaving),
+    /** Properties of the element on which files, and items of the library, can be dropped. */
+    handlers: { ...fileDropPasteHandlers(([file]) => void take(file), !isSaving), 'data-source-drop': true },
   };
 }
