@@ -1,4 +1,6 @@
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -25,33 +27,41 @@ const TOAST_MS = 5_000;
 
 const NOTHING: AnalysisSnapshot = { sceneType: null, originalCount: 0, items: [] };
 
+interface OwnAnalysis {
+  step: AnalysisStep | null;
+  found: AnalysisSnapshot | null;
+}
+
+const NOT_STARTED: OwnAnalysis = { step: null, found: null };
+/**
+ * The analyses of this window, by picture. An analysis takes many seconds, and the number per day is limited. If it were
+ * forgotten when the user leaves the page or deselects the picture, they would start another one.
+ */
+const analyses = createStore<Readonly<Record<string, OwnAnalysis>>>(() => ({}));
+
+const noteAnalysis = (assetId: string, changes: Partial<OwnAnalysis>) =>
+  analyses.setState(({ [assetId]: before = NOT_STARTED }) => ({ [assetId]: { ...before, ...changes } }));
+
 /** Returns the analysis of the source, and a function that starts a new one. */
 export function useAnalysis(session: BoardSession | null, source: SourcePicture | null): Analysis {
-  const [found, setFound] = useState<{ assetId: string; analysis: AnalysisSnapshot } | null>(null);
-  /**
-   * The current steps, by picture. The next picture can be analyzed while the analysis of the previous one is still
-   * running.
-   */
-  const [steps, setSteps] = useState<Readonly<Record<string, AnalysisStep | null>>>({});
-  const step = (source && steps[source.assetId]) ?? null;
+  const { step, found } = useStore(analyses, (all) => all[source?.assetId ?? '']) ?? NOT_STARTED;
   const known = useMemo(() => {
     const node = session && source && findSourceNode(session, source);
     return node && !isRotatedSince(node, source) ? knownAnalysis(session.board, node) : null;
   }, [session, source]);
-  const own = found && found.assetId === source?.assetId ? found.analysis : null;
-  const { items, sceneType } = own ?? known ?? NOTHING;
+  const { items, sceneType } = found ?? known ?? NOTHING;
 
   async function run(analyzed: SourcePicture, open: BoardSession): Promise<void> {
     const { assetId, nodeId } = analyzed;
     const recorded = { boardId: open.boardId, sourceAssetId: assetId, sourceNodeId: nodeId };
-    const showStep = (next: AnalysisStep | null) => setSteps((before) => ({ ...before, [assetId]: next }));
+    const showStep = (next: AnalysisStep | null) => noteAnalysis(assetId, { step: next });
     showStep('scene');
     try {
       const picture = await readLargePicture(open.assets, assetId);
       const analysis = await analyzeScene({ picture, feature: 'detail_edit_analysis', ...recorded }, showStep);
       const node = findSourceNode(open, analyzed);
       if (node && !open.viewOnly && !isRotatedSince(node, analyzed)) saveAnalysis(open.board, node, analysis);
-      setFound({ assetId, analysis });
+      noteAnalysis(assetId, { found: analysis });
       if (analysis.items.length === 0) addToast({ type: 'warning', message: textOf('regions:nothingFound') });
       void recordAnalysis(recorded, analysis);
     } catch (error) {
