@@ -95,7 +95,11 @@ function Library() {
   };
   const add = (files: readonly File[]) => {
     // Otherwise, the new items seem to be missing. The search of the online library can stay.
-    if (files.length > 0 && !onlinePlace) showAll();
+    if (files.length > 0 && !onlinePlace) {
+      showAll();
+      // New items are no favorites, and the list of projects shows no items.
+      if (!folder) setOwnPlace(ALL);
+    }
     void addFiles(files, folder?.id ?? null);
   };
   const isOver = useDroppedFiles(add);
