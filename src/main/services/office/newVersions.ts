@@ -36,7 +36,7 @@ export function createNewVersions({ api, fetchImpl, leases, readPreview }: NewVe
     const holderSessionId = randomUUID();
     const lease = await leases.acquire(fileId, holderSessionId);
     if (!lease.leaseToken) {
-      // After a crash, the lease of the closed program lasts for another minute.
+      // The user has the file open on another computer, or that one has just crashed.
       const isOwn = (await leases.status(fileId)).heldByCurrentUser === true;
       throw codedError(isOwn ? 'office_file_own_lease' : (lease as OfficeLeaseRefusal).error);
     }

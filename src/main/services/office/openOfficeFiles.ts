@@ -16,7 +16,7 @@ import { createOfficeApi, type OfficeApi, officeError } from './officeFileApi.ts
 import type { ReadPreview } from './officeFilePreview.ts';
 import type { OfficeLeases } from './officeFileRepository.ts';
 import { createOfficeFileSession, type OfficeFileSession } from './officeFileSession.ts';
-import { workingCopy } from './workingCopies.ts';
+import { listSessionsWithCopies, workingCopy } from './workingCopies.ts';
 
 /** The maximum time for the last save of a file. */
 const SAVE_MS = 15_000;
@@ -213,8 +213,10 @@ export function createOpenOfficeFiles({
       if (file && file.embed?.ownerPage !== page) return 'office_file_open_here';
       const lease = await leases.status(fileId);
       // The server lets people delete what they have open on another computer, but their edits would be lost.
-      if (!file?.embed)
-        return lease.success === true && lease.heldByCurrentUser === true ? 'office_file_own_lease' : null;
+      if (!file?.embed) {
+        const isOwn = lease.success === true && lease.heldByCurrentUser === true;
+        return isOwn && !(await releaseAfterCrash(leases, fileId)) ? 'office_file_own_lease' : null;
+      }
       const isElsewhere = lease.success === true && lease.locked === true && lease.heldByCurrentUser !== true;
       if (isElsewhere) return 'office_file_edit_locked';
       if (!(await file.embed.close())) return 'cancelled';
@@ -236,7 +238,9 @@ function withLateReleases(leases: OfficeLeases): OfficeLeases {
       const left = unreleased.get(fileId);
       unreleased.delete(fileId);
       if (left) await leases.release(...left).catch(() => {}); // A lease that can't be released expires.
-      return leases.acquire(fileId, holderSessionId);
+      const answer = await leases.acquire(fileId, holderSessionId);
+      const isFreeNow = answer.leaseToken === null && (await releaseAfterCrash(leases, fileId).catch(() => false));
+      return isFreeNow ? leases.acquire(fileId, holderSessionId) : answer;
     },
     async release(...lease) {
       try {
@@ -247,6 +251,20 @@ function withLateReleases(leases: OfficeLeases): OfficeLeases {
       }
     },
   };
+}
+
+/**
+ * After a crash, the lease of the closed program lasts for another minute. The file would open as read-only, and nothing
+ * that the user saves would be uploaded. The server grants a lease that is taken only to its own session, so leases of
+ * other computers are not affected. Returns whether there was such a lease.
+ */
+async function releaseAfterCrash(leases: OfficeLeases, fileId: string): Promise<boolean> {
+  if ((await leases.status(fileId)).heldByCurrentUser !== true) return false;
+  for (const sessionId of await listSessionsWithCopies(fileId)) {
+    const { leaseToken } = await leases.acquire(fileId, sessionId);
+    if (leaseToken) return (await leases.release(fileId, sessionId, leaseToken)).ok;
+  }
+  return false;
 }
 
 function laidOver({ embed, title, kind }: OpenFile, page: Page) {

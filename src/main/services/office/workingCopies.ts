@@ -198,6 +198,11 @@ async function isLeftByCrash(lockPath: string): Promise<boolean> {
   }
 }
 
+/** Returns the ids of the sessions whose copies are left, for example after a crash. */
+export async function listSessionsWithCopies(fileId: string): Promise<string[]> {
+  return (await listFolder(files.join(PATHS.OFFICE_EDIT_DIR(), fileId))).map((folder) => files.basename(folder));
+}
+
 /** Call this after the copy was uploaded. It is deleted unless the user can still save it. */
 export async function finishUnsyncedCopy({ path }: UnsyncedCopy, sha256: string, version: number): Promise<void> {
   await noteSynced(files.dirname(path), sha256, version);
