@@ -26,3 +26,13 @@ it('does not remember a surface as missing if its mask could not be downloaded',
   const [, elements] = saveAnalysis.mock.calls[0] as unknown as [string, { id: string; maskUnavailable?: boolean }[]];
   expect(elements.filter(({ maskUnavailable }) => maskUnavailable).map(({ id }) => id)).toEqual(['rug']);
 });
+
+it('searches a picture only once if the user asks again before the answer', async () => {
+  const { promise: segments, resolve } = Promise.withResolvers<object[]>();
+  invoke.mockReset().mockReturnValue(segments);
+  const picture = { key: 'asset:b', assets: {} as never, assetId: 'b', nodeId: null };
+  const found = ['wall', 'floor'].map((surface) => autoSelect(picture, surface as 'wall'));
+  resolve([]);
+  expect(await Promise.all(found)).toEqual([null, null]);
+  expect(invoke).toHaveBeenCalledOnce();
+});

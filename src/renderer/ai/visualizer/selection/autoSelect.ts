@@ -2,6 +2,7 @@
  * Selects a surface automatically: the server detects the surfaces of a room and returns a mask for each. The result is
  * cached on this computer, so that selecting another surface of the same picture needs no further request.
  */
+import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import type { AnalysisElement } from '../../../../shared/vision/caches.ts';
@@ -28,9 +29,16 @@ interface FoundSurface {
   hasFailed?: boolean;
 }
 
+/**
+ * The running searches, by picture. The number of analyses per day is limited, and users who leave the page and return
+ * press the button again.
+ */
+const searches = createSingleFlight<FoundSurface[]>();
+
 /** Returns null if the picture doesn't contain such a surface. */
 export async function autoSelect(picture: AnalyzedPicture, type: SurfaceType): Promise<AlphaMask | null> {
-  const surfaces = (await knownSurfaces(picture.key)) ?? (await findSurfaces(picture));
+  const known = await knownSurfaces(picture.key);
+  const surfaces = known ?? (await searches.run(picture.key, () => findSurfaces(picture)));
   const wanted = surfaces.filter(({ surface }) => surface === type);
   const masks = wanted.flatMap(({ mask }) => (mask ? [mask] : []));
   if (masks.length) return joinMasks(masks);
