@@ -162,3 +162,14 @@ it('signs in automatically when a server that was down at start is available aga
   const ready = { uiState: 'authenticated', accountUserId: U, sessionIncarnation: 1 };
   await vi.waitFor(() => expect(program.captureStartupAuthReadiness()).toEqual(ready), { timeout: 60_000 });
 });
+
+it('stops waiting for the server when it has ended the session', async () => {
+  const program = await startProcess();
+  program.savePersistedSession(testSession(U));
+  backEnd.rule = refuse(503);
+  expect(await program.initAuth({ followSignIn: () => {}, retryMs: 20 })).toBeNull();
+  backEnd.rule = refuse(403, 'session_not_found');
+  await vi.waitFor(() => expect(savedFiles()).toEqual(['reauth-state.enc']), { timeout: 60_000 });
+  const { authSessionProvider: provider } = await import('./authSessionProvider.ts');
+  expect(provider.getReauthState()).toEqual({ userId: U, reason: 'session_expired' });
+});

@@ -15,6 +15,7 @@ import {
   savePersistedSession,
 } from './sessionFiles.ts';
 import {
+  broadcastReauthRequired,
   type InstalledSession,
   initializeAuthStateSyncListener,
   isTerminalSessionRestoreError,
@@ -129,7 +130,12 @@ async function restoreLater(saved: AuthSession, late: Promise<InstalledSession> 
     if (!isAwaited(saved.user.id)) return;
     installed = await install(saved);
   }
-  await settleLateInstallation(installed);
+  if (installed.session) await settleLateInstallation(installed.session);
+  else if (isAwaited(saved.user.id)) {
+    // Otherwise, the sign-in screen would go on saying that the user will be signed in automatically.
+    markSessionReauthRequired(saved, 'session_expired', { persistTerminalState: true });
+    broadcastReauthRequired('session_expired');
+  }
 }
 
 function isAwaited(userId: string): boolean {
@@ -140,8 +146,7 @@ function isAwaited(userId: string): boolean {
  * Completes the sign-in when the session is restored after the sign-in screen has appeared. On a slow computer this is
  * often only a moment later, and the user shouldn't have to enter the password for that.
  */
-async function settleLateInstallation({ session }: InstalledSession): Promise<void> {
-  if (!session) return;
+async function settleLateInstallation(session: AuthSession): Promise<void> {
   if (!isAwaited(session.user.id)) {
     await repairSupabaseClientForCurrentAccount();
     return;
