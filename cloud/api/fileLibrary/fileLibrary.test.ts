@@ -176,7 +176,7 @@ test('finishes an upload after its project was restored from the trash', async (
   const id = randomUUID();
   const bytes = Buffer.from('house');
   const checksumSha256 = createHash('sha256').update(bytes).digest('hex');
-  const upload = { id, boardId: 'board_other', fileName: 'house.skp', sizeBytes: bytes.length, checksumSha256 };
+  const upload = { id, boardId: 'board_other', fileName: 'villa.skp', sizeBytes: bytes.length, checksumSha256 };
   await other.post('/api/board-file-library/transfer/begin', { ...upload, categoryId: null });
   await objects.write(buckets.assets, partKey(id, 1), bytes, 'application/octet-stream');
   const transfer = (action: string) => other.post(`/api/board-file-library/transfer/${action}`, { id });
@@ -187,6 +187,16 @@ test('finishes an upload after its project was restored from the trash', async (
   await database.sql(`update boards set deleted_at = null where id = 'board_other'`);
   await transfer('complete');
   await vi.waitFor(async () => expect((await status()).state).toBe('registered'));
+});
+
+test('does not store a file twice that is uploaded again with its folder', async () => {
+  const stored = { boardId: 'board_other', fileName: 'house.skp', sizeBytes: 5, checksumSha256: 'a'.repeat(64) };
+  const begin = async (file: object) => {
+    const upload = { ...file, id: randomUUID(), categoryId: null };
+    return (await other.post('/api/board-file-library/transfer/begin', upload)).body.state;
+  };
+  expect(await begin(stored)).toBe('registered');
+  expect(await begin({ ...stored, checksumSha256: 'c'.repeat(64) })).toBe('uploading');
 });
 
 test('deletes the parts of a registered file if the cloud was stopped before it could do so', async () => {

@@ -29,13 +29,17 @@ const joining = new Set<string>();
 /**
  * Starts an upload. A repeated request gets the same response, because the first one may have been lost. The id of an
  * existing file is refused even if its upload was deleted, for example with the account that had sent it. Otherwise,
- * the new upload would overwrite that file or its preview.
+ * the new upload would overwrite that file or its preview. If the project already has the same file, the upload is complete at
+ * once: people upload a whole folder again after they have added a drawing.
  */
 export async function beginTransfer({ database }: Cloud, request: Omit<Transfer, 'state' | 'error_code'>) {
   await database.sql(
     `insert into api.file_library_transfers
-       (id, user_id, board_id, category_id, file_name, size_bytes, checksum_sha256, expires_at)
-     select $1, $2, $3, $4, $5, $6, $7, now() + make_interval(days => $8)
+       (id, user_id, board_id, category_id, file_name, size_bytes, checksum_sha256, expires_at, state)
+     select $1, $2, $3, $4, $5, $6, $7, now() + make_interval(days => $8), case when exists (
+       select from api.file_library_files where board_id = $3 and ($4::uuid is null or category_id = $4) and name = $5
+         and checksum_sha256 = $7 and removed_at is null
+     ) then 'registered' else 'uploading' end
      where not exists (select from api.file_library_files where $1 in (id, object_id, preview_id)) on conflict do nothing`,
     [
       ...[request.id, request.user_id, request.board_id, request.category_id, request.file_name],
