@@ -9,10 +9,11 @@ import type { AiRun } from '../run/runs.ts';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 
-const { shown, node, prepareLayer, startRun } = vi.hoisted(() => ({
+const { shown, node, prepareLayer, prepareErase, startRun } = vi.hoisted(() => ({
   shown: {} as { mask: MaskEdit },
   node: { id: 'n', data: { rotation: 180 } },
   prepareLayer: vi.fn(async (..._: unknown[]) => ({})),
+  prepareErase: vi.fn(async () => ({})),
   startRun: vi.fn<(run: AiRun) => Promise<string>>(async () => 'job'),
 }));
 vi.mock('../../board/canvas/CanvasContext.ts', () => {
@@ -28,7 +29,7 @@ vi.mock('../kit/mask/maskShapes.ts', async (original) => ({
   ...(await original<object>()),
   maskFile: async () => new Blob(),
 }));
-vi.mock('../tools/prepareErase.ts', () => ({ prepareErase: async () => ({}) }));
+vi.mock('../tools/prepareErase.ts', () => ({ prepareErase }));
 vi.mock('../run/runs.ts', () => ({ startRun }));
 vi.mock('../kit/mask/MaskEditor.tsx', () => ({
   MaskEditor({ mask }: { mask: MaskEdit }) {
@@ -74,6 +75,20 @@ test('keeps the selection until the server accepts the request, and what the use
   startRun.mock.lastCall?.[0].onAccepted?.();
   await openStage();
   expect(shown.mask.shapes).toEqual([]);
+});
+
+test('does not send the selection again if the view is reopened while it is being sent', async () => {
+  startRun.mockClear();
+  const upload = Promise.withResolvers<object>();
+  prepareErase.mockReturnValueOnce(upload.promise);
+  const first = await openStage();
+  await first.draw();
+  await first.erase();
+  await first.close();
+  const second = await openStage();
+  await second.erase();
+  await act(async () => upload.resolve({}));
+  expect(startRun).toHaveBeenCalledOnce();
 });
 
 test('adds the layer with the rotation that the picture had when the stage was opened', async () => {

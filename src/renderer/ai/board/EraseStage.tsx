@@ -9,6 +9,7 @@ import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
 import { maskFile } from '../kit/mask/maskShapes.ts';
 import { storedMasks } from '../kit/mask/useMask.ts';
 import { useSavedMask } from '../kit/mask/usePageMask.ts';
+import { useIsStarting, whileStarting } from '../kit/page/toolState.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
@@ -30,11 +31,10 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
   // Somebody else may rotate the picture while the user paints.
   const [turns] = useState(() => node && pictureOf(node).turns);
   const canLayer = node !== undefined && canHaveLayers(canvas, node);
-  const [isSending, setSending] = useState(false);
+  const isSending = useIsStarting(maskKey);
   const [isLayer, setLayer] = useState(false);
 
   async function erase(image: HTMLImageElement): Promise<void> {
-    setSending(true);
     try {
       const settings = await prepareErase({
         picture: image,
@@ -61,7 +61,6 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
       const onAccepted = () => storedMasks.removeSent(maskKey, mask.shapes) && removeDraft();
       await startRun({ tool: 'erase', settings, assets: canvas.assets, onAccepted, ...place });
     } catch (error) {
-      setSending(false);
       addToast({ type: 'error', message: failureText(messageOf(error)) });
     }
   }
@@ -90,7 +89,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
             variant="primary"
             busy={isSending}
             disabled={mask.isEmpty}
-            onClick={() => void finishOnBoard(canvas, () => erase(picture))}
+            onClick={() => void whileStarting(maskKey, () => finishOnBoard(canvas, () => erase(picture)))}
           >
             {t('ai.eraseNow')}
           </Button>
