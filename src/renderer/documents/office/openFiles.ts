@@ -8,6 +8,7 @@ import { titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
 import { showMissingLinks } from '../../board/files/missingLinks.ts';
 import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { showSaveFailure } from '../../platform/downloads/saveFailures.ts';
 import { addToast, dismissToast, type Toast } from '../../ui/index.ts';
 import { touchRecentItem } from '../items/recentItems.ts';
 import { settleUnsyncedEdits, toastKeyOf, uploadEdits } from './newVersions.ts';
@@ -206,7 +207,8 @@ export async function downloadOfficeFile(fileId: string): Promise<void> {
   try {
     await callOffice('office-files:download', { fileId });
   } catch (error) {
-    if (!isCancelled(error))
-      addToast({ type: 'error', title: t('officeFiles:downloadFailed'), message: describeOfficeError(error) });
+    // For example, the user replaces a file that is open in Excel.
+    if (isCancelled(error) || (await showSaveFailure(error))) return;
+    addToast({ type: 'error', title: t('officeFiles:downloadFailed'), message: describeOfficeError(error) });
   }
 }

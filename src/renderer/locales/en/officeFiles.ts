@@ -152,6 +152,7 @@ const officeFiles: English<typeof korean> = {
     office_file_version_conflict: 'A newer version was saved elsewhere.',
     office_file_open_here: 'The file is open on this computer. Close it and try again.',
     office_file_download_failed: 'Couldn’t download the file. Try again in a moment.',
+    EBUSY: 'The file is open in another program. Close it there and try again.',
     ENOSPC: 'This computer’s disk is full. Free up some space and try again.',
     personal_storage_quota_exceeded: 'Your storage is full.',
     team_storage_quota_exceeded: 'Your team’s storage is full.',

@@ -148,6 +148,7 @@ const officeFiles = {
     office_file_version_conflict: '다른 곳에서 새 버전이 저장되었어요.',
     office_file_open_here: '이 컴퓨터에서 열려 있어요. 파일을 닫은 다음 다시 시도해 주세요.',
     office_file_download_failed: '파일을 다운로드하지 못했어요. 잠시 뒤 다시 시도해 주세요.',
+    EBUSY: '다른 프로그램에서 열려 있어요. 파일을 닫은 다음 다시 시도해 주세요.',
     ENOSPC: '디스크 공간이 부족해요. 공간을 확보한 뒤 다시 시도해 주세요.',
     personal_storage_quota_exceeded: '저장 공간이 가득 찼어요.',
     team_storage_quota_exceeded: '팀의 저장 공간이 가득 찼어요.',
