@@ -1,5 +1,5 @@
 import { ArrowUp, History, Maximize2, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -9,6 +9,7 @@ import { finalItemOf } from '../../../board/nodes/picture/finalPicture.ts';
 import { togglePanel, useIsPanelOpen } from '../../../board/screen/sidePanel.ts';
 import { addToast, IconButton } from '../../../ui/index.ts';
 import { openTool } from '../../kit/page/openTool.ts';
+import { useIsStarting, whileStarting } from '../../kit/page/toolState.ts';
 import { sourceFailureText } from '../../kit/source/sourcePicture.ts';
 import { storedReferences } from '../../kit/source/storedReferences.ts';
 import { startRun } from '../../run/runs.ts';
@@ -31,7 +32,7 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   const selection = useCanvasState((state) => state.selection);
   const field = useRef<HTMLTextAreaElement>(null);
   const selected = selectedItems(scene, selection).map(({ node }) => node);
-  const [isStarting, setStarting] = useState(false);
+  const isStarting = useIsStarting('create');
   const isReady = settings.prompt.trim() !== '' && !isStarting;
   const offered = suggestedReference(selected, settings.references);
   const fields = { boardId, settings, onChange: changeSettings };
@@ -52,16 +53,14 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   }
 
   async function start(): Promise<void> {
-    setStarting(true);
     try {
-      const references = await storedReferences(settings, boardId);
+      const references = await whileStarting('create', () => storedReferences(settings, boardId));
       const destination = placeInView(canvas, settings.aspectRatio);
       void startRun({ tool: 'create', settings: { ...settings, references }, assets: canvas.assets, destination });
     } catch (error) {
       console.warn('[ai] a reference image could not be copied:', messageOf(error));
       addToast({ type: 'error', message: sourceFailureText(error) });
     }
-    setStarting(false);
   }
 
   return (

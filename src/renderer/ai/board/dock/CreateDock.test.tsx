@@ -1,0 +1,41 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+const { startRun, storedReferences } = vi.hoisted(() => ({ startRun: vi.fn(), storedReferences: vi.fn() }));
+vi.mock('../../../board/canvas/CanvasContext.ts', () => ({
+  useCanvas: () => ({ board: { boardId: 'b' }, assets: {} }),
+  useCanvasState: (read: (state: object) => unknown) => read({ scene: { byId: new Map() }, selection: {} }),
+}));
+vi.mock('../../../board/canvas/selection.ts', () => ({ selectedItems: () => [] }));
+vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn(), IconButton: () => null }));
+vi.mock('../../kit/page/openTool.ts', () => ({ openTool: vi.fn() }));
+vi.mock('../../kit/source/storedReferences.ts', () => ({ storedReferences }));
+vi.mock('../../run/runs.ts', () => ({ startRun }));
+vi.mock('../CreateFields.tsx', () => ({ AspectChoice: () => null, ModelChoice: () => null, References: () => null }));
+vi.mock('../generateDock.ts', () => ({
+  changeSettings: vi.fn(),
+  suggestedReference: () => null,
+  useSettingsOn: () => ({ prompt: 'a chair', references: [] }),
+}));
+vi.mock('../places.ts', () => ({ placeInView: () => null }));
+vi.mock('../shownPicture.ts', () => ({ withShownPicture: vi.fn() }));
+
+import { CreateDock } from './CreateDock.tsx';
+
+test('starts one run when the user reopens the dock while its references are being copied', async () => {
+  const copied = Promise.withResolvers<object[]>();
+  storedReferences.mockReturnValue(copied.promise);
+  for (const _ of ['first', 'reopened']) {
+    const screen = document.body.appendChild(document.createElement('div'));
+    const root = createRoot(screen);
+    await act(async () => root.render(<CreateDock menu={null} close={() => {}} />));
+    await act(async () => screen.querySelector<HTMLButtonElement>('[type="submit"]')?.click());
+    act(() => root.unmount());
+  }
+  await act(async () => copied.resolve([]));
+  expect(startRun).toHaveBeenCalledOnce();
+});
