@@ -8,7 +8,7 @@ import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { useOnlineRetry } from '../../platform/useOnlineRetry.ts';
 import { addToast, Message, Skeleton } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
-import { boardForResult, finishBeforeClosing } from '../kit/page/useResultBoard.ts';
+import { boardForResult } from '../kit/page/useResultBoard.ts';
 import { useTool } from '../kit/page/useTool.ts';
 import { sourceFor } from '../kit/source/sourcePicture.ts';
 import { failureText } from '../run/failures.ts';
@@ -23,16 +23,14 @@ export default function MaterialMapsPage({ params }: PageProps) {
   const session = useTool('pbr', params);
   const { source, board, boardId, assets } = session;
   const maps = useMaterialMaps(assets, source?.assetId ?? null);
-  const [isAdding, setAdding] = useState(false);
 
   async function addAll(): Promise<void> {
     if (!source || !maps || maps === 'failed') return;
-    setAdding(true);
     try {
       const target = boardForResult(board)?.board;
       if (!target) throw codedError('board_read_only');
       const nodeId = source.boardId === boardId ? source.nodeId : null;
-      await finishBeforeClosing(boardId, async () =>
+      await session.whileStarting(async () =>
         addMapsToBoard(target, maps, { assetId: await sourceFor(source, boardId, 'pbr'), nodeId }),
       );
       const actions = boardId
@@ -43,7 +41,6 @@ export default function MaterialMapsPage({ params }: PageProps) {
       console.warn('[ai] the maps could not be added to the board:', messageOf(error));
       addToast({ type: 'error', message: failureText(messageOf(error), 'tools:texture.notPut') });
     }
-    setAdding(false);
   }
 
   return (
@@ -58,8 +55,7 @@ export default function MaterialMapsPage({ params }: PageProps) {
       stage={source && <Maps maps={maps} />}
       action={{
         label: t('texture.putMaps'),
-        isPossible:
-          maps !== null && maps !== 'failed' && !isAdding && board.session !== null && !board.session.viewOnly,
+        isPossible: maps !== null && maps !== 'failed' && board.session !== null && !board.session.viewOnly,
         run: () => void addAll(),
       }}
     />

@@ -29,7 +29,6 @@ export default function PerspectivePage({ params }: PageProps) {
   const picture = useRetouchSource(assets, source?.assetId ?? null);
   const opened = picture === 'missing' ? null : picture;
   const [auto, setAuto] = useState<AutoStateOfPicture>({ status: 'idle', assetId: null });
-  const [isSaving, setSaving] = useState(false);
   const label = auto.assetId === source?.assetId ? perspectiveConfidenceLabel(auto) : null;
   const isNeutral = Object.values(settings).every((value) => value === 0);
   const latest = useRef(session);
@@ -66,10 +65,9 @@ export default function PerspectivePage({ params }: PageProps) {
 
   async function save(): Promise<void> {
     if (!opened) return;
-    setSaving(true);
     const plan = warpPlanOf(opened.facts, settings);
-    await saveResult(session, { ...settings }, () => encodePerspective(opened.source, plan));
-    setSaving(false);
+    const make = () => encodePerspective(opened.source, plan);
+    await session.whileStarting(() => saveResult(session, { ...settings }, make));
   }
 
   const sliders = [
@@ -80,7 +78,7 @@ export default function PerspectivePage({ params }: PageProps) {
 
   return (
     <ToolPage
-      session={{ ...session, isStarting: isSaving }}
+      session={session}
       settings={
         <>
           <p>{t('perspective.detail')}</p>

@@ -1,5 +1,5 @@
 import { CircleAlert } from 'lucide-react';
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { Message, Skeleton } from '../../ui/index.ts';
@@ -22,7 +22,6 @@ export default function RetouchPage({ params }: PageProps) {
   const settings = useMemo(() => readRetouchSettings(session.settings), [session.settings]);
   const picture = useRetouchSource(assets, source?.assetId ?? null);
   const opened = picture === 'missing' ? null : picture;
-  const [isSaving, setSaving] = useState(false);
   const apply = useCallback(
     (next: RetouchSettings) => changeToolState(tool.id, { settings: savedSettings(next), shown: null }),
     [tool.id],
@@ -31,14 +30,13 @@ export default function RetouchPage({ params }: PageProps) {
 
   async function save(): Promise<void> {
     if (!opened) return;
-    setSaving(true);
-    await saveResult(session, savedSettings(settings), () => encodeRetouch({ source: opened.source, settings }));
-    setSaving(false);
+    const make = () => encodeRetouch({ source: opened.source, settings });
+    await session.whileStarting(() => saveResult(session, savedSettings(settings), make));
   }
 
   return (
     <ToolPage
-      session={{ ...session, isStarting: isSaving }}
+      session={session}
       settings={
         <RetouchFields opened={opened} boardId={session.boardId} settings={settings} onChange={history.change} />
       }
