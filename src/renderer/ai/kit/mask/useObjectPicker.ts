@@ -85,16 +85,19 @@ export function useObjectPicker(
       const opened = await picker.current;
       if (!opened || run.signal.aborted) return null;
       setState((before) => ({ ...before, status: 'selecting' }));
-      const found = await opened.select(prompt, { signal: run.signal }).catch((error) => {
-        if (!run.signal.aborted) console.warn('[ai] nothing could be selected:', messageOf(error));
-        return null;
-      });
+      const shape = await opened
+        .select(prompt, { signal: run.signal })
+        .then((found) => found && shapeOfAlpha(found, mode))
+        .catch((error) => {
+          if (!run.signal.aborted) console.warn('[ai] nothing could be selected:', messageOf(error));
+          return null;
+        });
       if (run.signal.aborted) return null;
       setState((before) => ({ ...before, status: 'ready' }));
-      if (found) return shapeOfAlpha(found, mode);
       // Without a notice, the tool would seem to ignore the click.
-      addToast({ type: 'warning', message: textOf('aiTools:mask.objectNotFound'), replaceKey: 'no-object' });
-      return null;
+      if (!shape)
+        addToast({ type: 'warning', message: textOf('aiTools:mask.objectNotFound'), replaceKey: 'no-object' });
+      return shape;
     },
   };
 }
