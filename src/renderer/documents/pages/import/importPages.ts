@@ -101,8 +101,9 @@ async function createImportedPage(boardId: ProjectId, title: string, { blocks, i
       const addresses: (string | null)[] = [];
       for (const image of images) {
         addresses.push(await storeImage(image, page));
-        // Storing many images takes longer than the edit lease lasts.
-        await invokeMain('pages:renew-edit', { pageId: page.id });
+        // Storing images can take longer than the edit lease lasts. Don't only renew it: with a slow connection, it expires
+        // during a single large image, and the page would lose all of them.
+        await invokeMain('pages:acquire-edit', { pageId: page.id });
       }
       const content = placeImages(blocks, addresses);
       const saved = await invokeMain('pages:update-content', { pageId: page.id, content, revision: page.revision });
