@@ -1,5 +1,5 @@
 import { ImageUp, Plus, Trash2 } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { openPage } from '../../platform/pages/navigation.ts';
@@ -16,7 +16,7 @@ import { UpcomingSection } from '../upcoming/UpcomingSection.tsx';
 import { useUpdatedProjects } from '../useUpdatedProjects.ts';
 import styles from './MobileHome.module.css';
 import { MobileProjectRow } from './MobileProjectRow.tsx';
-import { choosePhotos, sendPhotosToProject } from './photoCommands.ts';
+import { choosePhotos, resumePhotos, sendPhotosToProject } from './photoCommands.ts';
 import { usePullToRefresh } from './pullToRefresh.tsx';
 import { SendPhotosDialog } from './SendPhotosDialog.tsx';
 import { SpaceChips } from './SpaceChips.tsx';
@@ -39,6 +39,10 @@ export function MobileHome() {
   const scroller = useRef<HTMLDivElement>(null);
   const pull = usePullToRefresh(scroller, { enabled: status === 'ready', onRefresh: syncSupabaseProjects });
   useUpdatedProjects();
+  useEffect(() => {
+    // Before that, it isn't known which boards are shared.
+    if (status === 'ready') void resumePhotos();
+  }, [status]);
   const sections = useMemo(() => {
     const items = listProjects(folders, { place: { kind: 'all' }, order: 'edited', language: i18n.language });
     return listSections(items.map(rowOf));

@@ -67,6 +67,23 @@ async function send(boardId: ProjectId, files: readonly File[], findCanvas: () =
   showOutcome(sending, await photoUploads.send({ boardId, canvasId }, chosen));
 }
 
+/** Continues with the photos that could not be sent before the program was closed. */
+export async function resumePhotos(): Promise<void> {
+  const unsent = await photoUploads.findUnsent().catch((error) => {
+    console.warn('[photos] the unsent photos could not be read:', error);
+    return [];
+  });
+  if (!unsent.length) return;
+  await i18n.loadNamespaces('phone');
+  for (const photos of Map.groupBy(unsent, ({ canvasId }) => canvasId).values()) {
+    const sending = { notice: `phone-photos-${crypto.randomUUID()}`, texts: 'files' } as const;
+    void retry(
+      sending,
+      photos.map(({ id }) => id),
+    );
+  }
+}
+
 interface Sending {
   notice: string;
   /** The texts speak of files if there are videos among the photos. */

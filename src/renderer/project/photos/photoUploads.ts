@@ -15,11 +15,13 @@ import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { preparePictures, readPictures } from '../../board/clipboard/importPictures.ts';
 import { captureAccountScope, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
+import { commonFailureOf } from '../../platform/errors/commonFailures.ts';
 import { prepareImage } from '../pictures/prepareImage.ts';
 import type { BoardSession } from '../session/boardSession.ts';
 import { addVideoToBoard, isVideoFile, videoFileName } from './phoneVideos.ts';
 import { photoDateOf } from './photoDate.ts';
 import { photoDropEdits } from './photoDropEdits.ts';
+import { type UnsentPhotos, unsentPhotos } from './unsentPhotos.ts';
 
 export interface PhotoTarget {
   boardId: ProjectId;
@@ -38,26 +40,50 @@ export interface PhotoUploadOptions {
   /** Opens boards whose edits go straight to the server, and returns null for the others. */
   openLiveBoard: (target: PhotoTarget) => Promise<{ session: BoardSession; close: () => Promise<void> } | null>;
   invoke?: InvokeMain;
+  unsent?: UnsentPhotos;
 }
 
 /** A phone photo takes tens of megabytes once it is decoded. */
 const UPLOADS_AT_ONCE = 2;
 
-export function createPhotoUploads({ openLiveBoard, invoke = invokeMain }: PhotoUploadOptions) {
+export function createPhotoUploads({ openLiveBoard, invoke = invokeMain, unsent = unsentPhotos }: PhotoUploadOptions) {
   const store = createStore<{ items: readonly PhotoUpload[] }>(() => ({ items: [] }));
   const permits = createPermits(UPLOADS_AT_ONCE);
   /** Kept until they are sent, so that failed ones can be sent again. */
   const files = new Map<string, File>();
+  /** For each photo that is stored on this computer, the function that deletes it. */
+  const stored = new Map<string, () => void>();
 
   function update(id: string, change: Partial<PhotoUpload>): void {
     store.setState(({ items }) => ({ items: items.map((item) => (item.id === id ? { ...item, ...change } : item)) }));
   }
 
+  function noteStored(userId: string, id: string, writing: Promise<unknown>): void {
+    const written = writing.catch((error) =>
+      console.warn('[photos] an unsent photo was not stored:', messageOf(error)),
+    );
+    const remove = () => unsent.remove(userId, id);
+    // If this fails, the photo is sent again with the same id, and boards add it only once.
+    stored.set(id, () => void written.then(remove).catch(() => {}));
+  }
+
+  /** Otherwise, the next start would also send photos that the user has chosen again after a failure. */
+  function forgetEarlierAttempts(chosen: readonly File[]): void {
+    for (const { id, state } of store.getState().items) {
+      const failed = state === 'failed' && files.get(id);
+      if (failed && chosen.some((file) => isSameFile(file, failed))) stored.get(id)?.();
+    }
+  }
+
   async function send(target: PhotoTarget, chosen: readonly File[]): Promise<readonly PhotoUpload[]> {
+    const { userId } = captureAccountScope();
+    const { boardId, canvasId } = target;
+    forgetEarlierAttempts(chosen);
     const added = chosen.map((file, index): PhotoUpload => {
       const id = crypto.randomUUID();
       files.set(id, file);
       const fileName = isVideoFile(file) ? videoFileName(file.type, index + 1) : file.name;
+      if (userId) noteStored(userId, id, unsent.write(userId, { boardId, canvasId, id, fileName, file }));
       return { ...target, id, fileName, state: 'uploading' };
     });
     store.setState(({ items }) => ({ items: [...items, ...added] }));
@@ -89,10 +115,13 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain }: Photo
           await (live ? addToBoard(live.session, photo) : storeOnServer(target, photo, invoke));
         }
         files.delete(id);
+        stored.get(id)?.();
         update(id, { state: 'sent' });
       } catch (error) {
         const errorCode = codeOf(error) ?? messageOf(error);
         console.warn('[photos] a photo could not be sent:', errorCode);
+        // Other failures would be the same at the next start.
+        if (errorCode !== 'photo_board_unreachable' && !commonFailureOf(errorCode)) stored.get(id)?.();
         update(id, { state: 'failed', errorCode });
       }
     };
@@ -107,6 +136,18 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain }: Photo
   return {
     store,
     send,
+    /** Returns the photos that earlier runs of the program could not send. They count as failed until they are retried. */
+    async findUnsent(): Promise<readonly PhotoUpload[]> {
+      const { userId } = captureAccountScope();
+      const left = userId ? (await unsent.list(userId)).filter(({ id }) => !stored.has(id)) : [];
+      const found = left.map(({ file, ...photo }): PhotoUpload => {
+        files.set(photo.id, file);
+        noteStored(userId ?? '', photo.id, Promise.resolve());
+        return { ...photo, state: 'failed' };
+      });
+      store.setState(({ items }) => ({ items: [...items, ...found] }));
+      return found;
+    },
     async retry(ids: readonly string[]): Promise<readonly PhotoUpload[]> {
       const failed = store.getState().items.filter(({ id, state }) => ids.includes(id) && state === 'failed');
       for (const { id } of failed) update(id, { state: 'uploading' });
@@ -115,6 +156,9 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain }: Photo
     },
   };
 }
+
+const isSameFile = (one: File, other: File) =>
+  one.name === other.name && one.size === other.size && one.lastModified === other.lastModified;
 
 interface ReadPhoto {
   image: Blob;

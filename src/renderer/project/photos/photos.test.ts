@@ -1,8 +1,10 @@
 import { expect, it } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
 import { photoDateOf } from './photoDate.ts';
 import { photoDropEdits } from './photoDropEdits.ts';
 import { createPhotoUploads } from './photoUploads.ts';
+import type { UnsentPhoto, UnsentPhotos } from './unsentPhotos.ts';
 
 const photo = (index: number) => ({
   id: `00000000-0000-4000-8000-00000000000${index}`,
@@ -48,4 +50,23 @@ it('keeps a shared board editable until all photos are on it', async () => {
   const photos = createPhotoUploads({ openLiveBoard: async () => live });
   await photos.send({ boardId: 'board_1', canvasId: 'canvas_1' }, [new File(['?'], 'hall.jpg')]);
   expect(stateWhenReleased).toEqual(['failed']);
+});
+
+it('finds photos again that could not be sent before the program was closed', async () => {
+  setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
+  const kept = new Map<string, UnsentPhoto>();
+  const unsent: UnsentPhotos = {
+    list: async () => [...kept.values()],
+    write: async (_userId, photo) => void kept.set(photo.id, photo),
+    remove: async (_userId, id) => void kept.delete(id),
+  };
+  const start = (code: string) => createPhotoUploads({ unsent, openLiveBoard: () => Promise.reject(new Error(code)) });
+  const target = { boardId: 'board_1', canvasId: 'canvas_1' };
+  await start('network_unavailable').send(target, [new File(['?'], 'hall.jpg')]);
+  const next = start('board_read_only');
+  const found = await next.findUnsent();
+  expect(found).toMatchObject([{ ...target, fileName: 'hall.jpg' }]);
+  expect(await next.findUnsent()).toEqual([]);
+  await next.retry(found.map(({ id }) => id));
+  await expect.poll(() => kept.size).toBe(0);
 });
