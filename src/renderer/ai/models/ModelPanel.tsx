@@ -1,6 +1,7 @@
 import { ImagePlus, Maximize2, X } from 'lucide-react';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import type { ThreeDView } from '../../../shared/channels/ai.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
@@ -20,6 +21,13 @@ import { settingsPictureFor } from '../kit/source/sourcePicture.ts';
 import { MODEL_VIEWS, type ModelSettings, readModelSettings } from '../tools/model.ts';
 import styles from './ModelPanel.module.css';
 
+/** `saving` is the side whose picture is being stored. */
+type Draft = ModelSettings & { saving: ThreeDView | null };
+
+const NEW_DRAFT: Draft = { ...readModelSettings({}), saving: null };
+/** The settings by picture. A click on the board closes the panel, which would otherwise discard the chosen pictures. */
+const drafts = createStore<Readonly<Record<string, Draft>>>(() => ({}));
+
 /** The settings for a new 3D model, and the pictures that it is made from. */
 export function ModelPanel({ item, close }: ActionSettingsProps) {
   const { t } = useTranslation(['tools', 'aiTools']);
@@ -27,20 +35,22 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
   const { assets } = canvas;
   /** The picture of the front side. */
   const assetId = String(pictureOf(item.node).assetId);
-  const [settings, setSettings] = useState<ModelSettings>(() => readModelSettings({}));
-  const [saving, setSaving] = useState<ThreeDView | null>(null);
+  const key = `${canvas.board.boardId} ${item.id} ${assetId}`;
+  const { saving, ...settings } = useStore(drafts, (all) => all[key] ?? NEW_DRAFT);
 
-  const setView = (side: ThreeDView, id: string | null) =>
-    setSettings((before) => {
-      const { [side]: _, ...others } = before.views;
-      return { ...before, views: id ? { ...others, [side]: { assetId: id } } : others };
-    });
+  const change = (changes: Partial<Draft>) =>
+    drafts.setState(({ [key]: before = NEW_DRAFT }) => ({ [key]: { ...before, ...changes } }));
+
+  function setView(side: ThreeDView, id: string | null): void {
+    const { [side]: _, ...others } = (drafts.getState()[key] ?? NEW_DRAFT).views;
+    change({ views: id ? { ...others, [side]: { assetId: id } } : others });
+  }
 
   /** The picture is stored at once, so that the request can be repeated later without this panel. */
   async function choose(side: ThreeDView, file: File | undefined): Promise<void> {
     const expectedUserId = currentExpectedUserId();
     if (!file || !expectedUserId) return;
-    setSaving(side);
+    change({ saving: side });
     try {
       const { assetId: uploadedId } = await uploadReviewPhoto(file, { expectedUserId, assets });
       setView(side, await settingsPictureFor(uploadedId, canvas.board.boardId, 'threed'));
@@ -50,7 +60,7 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
       const text = t(isUnreadable ? 'project.review.photoUnreadable' : 'threed.viewFailed');
       addToast({ type: 'error', message: commonFailureTextOr(error, text) });
     }
-    setSaving(null);
+    change({ saving: null });
   }
 
   return (
@@ -107,12 +117,12 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
         <Checkbox
           label={t('threed.autoScale')}
           checked={settings.autoScale}
-          onChange={({ currentTarget: { checked } }) => setSettings({ ...settings, autoScale: checked })}
+          onChange={({ currentTarget: { checked } }) => change({ autoScale: checked })}
         />
         <Checkbox
           label={t('threed.quadMesh')}
           checked={settings.quadMesh}
-          onChange={({ currentTarget: { checked } }) => setSettings({ ...settings, quadMesh: checked })}
+          onChange={({ currentTarget: { checked } }) => change({ quadMesh: checked })}
         />
       </div>
       <Button
