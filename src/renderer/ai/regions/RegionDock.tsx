@@ -15,6 +15,7 @@ import { addToast, Button, Form, Select, TextField } from '../../ui/index.ts';
 import { PictureDock } from '../board/dock/PictureDock.tsx';
 import { finishOnBoard } from '../board/finishOnBoard.ts';
 import { readLargePicture } from '../kit/mask/largePicture.ts';
+import { useIsStarting, whileStarting } from '../kit/page/toolState.ts';
 import { type SourcePicture, sourceOfNode } from '../kit/source/sourcePicture.ts';
 import { aiJobs } from '../run/jobs.ts';
 import type { DockPanelProps } from '../tools/registry.ts';
@@ -39,16 +40,11 @@ export function RegionDock(props: DockPanelProps) {
 
 interface Request {
   prompt: string;
-  /** True while the outline of the item is being found, before there is a job. */
-  isStarting: boolean;
   sent: { jobId: string; prompt: string } | null;
 }
 
-const NO_REQUEST: Request = { prompt: '', isStarting: false, sent: null };
-/**
- * The requests by picture. A click on the board deselects the picture. Without this, it would discard the typed text, and
- * the user could start and pay for the same edit twice.
- */
+const NO_REQUEST: Request = { prompt: '', sent: null };
+/** The typed requests by picture. Otherwise, a click on the board would discard them, because it deselects the picture. */
 const requests = createStore<Readonly<Record<string, Request>>>(() => ({}));
 
 function useRequest(key: string) {
@@ -68,7 +64,9 @@ function QuickEdit({ session, item }: { session: BoardSession; item: SceneItem }
   const source = useSourceOfNode(session, node);
   const { items, step, start } = useAnalysis(session, source);
   const [chosenId, choose] = useState<string | null>(null);
-  const { prompt, isStarting, sent, change } = useRequest(`${session.boardId} ${node.id}`);
+  const key = `${session.boardId} ${node.id}`;
+  const { prompt, sent, change } = useRequest(key);
+  const isStarting = useIsStarting(key);
   const isSending = useStore(aiJobs.store, ({ jobs }) => {
     const meta = jobs.get(sent?.jobId ?? '')?.meta;
     return meta !== undefined && !meta.serverBacked && !meta.isUnconfirmed;
@@ -86,7 +84,6 @@ function QuickEdit({ session, item }: { session: BoardSession; item: SceneItem }
 
   async function run(): Promise<void> {
     if (!source || !chosen || !prompt.trim()) return;
-    change({ isStarting: true });
     try {
       // If a layer was just hidden, the server must not get the picture that still contains it.
       await finalItemOf(canvas, item);
@@ -109,7 +106,6 @@ function QuickEdit({ session, item }: { session: BoardSession; item: SceneItem }
       console.warn('[ai] a region edit could not be started:', messageOf(error));
       addToast({ type: 'error', message: startFailureText(error) });
     }
-    change({ isStarting: false });
   }
 
   if (!chosen) {
@@ -120,7 +116,7 @@ function QuickEdit({ session, item }: { session: BoardSession; item: SceneItem }
     );
   }
   return (
-    <Form onSubmit={() => void finishOnBoard(session, run)}>
+    <Form onSubmit={() => void whileStarting(key, () => finishOnBoard(session, run))}>
       <div className={styles.quick}>
         <Select
           aria-label={t('areas')}

@@ -56,17 +56,17 @@ export function useToolState(tool: string): ToolState {
 }
 
 /**
- * The number of runs that each tool is preparing. Preparing the pictures can take many seconds. If the page forgot this
- * when the user leaves it, they could return and start and pay for the same run twice.
+ * The number of runs that are being prepared, by tool, or by picture for tools on a board. Preparing the pictures can take
+ * many seconds. If a page or panel forgot this when it is closed, the user could reopen it and pay for the same run twice.
  */
 const startCounts = createStore<Readonly<Record<string, number>>>(() => ({}));
 
-export function useIsStarting(tool: string): boolean {
-  return useStore(startCounts, ({ [tool]: count = 0 }) => count > 0);
+export function useIsStarting(key: string): boolean {
+  return useStore(startCounts, ({ [key]: count = 0 }) => count > 0);
 }
 
-export async function whileStarting<Result>(tool: string, start: () => Promise<Result>): Promise<Result> {
-  const count = (by: number) => startCounts.setState(({ [tool]: before = 0 }) => ({ [tool]: before + by }));
+export async function whileStarting<Result>(key: string, start: () => Promise<Result>): Promise<Result> {
+  const count = (by: number) => startCounts.setState(({ [key]: before = 0 }) => ({ [key]: before + by }));
   count(1);
   try {
     return await start();
