@@ -138,7 +138,7 @@ export function spaceOf({ domain, dimensions }: Pick<ConceptBrief, 'domain' | 'd
   return { ...dimensions, domain };
 }
 
-/** Returns the changes for another size of the room or building. Its openings and furniture are fitted into it. */
+/** Returns the changes for another size of the room or building. `readConceptBrief` then fits the furniture into it. */
 export function resizedRoom(
   brief: ConceptBrief,
   dimensions: RoomDimensions,

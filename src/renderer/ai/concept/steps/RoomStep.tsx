@@ -83,7 +83,7 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
 
   /**
    * Starts from the room before the last changes of its size, unless the user has edited it since. On the way to 18000 mm,
-   * the field contains 1800 mm, and many users try a smaller room first. It would push all furniture together for good.
+   * the field contains 1800 mm, and many users try a smaller room first. That would push all furniture together for good.
    */
   function resize(
     dimensions: RoomDimensions,
