@@ -13,6 +13,7 @@ export async function hasInterruptedPublication(): Promise<boolean> {
 export function Recovery({ onDone, onLater }: { onDone: () => void; onLater: () => void }) {
   const { t } = useTranslation('vrPublishing');
   const [percent, setPercent] = useState<number | null>(null);
+  const [isDiscarding, setDiscarding] = useState(false);
   useMainEvent('vr-builder:publish-v2-progress', (progress) => setPercent(progress.percent));
 
   const run = async () => {
@@ -27,20 +28,24 @@ export function Recovery({ onDone, onLater }: { onDone: () => void; onLater: () 
     onDone();
   };
   const discard = async () => {
+    setDiscarding(true);
     try {
       publishAnswerOf(await invokeMain('vr-builder:publish-v2-recover', { discard: true }));
       addToast({ type: 'success', message: t('recovery.discarded') });
     } catch (error) {
       addToast({ type: 'error', title: t('recovery.discardFailed'), message: publishFailureText(messageOf(error)) });
     }
+    setDiscarding(false);
     onDone();
   };
   if (percent !== null) return <Progress label={t('stages.recovering')} percent={percent} />;
   return (
     <Message title={t('recovery.title')} detail={t('recovery.detail')}>
       <Button onClick={onLater}>{t('recovery.later')}</Button>
-      <Button onClick={() => void discard()}>{t('recovery.discard')}</Button>
-      <Button variant="primary" onClick={() => void run()}>
+      <Button busy={isDiscarding} onClick={() => void discard()}>
+        {t('recovery.discard')}
+      </Button>
+      <Button variant="primary" disabled={isDiscarding} onClick={() => void run()}>
         {t('recovery.run')}
       </Button>
     </Message>
