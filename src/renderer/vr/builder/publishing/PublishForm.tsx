@@ -54,11 +54,14 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
   /** The address of tours whose names have no usable characters, as Korean names. */
   const [neutralSlug] = useState(() => `tour-${crypto.randomUUID().slice(0, 6)}`);
   const [slug, setSlug] = useState(() => earlier?.slug ?? slugFrom(shownTitle) ?? neutralSlug);
-  const [chosenMonths, setMonths] = useState(earlier?.months ?? null);
+  const [chosenMonths, setMonths] = useState<number | null>(null);
   const [hasTyped, setTyped] = useState(earlier?.mode === 'new');
   const isNew = target === NEW_ADDRESS;
   const updated = own.find((page) => page.slug === target);
-  const months = chosenMonths ?? (updated ? monthsToKeepPage(updated.expiresAt) : VR_PUBLISH_ALLOWED_MONTHS[0]);
+  const usualMonths = updated ? monthsToKeepPage(updated.expiresAt) : VR_PUBLISH_ALLOWED_MONTHS[0];
+  // Only for the page of the earlier request: another page would otherwise go offline too early.
+  const isEarlierPage = isNew ? earlier?.mode === 'new' : earlier?.slug === target;
+  const months = chosenMonths ?? (earlier && isEarlierPage ? earlier.months : usualMonths);
   const problem = useSlugProblem(project.id, isNew ? slug : null);
   const isProposalTaken = !hasTyped && problem !== null;
   useEffect(() => {
