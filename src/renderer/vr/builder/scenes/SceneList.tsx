@@ -8,8 +8,8 @@ import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { useDroppedFiles } from '../../../ui/useDroppedFiles.ts';
 import { startSceneOfType } from '../../viewer/viewerTour.ts';
 import { isKeepingPhotos, refusePhotos, takeEarlyPhotos } from '../tour/earlyPhotos.ts';
+import { canTake } from '../tour/importFiles.ts';
 import { moveScene, patchScene, patchType, removeScene } from '../tour/tourEdits.ts';
-import { useTour } from '../tour/tourSession.ts';
 import { VrWorkflowThumbnail } from '../VrWorkflowThumbnail.tsx';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './SceneList.module.css';
@@ -25,14 +25,17 @@ export function SceneList() {
   const [menu, setMenu] = useState<{ id: string; anchor: MenuAnchor } | null>(null);
   const [naming, setNaming] = useState<string | null>(null);
   const [dragged, setDragged] = useState<string | null>(null);
-  const { source } = useTour();
-  const receive = (files: readonly File[]) => {
-    if (source.readOnly) refusePhotos(files);
-    else if (files.length > 0) void add(files);
+  const receive = async (files: readonly File[]) => {
+    if (files.length === 0) return;
+    // An idle tour is read-only until it is loaded again, which begins when the files are dragged into the window.
+    if (await canTake(project)) void add(files);
+    else refusePhotos(files);
   };
-  const isOver = useDroppedFiles((files) => !isKeepingPhotos() && receive(files));
+  const isOver = useDroppedFiles((files) => {
+    if (!isKeepingPhotos()) void receive(files);
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the tour is ready
-  useEffect(() => receive(takeEarlyPhotos()), []);
+  useEffect(() => void receive(takeEarlyPhotos()), []);
   const entries = getProjectSceneEntries(project).filter(([, scene]) => scene.typeId === typeId);
   const startId = startSceneOfType(project, typeId);
 

@@ -9,12 +9,14 @@ vi.mock('../../../bridge/index.ts', () => bridge);
 vi.mock('../../../ui/index.ts', () => ({}));
 afterEach(() => {
   tourSession.close();
+  bridge.invokeMain.mockReset();
   vi.useRealTimers();
 });
 
-it('releases a tour that nobody uses, and opens it again with the next input', async () => {
+it.each(['pointermove', 'dragenter'])('releases an idle tour, and opens it again on %s', async (input) => {
   vi.useFakeTimers();
-  const project = { ...createEmptyVrProject('Loft'), personalSource: { userId: 'ann', revision: 1, assetIds: {} } };
+  const personalSource = { userId: 'ann', revision: 1, assetIds: {}, assetHashes: {} };
+  const project = { ...createEmptyVrProject('Loft'), personalSource };
   bridge.invokeMain.mockResolvedValue({ success: true, project, readOnly: false });
   tourSession.open({ project, readOnly: false });
   const stop = releaseWhenIdle();
@@ -28,7 +30,7 @@ it('releases a tour that nobody uses, and opens it again with the next input', a
   expect(bridge.invokeMain.mock.calls).toEqual([['vr-builder:team-source', released]]);
   expect(tourSession.store.getState().source.readOnly).toBe(true);
 
-  dispatchEvent(new Event('pointermove'));
+  dispatchEvent(new Event(input));
   await vi.advanceTimersByTimeAsync(0);
   expect(bridge.invokeMain).toHaveBeenLastCalledWith('vr-builder:load-project', { projectId: project.id });
   expect(tourSession.store.getState().source.readOnly).toBe(false);

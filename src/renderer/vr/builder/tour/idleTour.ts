@@ -9,7 +9,8 @@ import { releaseTour } from './openTour.ts';
 import { hasCloudCopy, targetOf, tourSession } from './tourSession.ts';
 
 export const IDLE_MS = 60 * 60_000;
-const INPUT_EVENTS = ['pointermove', 'pointerdown', 'wheel', 'keydown'];
+/** While files are dragged into the window, there are no pointer events. */
+const INPUT_EVENTS = ['pointermove', 'pointerdown', 'wheel', 'keydown', 'dragenter'];
 
 /** Returns a function that ends this. */
 export function releaseWhenIdle(): () => void {

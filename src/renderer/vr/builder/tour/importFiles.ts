@@ -170,7 +170,7 @@ async function importPanorama(file: File, notify: FileNotices, typeId?: string):
 }
 
 /** An import can take minutes. Meanwhile, the tour may be closed, or be loaded again because a colleague has edited it. */
-async function canTake({ id }: VrProject): Promise<boolean> {
+export async function canTake({ id }: VrProject): Promise<boolean> {
   return (await tourSession.whenEditable()) && tourSession.store.getState().project?.id === id;
 }
 
