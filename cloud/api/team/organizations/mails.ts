@@ -17,8 +17,8 @@ export function boardInvitationMail(to: string, boardName: string): Mail {
     to,
     subject: `Tarvexbrd 프로젝트 초대 · Invitation to the project "${boardName}"`,
     text:
-      `"${boardName}" 프로젝트를 함께 편집하도록 초대되었습니다. Tarvexbrd에서 이 주소로 로그인하면 초대를 수락할 수 있습니다.\n` +
-      `You have been invited to edit the project "${boardName}". Sign in to Tarvexbrd with this address to accept.`,
+      `"${boardName}" 프로젝트에 초대되었습니다. Tarvexbrd에서 이 주소로 로그인하면 초대를 수락할 수 있습니다.\n` +
+      `You have been invited to the project "${boardName}". Sign in to Tarvexbrd with this address to accept.`,
   };
 }
 
