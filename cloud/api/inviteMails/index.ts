@@ -1,26 +1,22 @@
 /**
- * Sends an email to people who are invited to a project or folder. Otherwise, those who don't have the program open would miss
- * the invitation, which expires after a week. The database procedures that create the invitations can't send emails.
+ * Sends an email to people who are invited to a project or folder. Otherwise, those who don't have the program open
+ * would miss the invitation, which expires after a week. The database procedures that create the invitations can't send
+ * emails.
  */
 import { uuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud, ProcedureMiddleware, RouteFamily } from '../../contract.ts';
 import { boardInvitationMail, folderInvitationMail } from '../team/organizations/mails.ts';
 
-interface Invitee extends Record<string, unknown> {
-  email: string;
-  name: string;
-}
-
 const findProjectInvitee = ({ database }: Cloud, inviteId: string) =>
-  database.sql<Invitee>(
+  database.sql<{ email: string; name: string }>(
     `select u.email, b.name from board_invites i join boards b on b.id = i.board_id join auth.users u on u.id = i.invitee_user_id
      where i.id = $1 and u.email is not null`,
     [inviteId],
   );
 
 const findFolderInvitee = ({ database }: Cloud, inviteId: string) =>
-  database.sql<Invitee>(
-    `select u.email, f.name from project_invites i join projects f on f.id = i.project_id join auth.users u on u.id = i.invitee_user_id
+  database.sql<{ email: string }>(
+    `select u.email from project_invites i join auth.users u on u.id = i.invitee_user_id
      where i.id = $1 and u.email is not null`,
     [inviteId],
   );
@@ -35,7 +31,7 @@ export const family: RouteFamily = {
 };
 
 /** A repeated request has the id of an invitation that exists already, and causes no second email. */
-function mailInvitee(
+function mailInvitee<Invitee>(
   find: (cloud: Cloud, inviteId: string) => Promise<Invitee[]>,
   write: (invitee: Invitee) => Parameters<Cloud['sendMail']>[0],
 ): ProcedureMiddleware {
