@@ -12,6 +12,15 @@ import { inspectOfficeFile } from './officeKind.ts';
 
 const compound = (stream: string) =>
   Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(600), Buffer.from(stream, 'utf16le')]);
+/** A Hangul document with four sectors: the header, the table of the sectors, the list of the streams, and a text. */
+function hangulFile(): Buffer {
+  const file = Buffer.concat([compound('').subarray(0, 512), Buffer.alloc(3 * 512, 0xff)]);
+  file.writeUInt16LE(9, 30); // The sectors have 2 ** 9 bytes.
+  file.fill(0xff, 68).writeUInt32LE(0, 76); // The table is in the first sector.
+  file.write('fdfffffffefffffffeffffff', 512, 'hex'); // The other three sectors are used.
+  file.write('FileHeader', 1024, 'utf16le');
+  return file;
+}
 const zip = (parts: Record<string, string>) => writeZip(Object.entries(parts).map(([name, data]) => ({ name, data })));
 const docx = writeDocx({ title: 'x', blocks: [] });
 const hwpx = writeHwpx({ title: 'x', blocks: [] });
@@ -22,6 +31,8 @@ test.for([
   ['A.DOCX', docx, 'docx'],
   ['a.hwpx', hwpx, 'hwpx'],
   ['a.HWP', compound('FileHeader'), 'hwp'],
+  ['whole.hwp', hangulFile(), 'hwp'],
+  ['cut.hwp', hangulFile().subarray(0, 3 * 512), 'damaged'],
   ['old.hwp', Buffer.from('HWP Document File V3.00'), 'hwp'],
   ['protected.docx', compound('EncryptedPackage'), 'docx'],
   ['protected.xlsx', compound('EncryptedPackage'), 'encrypted'],

@@ -5,6 +5,7 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type OfficeFileKind, officeKindOfName } from '../../../../shared/office/officeFiles.ts';
 import { listParts, readPart, readPartStart } from '../zipParts.ts';
+import { isCompleteCompoundFile } from './compoundFile.ts';
 
 /** The reason why a file was refused, for the error message. */
 export type RefusedReason = 'encrypted' | 'damaged' | 'type';
@@ -28,11 +29,13 @@ export function inspectOfficeFile(
   if (!kind) return { refused: 'type' };
   const isCompound = startsWith(content, COMPOUND);
   if (kind === 'hwp') {
-    const isHangul = (isCompound && content.includes(HWP_5_STREAM)) || startsWith(content, HWP_3);
-    return isHangul ? { kind } : { refused: 'type' };
+    if (startsWith(content, HWP_3)) return { kind };
+    if (!isCompound || !content.includes(HWP_5_STREAM)) return { refused: 'type' };
+    return isCompleteCompoundFile(content) ? { kind } : { refused: 'damaged' };
   }
   if (isCompound) {
     const isProtected = content.includes(PROTECTED_PACKAGE);
+    if (isProtected && !isCompleteCompoundFile(content)) return { refused: 'damaged' };
     // Word itself asks for the password. None of the other editors can open protected files.
     if (kind === 'docx' && isProtected) return { kind };
     return { refused: isProtected ? 'encrypted' : 'type' };
