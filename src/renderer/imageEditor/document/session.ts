@@ -31,7 +31,7 @@ import {
 } from './saving/workingCopy.ts';
 
 export interface SessionOptions extends WorkingCopyPlace {
-  /** Returns the board that shows the document. It may still be loading. */
+  /** Returns the board that shows the document, or null if it is unknown. */
   canvasId?: () => BoardId | null;
   /** Reads the original file of a stored picture. */
   readPicture: (assetId: string) => Promise<Blob>;

@@ -74,7 +74,7 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
   const viewOnly = useViewOnly(session);
   useEffect(() => () => leaveBoard(boardId ?? ''), [boardId]);
   const { document: docId, node: nodeId, name, open } = params;
-  const address = { boardId, docId, nodeId, name, open, picture: pictureOfParams(params) };
+  const address = { boardId, canvasId, docId, nodeId, name, open, picture: pictureOfParams(params) };
   const { opening, retry } = useDocumentSession(address, session);
   // The other people on a shared board see which image is being edited.
   const editingNodeId = nodeId ?? address.picture?.nodeId;

@@ -23,6 +23,7 @@ import { findUnsavedEdits } from './unsavedEdits.ts';
 
 export interface DocumentAddress {
   boardId: ProjectId | null;
+  canvasId: BoardId | null;
   docId?: string | undefined;
   nodeId?: string | undefined;
   name?: string | undefined;
@@ -108,7 +109,7 @@ function hold(opened: OpenedSession): () => void {
 
 /** `board` is the board that shows the saves. It may still be loading. */
 export function useDocumentSession(address: DocumentAddress, board: BoardSession | null) {
-  const { boardId, docId, nodeId, name = '', open, picture } = address;
+  const { boardId, canvasId, docId, nodeId, name = '', open, picture } = address;
   const [opening, setOpening] = useState<DocumentOpening>(() =>
     docId || requestOf(open) ? { status: 'opening', progress: null } : { status: 'none' },
   );
@@ -132,11 +133,11 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
         if (isCurrent)
           setOpening((now) => (now.status === 'opening' ? { status: 'opening', progress: { done, total } } : now));
       };
-      const options = optionsFor(shown, boardId, () => latestBoard.current, onProgress);
+      const options = optionsFor(shown, { boardId, canvasId }, () => latestBoard.current, onProgress);
       const openOriginal = (original: SourcePicture) =>
         openInEditor(
           { kind: 'picture', picture: original, ignoresEdits: true },
-          { boardId, canvasId: latestBoard.current?.canvasId ?? null },
+          { boardId, canvasId: latestBoard.current?.canvasId ?? canvasId },
         );
       const opened = await openAny({ request, docId, picture, shown, options, onProgress, openOriginal });
       await opened?.session.editor.reduced.prepare(FIRST_ZOOM);
@@ -172,7 +173,11 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
 export async function saveInOtherProject(docId: string, name: string, boardId: ProjectId): Promise<void> {
   // The editor may have been closed a moment ago, and still be writing the working copy.
   await held.get(docId)?.opened.session.keep();
-  const options = optionsFor({ nodeId: null, besideNodeId: null, label: name }, boardId, () => null);
+  const options = optionsFor(
+    { nodeId: null, besideNodeId: null, label: name },
+    { boardId, canvasId: null },
+    () => null,
+  );
   const session = await openSavedDocument(docId, options(name));
   if (!session) throw codedError('image_doc_missing');
   try {
@@ -251,14 +256,15 @@ async function openRequested(
 
 function optionsFor(
   shown: Shown,
-  boardId: ProjectId | null,
+  { boardId, canvasId }: Pick<DocumentAddress, 'boardId' | 'canvasId'>,
   board: () => BoardSession | null,
   onProgress?: (done: number, total: number) => void,
 ) {
   return (fileName: string): SessionOptions => ({
     // For a picture, this is how its unsaved changes are found again.
     boardId,
-    canvasId: () => board()?.canvasId ?? null,
+    // Offline, the board may never load. Without the id from the address, recovered work would open on another board.
+    canvasId: () => board()?.canvasId ?? canvasId,
     nodeId: shown.nodeId ?? shown.besideNodeId,
     fileName,
     readPicture: readerOf(boardId),
