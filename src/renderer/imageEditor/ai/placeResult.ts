@@ -23,6 +23,7 @@ import {
   changeSince,
   IDENTITY,
   multiply,
+  roundedOut,
   type SurfaceChange,
   transformCanvas,
 } from '../editor/transformLayer.ts';
@@ -32,7 +33,6 @@ import { changeOfSource } from './movedSource.ts';
 import { type OpenDocument, openDocuments, openedDocument } from './openDocuments.ts';
 import { softFrame, softMask } from './resultMask.ts';
 import { type DocumentRun, hasResult, readDocumentTarget } from './sentRuns.ts';
-import { roundedBox } from './startEditorRun.ts';
 
 export async function placeResult(finished: FinishedRun): Promise<'placed' | 'gone'> {
   const run = readDocumentTarget(finished.target);
@@ -72,7 +72,7 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   const change = run.run.matrix ? changeSince(run.run.matrix, doc) : IDENTITY;
   const source = findLayer(doc.layers, run.run.sourceId);
   const now = source ? unionOf(contentBoxes(source, document.surfaces)) : null;
-  const placed = multiply(changeOfSource(boxAfter(change, run.run.box), now && roundedBox(now)), change);
+  const placed = multiply(changeOfSource(boxAfter(change, run.run.box), now && roundedOut(now)), change);
   const draw = (image: ImageBitmap | Canvas) => transformCanvas(image, area, placed, doc);
   const { canvas, box } = draw(picture);
   const layer: RasterLayer = {

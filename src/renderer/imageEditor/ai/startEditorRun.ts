@@ -17,7 +17,7 @@ import { createCanvas, penOf } from '../document/surfaces.ts';
 import { contentBoxes } from '../editor/hitLayers.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { shiftLayer } from '../editor/layerEdits.ts';
-import { IDENTITY } from '../editor/transformLayer.ts';
+import { IDENTITY, roundedOut } from '../editor/transformLayer.ts';
 import { aiPanel } from './aiPanelState.ts';
 import { openDocuments } from './openDocuments.ts';
 import { buildPlacementRecord, type DocumentTarget, type EditorRun, type Placement } from './sentRuns.ts';
@@ -141,7 +141,7 @@ async function storeSource(
   const layer = scope === 'layer' ? editor.activeLayer() : undefined;
   const content = layer && unionOf(contentBoxes(layer, surfaces));
   if (scope === 'layer' && !content) throw codedError('image_editor_layer_empty');
-  const box = roundedBox(area ?? content ?? { x: 0, y: 0, width: doc.width, height: doc.height });
+  const box = roundedOut(area ?? content ?? { x: 0, y: 0, width: doc.width, height: doc.height });
   const scale = Math.min(1, longestSide / Math.max(box.width, box.height));
   // The layer is drawn alone, without its opacity and without the layers below it.
   const { reopenedId } = aiPanel.getState();
@@ -153,11 +153,6 @@ async function storeSource(
   const assetId = await storePicture(await canvas.convertToBlob({ type: 'image/png' }), { boardId, feature: tool });
   const size = { width: canvas.width, height: canvas.height };
   return { assetId, size, box, matrix: doc.matrix ?? IDENTITY, layerId: layer?.id ?? null, boardId };
-}
-
-export function roundedBox({ x, y, width, height }: Rect): Rect {
-  const [left, top] = [Math.floor(x), Math.floor(y)];
-  return { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top };
 }
 
 /** Returns a mask in the size of the source that is white inside the outline. */
