@@ -1,11 +1,12 @@
 /** Menu and keyboard commands for the selected pixels and for the whole document. */
-import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import { overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Canvas, Pen } from '../document/surfaces.ts';
 import { boundsOfSelection, invertSelection, resizeSelection, wholeFrame } from '../selection/selections.ts';
 import { selectedPixels } from '../tools/movePixels.ts';
 import { colorFor, fillArea, type PaintTarget, paintTarget } from '../tools/paintTools.ts';
+import { contentBoxes } from './hitLayers.ts';
 import type { ImageEditor } from './imageEditor.ts';
 import { cropDocument, resizeCanvas } from './layerEdits.ts';
 import { checkDocumentSize } from './notices.ts';
@@ -46,8 +47,11 @@ export function createDocumentCommands(editor: ImageEditor) {
   /** Draws on the active layer or its mask, limited to the selection. */
   function paint(draw: (pen: Pen, area: Rect, target: PaintTarget) => void): void {
     const area = fillArea(editor);
-    const at = selected() && { x: area.x + area.width / 2, y: area.y + area.height / 2 };
-    const target = paintTarget(editor, { addsLayer: false, ...(at && { at }) });
+    const layer = selected() && editor.activeLayer();
+    // A large selection can contain the visible part of an AI result although its center is masked.
+    const isBeside = layer?.mask && !contentBoxes(layer, document.surfaces).some((box) => overlaps(box, area));
+    const at = { x: area.x + area.width / 2, y: area.y + area.height / 2 };
+    const target = paintTarget(editor, { addsLayer: false, ...(isBeside && { at }) });
     const painting = target && document.startPainting(target.layerId, target.field);
     if (!painting) return;
     painting.draw(area, (pen) => draw(pen, area, target));
