@@ -66,7 +66,11 @@ test('keeps merged pixels outside of the document, but not when it is flattened'
   };
   const layers = ['room', 'sofa'].map((id) => ({ id, type: 'raster', visible: true, y: 0, width: 80, height: 40 }));
   const before = { width: 100, height: 50, layers: layers.map((layer, index) => ({ ...layer, x: 60 * index })) };
-  for (const [command, width] of [['mergeDown', 140] as const, ['flatten', 100] as const]) {
+  for (const [command, width] of [
+    ['mergeDown', 140],
+    ['mergeVisible', 140],
+    ['flatten', 100],
+  ] as const) {
     let doc = before as never;
     const document = {
       surfaces: { get: () => ({ canvas }) },

@@ -363,13 +363,20 @@ export function createLayerCommands(editor: ImageEditor) {
     async mergeVisible(): Promise<void> {
       const shown = doc().layers.filter(({ visible }) => visible);
       if (shown.length > 1 && !(await mayDeleteHidden(shown))) return;
-      const merged = mergeVisibleLayers(doc(), document.surfaces, i18n.t('imageEditor:layers.mergedName'));
+      const { width, height, layers } = doc();
+      const box = wholeBoxOf(shown);
+      // Only what is inside of the document is drawn. So the document gets the size of its content for the merge.
+      const moved = layers.map((each) => (each.visible ? shiftLayer(each, { x: -box.x, y: -box.y }) : each));
+      const whole = { ...doc(), width: box.width, height: box.height, layers: moved };
+      const merged = mergeVisibleLayers(whole, document.surfaces, i18n.t('imageEditor:layers.mergedName'));
       if (!merged) {
         notifyEditor('imageEditor:notices.nothingToMerge');
         return;
       }
-      document.change(() => merged.doc, { surfaces: merged.surfaces });
-      editor.chooseLayer(merged.doc.activeLayerId);
+      const { activeLayerId } = merged.doc;
+      const next = changeLayer(merged.doc, activeLayerId ?? '', (layer) => shiftLayer(layer, box));
+      document.change(() => ({ ...next, width, height }), { surfaces: merged.surfaces });
+      editor.chooseLayer(activeLayerId);
     },
   };
 
