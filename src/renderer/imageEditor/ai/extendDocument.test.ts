@@ -49,3 +49,13 @@ test.each([
   undoExtension(document, run);
   expect(document.state.getState().doc).toMatchObject({ width: expected, height: 200 });
 });
+
+test('keeps the margins of a failed run while the user can redo a step', () => {
+  const document = createEditorDocument({ width: 400, height: 200, layers: [] } as unknown as ImageDocument);
+  const run = savedRun({ extendedFrom: { width: 400, height: 200 } });
+  extendForResult(document, run);
+  document.change((doc) => ({ ...doc, foreground: '#ff0000' }));
+  document.undo();
+  undoExtension(document, run);
+  expect(document.state.getState()).toMatchObject({ canRedo: true, doc: { width: 500 } });
+});

@@ -35,7 +35,9 @@ export function extendForResult(document: EditorDocument, { run, place }: Docume
 /** Removes the margins of a failed run. They are empty, unless the user has added something there. */
 export function undoExtension({ state, change }: EditorDocument, { run, place }: DocumentRun): void {
   const sent = sizeOf(place.change?.extendedFrom);
-  const { doc } = state.getState();
+  const { doc, canRedo } = state.getState();
+  // A run can fail at any time. Cropping the document would discard all steps that can be redone.
+  if (canRedo) return;
   const since = changeSince(run.matrix ?? IDENTITY, doc);
   const whole = { x: 0, y: 0, width: doc.width, height: doc.height };
   // With another size, the user has cropped the document or has undone the extension.
