@@ -85,16 +85,22 @@ test('keeps merged pixels outside of the document, but not when it is flattened'
   }
 });
 
-test('changes the opacity of all selected layers', () => {
-  let doc = { layers: ['sofa', 'lamp', 'room'].map((id) => ({ id, type: 'raster', opacity: 1 })) } as never;
+test('changes the opacity and the blend mode of all selected layers', () => {
+  const room = { id: 'room', type: 'raster', opacity: 1, blend: 'normal' };
+  let doc = { layers: [{ ...room, id: 'sofa' }, { ...room, id: 'lamp' }, room] } as never;
   const document = {
     change(edit: (before: ImageDocument) => never) {
       doc = edit(doc);
     },
   };
   const ui = { getState: () => ({ selectedIds: new Set(['sofa', 'lamp']) }) };
-  createLayerCommands({ document, ui, doc: () => doc } as unknown as ImageEditor).setOpacity(0.5);
-  expect(doc).toMatchObject({ layers: [{ opacity: 0.5 }, { opacity: 0.5 }, { opacity: 1 }] });
+  const commands = createLayerCommands({ document, ui, doc: () => doc } as unknown as ImageEditor);
+  commands.setOpacity(0.5);
+  commands.setBlend('multiply');
+  // Only groups support this mode.
+  commands.setBlend('pass-through');
+  const changed = { opacity: 0.5, blend: 'multiply' };
+  expect(doc).toEqual({ layers: [expect.objectContaining(changed), expect.objectContaining(changed), room] });
 });
 
 test('undoes the moves of two layers separately', () => {

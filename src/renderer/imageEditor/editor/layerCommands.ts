@@ -2,6 +2,7 @@
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { type AdjustmentKind, defaultAdjustmentParams } from '../../../shared/imageEditor/adjustments.ts';
+import type { BlendMode } from '../../../shared/imageEditor/blendModes.ts';
 import {
   type AdjustmentLayer,
   findLayer,
@@ -84,7 +85,7 @@ export function createLayerCommands(editor: ImageEditor) {
     editor.chooseLayer(layer.id);
   }
 
-  function patch(id: string, changes: Partial<Pick<ImageLayer, 'blend' | 'name' | 'visible'>>): void {
+  function patch(id: string, changes: Partial<Pick<ImageLayer, 'name' | 'visible'>>): void {
     document.change((each) => changeLayer(each, id, (layer) => ({ ...layer, ...changes }) as ImageLayer));
   }
 
@@ -165,6 +166,14 @@ export function createLayerCommands(editor: ImageEditor) {
       document.change((each) => changeLayers(each, ids, (layer) => ({ ...layer, opacity })), {
         mergeKey: `opacity-${[...ids].join()}`,
       });
+    },
+    /** Changes all selected layers that support the blend mode. */
+    setBlend(blend: BlendMode): void {
+      const canBlend = ({ type }: ImageLayer) =>
+        type === 'group' || (type !== 'adjustment' && blend !== 'pass-through');
+      document.change((each) =>
+        changeLayers(each, chosen(), (layer) => (canBlend(layer) ? ({ ...layer, blend } as ImageLayer) : layer)),
+      );
     },
     rename(id: string, name: string): void {
       const clean = cutText(name.trim(), MAX_LAYER_NAME_LENGTH);

@@ -199,7 +199,7 @@ function LayerFields({ layer }: { layer: ImageLayer | undefined }) {
         maxDropdownHeight={420}
         data={modes.map((value) => ({ value, label: t(`blend.${value}`) }))}
         value={layer?.blend ?? 'normal'}
-        onChange={(blend) => layer && blend && layers.patch(layer.id, { blend: blend as BlendMode })}
+        onChange={(blend) => blend && layers.setBlend(blend as BlendMode)}
       />
       <div className={styles.opacity}>
         <span>{t('layers.opacity')}</span>
