@@ -85,6 +85,27 @@ test('keeps merged pixels outside of the document, but not when it is flattened'
   }
 });
 
+test('flattens an AI result that arrives while the user is asked about hidden layers', async () => {
+  const frame = { type: 'raster', visible: true, x: 0, y: 0, width: 100, height: 50 };
+  const [room, hidden, result] = [
+    { ...frame, id: 'room' },
+    { ...frame, id: 'hidden', visible: false },
+    { ...frame, id: 'AI' },
+  ];
+  let doc = { width: 100, height: 50, layers: [room, hidden] } as never;
+  const document = {
+    change(edit: (before: ImageDocument) => never) {
+      doc = edit(doc);
+    },
+  };
+  confirm.mockImplementationOnce(async () => {
+    doc = { width: 100, height: 50, layers: [room, result, hidden] } as never;
+    return true;
+  });
+  await createLayerCommands({ document, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor).flatten();
+  expect((doc as ImageDocument).layers).toHaveLength(1);
+});
+
 test('changes the opacity and the blend mode of all selected layers', () => {
   const room = { id: 'room', type: 'raster', opacity: 1, blend: 'normal' };
   let doc = { layers: [{ ...room, id: 'sofa' }, { ...room, id: 'lamp' }, room] } as never;

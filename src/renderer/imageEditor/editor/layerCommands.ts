@@ -106,14 +106,15 @@ export function createLayerCommands(editor: ImageEditor) {
   }
 
   /** Merges several layers into one raster layer, at the position of the topmost one. */
-  async function merge(
+  function merge(
     merged: readonly ImageLayer[],
     name: string,
     { box, ...look }: Partial<LayerLook> & { box?: Rect } = {},
-  ): Promise<void> {
+  ): void {
     const top = merged.at(-1);
-    if (!top || !(await mayDeleteHidden(merged))) return;
     const current = doc();
+    // While the user was asked, a colleague may have saved a version without these layers.
+    if (!top || !merged.every(({ id }) => findLayer(current.layers, id))) return;
     const { x, y, width, height } = box ?? wholeBoxOf(merged);
     const layers = merged.map((each) => shiftLayer(each, { x: -x, y: -y }));
     const canvas = composeDocument({ ...current, width, height }, document.surfaces, { layers });
@@ -129,11 +130,15 @@ export function createLayerCommands(editor: ImageEditor) {
     editor.chooseLayer(layer.id);
   }
 
+  async function askAndMerge(...[merged, ...options]: Parameters<typeof merge>): Promise<void> {
+    if (await mayDeleteHidden(merged)) merge(merged, ...options);
+  }
+
   /** Merges layers that have others below them. */
   function mergeInPlace(merged: readonly ImageLayer[], name: string): void {
     if (needsLayersBelow(merged)) notifyEditor('imageEditor:notices.mergeWithBelow');
-    else if (merged.every(({ clipped }) => clipped)) void merge(merged.map(unclipped), name, { clipped: true });
-    else void merge(merged, name);
+    else if (merged.every(({ clipped }) => clipped)) void askAndMerge(merged.map(unclipped), name, { clipped: true });
+    else void askAndMerge(merged, name);
   }
 
   function toPixels(layer: Exclude<ImageLayer, { type: 'adjustment' }>): void {
@@ -142,7 +147,7 @@ export function createLayerCommands(editor: ImageEditor) {
       notifyEditor('imageEditor:notices.mergeWithBelow');
       return;
     }
-    void merge([{ ...layer, opacity: 1, blend: 'normal', visible: true }], layer.name, {
+    void askAndMerge([{ ...layer, opacity: 1, blend: 'normal', visible: true }], layer.name, {
       opacity,
       visible,
       blend: blend === 'pass-through' ? 'normal' : blend,
@@ -242,9 +247,11 @@ export function createLayerCommands(editor: ImageEditor) {
       if (below.visible && first.visible) mergeInPlace([below, first], below.name);
       else notifyEditor('imageEditor:notices.nothingToMerge');
     },
-    flatten(): Promise<void> {
+    async flatten(): Promise<void> {
+      if (!(await mayDeleteHidden(doc().layers))) return;
+      // Read the layers only now: an AI result may have arrived while the user was asked.
       const { layers, width, height } = doc();
-      return merge(layers, i18n.t('imageEditor:layers.backgroundName'), { box: { x: 0, y: 0, width, height } });
+      merge(layers, i18n.t('imageEditor:layers.backgroundName'), { box: { x: 0, y: 0, width, height } });
     },
     /** Converts a text or a group to pixels. */
     rasterize(): void {
