@@ -5,6 +5,7 @@ import { expect, it } from 'vitest';
 const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
   'has both languages, but is also used where the locales are missing': [
     'src/desktop/system/dialogs/pageDialogs.ts',
+    'src/main/services/vr/exports/offlineTour.ts',
     'src/shared/constants/closePromptTexts.ts',
     'src/shared/library/online/folderGroups.ts',
     'src/shared/vr/vrTexts.ts',
