@@ -104,8 +104,10 @@ test('keeps the files of a copied project when the original is deleted', async (
   await page.getByRole('menuitem', { name: '복제' }).click();
   await page.getByRole('link', { name: '새 프로젝트 복사본' }).first().waitFor();
 
+  await cloud.sql(`update api.file_library_files set name = 'villa.skp'
+    where board_id in (select id from public.boards where name = '새 프로젝트')`);
   await page.evaluate(() => location.assign('#/files'));
-  const files = page.getByRole('button', { name: /^house\.skp 새 프로젝트/ });
+  const files = page.getByRole('button', { name: /^(house|villa)\.skp 새 프로젝트/ });
   await vi.waitFor(async () => expect(await files.count()).toBe(2), PATIENCE);
   await files.first().click();
   await files.last().click({ modifiers: ['ControlOrMeta'] });
