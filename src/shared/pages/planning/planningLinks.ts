@@ -50,9 +50,21 @@ export function createLinkCheck(
   return (source) => {
     if (source === target) return 'same';
     if (links.some((link) => link.source === source && link.target === target)) return 'exists';
-    if (own.has(source) || subtreeIds(source).has(target)) return 'related';
-    return moved.has(source) ? 'circle' : null;
+    const ofSource = subtreeIds(source);
+    if (own.has(source) || ofSource.has(target)) return 'related';
+    // A group ends with its tasks, so none of them may wait for the target either.
+    return moved.isDisjointFrom(ofSource) ? null : 'circle';
   };
+}
+
+/**
+ * Removes dependencies that became impossible when a task was moved into a group. For example, a task can't wait for the end
+ * of its own group: both would be moved again and again, by years.
+ */
+export function possibleLinks(tasks: TaskList, links: readonly PlanningLink[]): readonly PlanningLink[] {
+  const possible: PlanningLink[] = [];
+  for (const link of links) if (linkRefusal(tasks, possible, link.source, link.target) === null) possible.push(link);
+  return possible.length < links.length ? possible : links;
 }
 
 /** Returns the ids of all tasks that could move with the given one. A group starts and ends with its tasks. */

@@ -136,6 +136,33 @@ test('rejects circular dependencies and ignores existing ones', () => {
   expect(moveTask('b', { days: 2 })(circle).ganttTasks).toHaveLength(4);
 });
 
+test('removes a dependency when its target becomes a part of the source', () => {
+  const tasks = [task('walls', '2026-03-02', 3), task('paint', '2026-03-05', 2), task('floor', '2026-03-02', 1)];
+  const [, paint] = tasks as [PlanningTask, PlanningTask, PlanningTask];
+  const linked = plan(tasks, [
+    ['walls', 'paint'],
+    ['paint', 'floor'],
+  ]);
+  const chosenInForm = saveTask({ ...formOf(paint, ['walls']), parent: 'walls' }, paint);
+  for (const moveIntoWalls of [indentTask('paint'), chosenInForm]) {
+    const grouped = moveIntoWalls(linked);
+    expect(spans(grouped)).toEqual({ walls: '2026-03-05 2', paint: '2026-03-05 2', floor: '2026-03-09 1' });
+    expect(grouped.ganttLinks.map(({ id }) => id)).toEqual(['paint>floor']);
+  }
+  const stored = { ...indentTask('paint')(linked), ganttLinks: linked.ganttLinks };
+  expect(spans(moveTask('paint', { days: 1 })(stored))).toMatchObject({ walls: '2026-03-05 1' });
+});
+
+test('rejects a dependency on a group whose task waits for the target', () => {
+  const tasks = [
+    task('kitchen', '2026-03-02', 1),
+    task('tiles', '2026-03-02', 1, { parent: 'kitchen' }),
+    task('delivery', '2026-03-02', 1),
+  ];
+  const { ganttTasks, ganttLinks } = plan(tasks, [['delivery', 'tiles']]);
+  expect(linkRefusal(ganttTasks, ganttLinks, 'kitchen', 'delivery')).toBe('circle');
+});
+
 test('checks the tasks of groups that contain each other', () => {
   // Two people have moved each group into the other one at the same time.
   const { ganttTasks } = plan([

@@ -1,6 +1,6 @@
 /** The edits that users can make to tasks. Each one also updates groups and successors. */
 import type { PlanningUpdate } from './boardPlanning.ts';
-import { createLink, linkRefusal } from './planningLinks.ts';
+import { createLink, linkRefusal, possibleLinks } from './planningLinks.ts';
 import type { PlanningTask, PlanningTaskForm } from './planningTask.ts';
 import { rescheduleDependents, rescheduleTask, taskDays, withDays } from './taskSchedule.ts';
 import { applyTaskEdit, insertPlanningTask, mergeEditedTask, moveTaskSubtree, subtreeOf } from './taskTree.ts';
@@ -48,7 +48,9 @@ export function indentTask(taskId: string): PlanningUpdate {
   return (planning) => {
     const [previous] = neighborsOf(planning.ganttTasks, taskId);
     if (!previous || previous.type === 'milestone') return planning;
-    return withUpdatedSchedule(applyTaskEdit(taskId, {}, previous.id), taskId)(planning);
+    const next = applyTaskEdit(taskId, {}, previous.id)(planning);
+    const ganttLinks = possibleLinks(next.ganttTasks, next.ganttLinks);
+    return { ...next, ganttLinks, ganttTasks: rescheduleDependents(next.ganttTasks, ganttLinks, [taskId]) };
   };
 }
 
@@ -122,7 +124,10 @@ export function saveTask(form: TaskEdit, before: PlanningTask): PlanningUpdate {
     const next = applyTaskEdit(before.id, { type }, parent)({ ...planning, ganttTasks });
     const added = form.predecessors.filter((id) => !form.earlierPredecessors.includes(id));
     const removed = form.earlierPredecessors.filter((id) => !form.predecessors.includes(id));
-    const kept = next.ganttLinks.filter(({ source, target }) => target !== before.id || !removed.includes(source));
+    const kept = possibleLinks(
+      next.ganttTasks,
+      next.ganttLinks.filter(({ source, target }) => target !== before.id || !removed.includes(source)),
+    );
     const linked = added.reduce((plan, source) => linkTasks(source, before.id)(plan), {
       ...next,
       ...(kept.length < next.ganttLinks.length && { ganttLinks: kept }),

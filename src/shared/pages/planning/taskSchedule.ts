@@ -64,6 +64,9 @@ export function rescheduleDependents(
 ): TaskList {
   const { subtreeIds, ancestorIds } = createTreeIndex(tasks);
   const groups = groupIdsOf(tasks);
+  // Older schedules can contain dependencies between a group and its own tasks, which would move them forever.
+  const isRelated = ({ source, target }: PlanningLink) =>
+    ancestorIds(target).has(source) || ancestorIds(source).has(target);
   let settled = withGroupDays(tasks, groups, now);
   /** Groups whose days are outdated. They are only updated when needed, because that reads all tasks in them. */
   const outdated = new Set<string>();
@@ -76,7 +79,7 @@ export function rescheduleDependents(
   let stepsLeft = tasks.length * (links.length + 1);
   for (let id = waiting.shift(); id !== undefined && stepsLeft > 0; id = waiting.shift()) {
     const affected = ancestorIds(id).union(subtreeIds(id));
-    for (const { source, target } of links.filter((link) => affected.has(link.source))) {
+    for (const { source, target } of links.filter((link) => affected.has(link.source) && !isRelated(link))) {
       stepsLeft -= 1;
       if (outdated.has(source) || outdated.has(target)) updateGroups();
       const delay = delayOf(settled, source, target);
