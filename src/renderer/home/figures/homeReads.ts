@@ -20,10 +20,10 @@ export async function readReviewOpenCounts(
 }
 
 /**
- * Shorter ranges are not split any further. The list of an open project is read every 20 seconds, so three weeks with very
+ * Shorter ranges are not split any further. The list of an open project is read every 20 seconds, so four weeks with very
  * many tasks must not cause more than seven requests.
  */
-const MIN_SPLIT_DAYS = 6;
+const MIN_SPLIT_DAYS = 8;
 
 /**
  * Both days of the range are included. The server returns at most 50 entries of a project, so this reads the rest of

@@ -1,4 +1,5 @@
 import type { ProjectId } from '../../../shared/ids.ts';
+import { addDaysToKey } from '../../../shared/pages/planning/planningDates.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
@@ -12,6 +13,8 @@ import { type UpcomingItem, upcomingItems } from './upcomingItems.ts';
 
 /** The list of all projects is a large request, so it is repeated less often than that of one project. */
 const ALL_PROJECTS_REFRESH_MS = 5 * 60_000;
+/** Without these days, a task that was due on Friday would disappear on Monday, although it isn't done. */
+const OVERDUE_DAYS = 14;
 
 /**
  * Returns the upcoming items of one project, or of all. Returns null while they are loading, and if they can't be read.
@@ -21,9 +24,10 @@ export function useUpcoming(boardId: ProjectId | null = null): readonly Upcoming
     const order = { place: { kind: 'all' }, order: 'edited', language: 'ko' } as const;
     const all = boardId ? [] : listProjects(projects.store.getState().projects, order);
     const boardIds = boardId ? [boardId] : all.map(({ board }) => board.id);
-    const { range } = planningGrid();
+    const today = dateKeyOf(new Date());
+    const range = { from: addDaysToKey(today, -OVERDUE_DAYS), to: planningGrid().range.to };
     const { data } = await readUpcomingPlanning(captureAccountScope(), boardIds, range);
-    return upcomingItems(data ?? [], dateKeyOf(new Date()));
+    return upcomingItems(data ?? [], today);
   });
   useReloadWithProjects(reload);
   useFreshList(loaded, reload, boardId, boardId ? undefined : ALL_PROJECTS_REFRESH_MS);
