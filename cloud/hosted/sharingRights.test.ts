@@ -289,6 +289,18 @@ test("leaves out schedule entries with dates that would break other people's hom
   expect(await ask(owner, 'read_board_list_summaries', later)).toMatchObject([{ next_start: null }]);
 });
 
+test('lists the tasks of a group as upcoming, but not the group, which nobody marks as done', async () => {
+  const ganttTasks = [
+    { id: 'kitchen', parent: 0, start: '2026-12-29' },
+    { id: 'tiles', parent: 'kitchen', start: '2026-12-29' },
+    { id: 'handover', start: '2026-12-30' },
+  ];
+  await sql('update boards set planning_json = $1', [{ ganttTasks }]);
+  const dates = { p_board_ids: [BOARD], p_from: '2026-12-29', p_to: '2026-12-30' };
+  const [board] = await ask(owner, 'read_board_upcoming_planning', dates);
+  expect(board.gantt_tasks.map(({ id }: { id: string }) => id)).toEqual(['tiles', 'handover']);
+});
+
 test('notifies the owner when somebody declines an invitation, or joins or leaves a folder', async () => {
   const invited = await cloud.signUp('answers@example.com');
   await sql("insert into projects (id, user_id, name) values ('proj_answers', $1, 'Answers')", [owner.userId]);
