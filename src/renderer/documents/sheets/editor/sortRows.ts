@@ -1,6 +1,6 @@
 /**
- * Sorts the table around the selected cell by its column. Headings, totals and hidden rows stay where they are. The editor
- * adjusts the formulas of the moved rows.
+ * Sorts the table around the selected cell by its column. Headings, totals and hidden rows stay where they are. If the table
+ * has subtotals, only the section of the selected cell is sorted. The editor adjusts the formulas of the moved rows.
  */
 import {
   expandToContinuousRange,
@@ -63,7 +63,7 @@ export function sortTable(injector: Injector, isDescending: boolean): SortProble
   const formulaAt: FormulaAt = (row, column) => formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '';
   const column = primary?.actualColumn ?? selected.startColumn;
   const range = tableRange(sheet, selected, column);
-  const rows = itemRows(sheet, range, formulaAt);
+  const rows = itemRows(sheet, range, formulaAt, selected.startRow);
   const merges = sheet.getMergeData().filter((merge) => Rectangle.intersects(merge, range));
   if (rows.length < 2) return merges.length > 0 ? 'mergedCells' : 'noTable';
   const items = { ...range, startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0 };
@@ -91,11 +91,12 @@ function tableRange(sheet: Worksheet, selected: IRange, column: number): IRange 
   return isPart ? { ...table, startRow: selected.startRow, endRow: selected.endRow } : table;
 }
 
-/** Returns the rows between the heading and the totals. */
+/** Returns the rows between the heading and the totals, or those of one section between its title and subtotal. */
 function itemRows(
   sheet: Worksheet,
   { startRow, endRow, startColumn, endColumn }: IRange,
   formulaAt: FormulaAt,
+  selectedRow: number,
 ): number[] {
   const columns = Array.from({ length: endColumn - startColumn + 1 }, (_, index) => startColumn + index);
   const isText = (row: number, column: number) => typeof valueIn(sheet.getCellRaw(row, column)) === 'string';
@@ -115,14 +116,25 @@ function itemRows(
   // Titles above the heading are often merged, or have only one text.
   let first = Math.max(startRow, sheet.getFreeze().startRow);
   while (first < endRow && isMerged(first)) first += 1;
+  const hasOneText = (row: number) => columns.filter((column) => !isEmpty(row, column)).length === 1;
   let heading = first;
-  while (heading < endRow && columns.filter((column) => !isEmpty(heading, column)).length === 1) heading += 1;
+  while (heading < endRow && hasOneText(heading)) heading += 1;
   if (isHeading(heading)) first = heading;
   if (isHeading(first) && sheet.getFreeze().startRow !== first) first += 1;
   let last = endRow;
   const isTotal = (row: number) =>
     columns.some((column) => rowsIn(formulaAt(row, column)).some((read) => read >= first && read < row));
   while (last > first && isTotal(last)) last -= 1;
+  // If subtotals moved with the items, they would add up other rows than before.
+  const top = first;
+  const isSubtotal = (row: number) =>
+    columns.some((column) => rangesIn(formulaAt(row, column)).some(([from, to]) => from >= top && to < row));
+  const subtotals = Array.from({ length: last - top + 1 }, (_, index) => top + index).filter(isSubtotal);
+  const next = subtotals.find((row) => row >= selectedRow);
+  const previous = subtotals.findLast((row) => row < selectedRow);
+  if (next !== undefined) last = next - 1;
+  if (previous !== undefined) first = previous + 1;
+  while (subtotals.length > 0 && first < last && hasOneText(first)) first += 1;
   const rows = Array.from({ length: last - first + 1 }, (_, index) => first + index);
   return rows.filter((row) => sheet.getRowVisible(row));
 }
@@ -130,6 +142,12 @@ function itemRows(
 function rowsIn(formula: string): number[] {
   const references = formula.matchAll(/(?<![\p{L}\d_.$!'])\$?[A-Z]{1,3}\$?(\d+)/giu);
   return [...references].map(([, number]) => Number(number) - 1);
+}
+
+/** Returns the first and the last row of each range. */
+function rangesIn(formula: string): [from: number, to: number][] {
+  const ranges = formula.matchAll(/(?<![\p{L}\d_.$!'])\$?[A-Z]{1,3}\$?(\d+):\$?[A-Z]{1,3}\$?(\d+)/giu);
+  return [...ranges].map(([, from, to]) => [Number(from) - 1, Number(to) - 1]);
 }
 
 /** Numbers come before texts, and empty cells are always last. */
