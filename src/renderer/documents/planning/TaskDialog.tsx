@@ -48,6 +48,12 @@ export function TaskDialog({ task, isNew, planning, onSave, onDelete, onClose }:
   const candidates = tasks.filter(({ id }) => refusalOf(id) === null);
   const lastDay = addDaysToKey(form.startKey, form.duration - 1);
   const save = () => onSave({ ...form, parent: form.milestone ? '0' : form.parent });
+  /** A task with 100% counts as done, so a task that the user opens again would be missing in the list of upcoming ones. */
+  const progressAfter = (status: string): number => {
+    if (status === 'done') return 100;
+    if (form.status !== 'done' || form.progress < 100) return form.progress;
+    return task.progress < 100 ? task.progress : 0;
+  };
 
   return (
     <EntryDialog
@@ -69,7 +75,7 @@ export function TaskDialog({ task, isNew, planning, onSave, onDelete, onClose }:
             label={t('planning.milestone')}
             description={t('planning.milestoneHint')}
             checked={form.milestone}
-            onChange={({ currentTarget }) => change({ milestone: currentTarget.checked, duration: 1 })}
+            onChange={({ currentTarget }) => change({ milestone: currentTarget.checked })}
           />
         )}
         {!isGroup && (
@@ -112,7 +118,7 @@ export function TaskDialog({ task, isNew, planning, onSave, onDelete, onClose }:
             allowDeselect={false}
             data={PLANNING_STATUSES.map((value) => ({ value, label: t(`planning.statuses.${value}`) }))}
             value={form.status}
-            onChange={(status) => status && change({ status, ...(status === 'done' && { progress: 100 }) })}
+            onChange={(status) => status && change({ status, progress: progressAfter(status) })}
           />
           {!isGroup && !form.milestone && (
             <NumberField
