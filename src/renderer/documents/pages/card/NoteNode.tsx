@@ -2,14 +2,13 @@ import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../../shared/board/model.ts';
-import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../../shared/limits.ts';
-import type { ExcerptLine } from '../../../../shared/pages/pageExcerpt.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
+import { useCardExcerpt } from '../../items/cards/useCardExcerpt.ts';
 import { titleOf } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import { type NoteData, noteOf, noteStep, openNote, pageIdOf, pageOfCard, storeNote } from './noteCards.ts';
@@ -27,7 +26,8 @@ function NoteNode({ node }: NodeViewProps) {
   const isNaming = useCanvasState(({ editing }) => editing === node.id);
   const isGone = useIsDeleted(page === undefined ? pageIdOf(node) : null, projects);
   const isHidden = isGone && isCardOfHiddenProject(node, boardId);
-  const lines = useExcerpt(page);
+  const version = page ? `${page.id} ${page.revision}` : null;
+  const lines = useCardExcerpt(version, async () => (page ? readExcerpt(page) : null));
   // Clicking the new card must not move the focus out of the title field. Otherwise, its name could no longer be typed.
   const naming = {
     'data-own-pointer': true,
@@ -113,25 +113,6 @@ function useIsDeleted(missingId: string | null, projects: string): boolean {
     };
   }, [missingId, projects]);
   return missingId !== null && missingId === deletedId;
-}
-
-function useExcerpt(page: PageRecord | null | undefined): readonly ExcerptLine[] | null {
-  const [lines, setLines] = useState<readonly ExcerptLine[] | null>(null);
-  const { id, revision } = page ?? {};
-  useEffect(() => {
-    if (id === undefined || revision === undefined) return;
-    let isShown = true;
-    readExcerpt({ id, revision }).then(
-      (read) => isShown && setLines(read),
-      () => {
-        // Offline, the card shows only the title.
-      },
-    );
-    return () => {
-      isShown = false;
-    };
-  }, [id, revision]);
-  return lines;
 }
 
 function paint(brush: Brush, item: SceneItem): void {

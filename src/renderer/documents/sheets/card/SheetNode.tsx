@@ -1,14 +1,13 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import type { SheetListEntry } from '../../../../shared/channels/sheets.ts';
-import type { ExcerptCell } from '../../../../shared/office/sheetExcerpt.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
+import { useCardExcerpt } from '../../items/cards/useCardExcerpt.ts';
 import { titleOf } from '../sheetCommands.ts';
 import { sheets } from '../state/index.ts';
 import { SheetCard, SheetCells } from './SheetCard.tsx';
@@ -25,7 +24,8 @@ function SheetNode({ node }: NodeViewProps) {
   useEffect(() => projects.split(',').forEach(sheets.lists.freshen), [projects]);
   const isGone = useIsDeleted(sheet === undefined ? sheetIdOf(node) : null);
   const isHidden = isGone && isCardOfHiddenProject(node, boardId);
-  const rows = useExcerpt(sheet);
+  const version = sheet ? `${sheet.id} ${sheet.updatedAt}` : null;
+  const rows = useCardExcerpt(version, async () => (sheet ? readExcerpt(sheet) : null));
   return (
     <SheetCard
       title={titleOf(sheet ?? { title: textOf(node.data.title) })}
@@ -52,25 +52,6 @@ function useIsDeleted(missingId: string | null): boolean {
     };
   }, [missingId]);
   return missingId !== null && missingId === deletedId;
-}
-
-function useExcerpt(sheet: SheetListEntry | null | undefined): readonly (readonly ExcerptCell[])[] | null {
-  const [rows, setRows] = useState<readonly (readonly ExcerptCell[])[] | null>(null);
-  const { id, updatedAt } = sheet ?? {};
-  useEffect(() => {
-    if (id === undefined || updatedAt === undefined) return;
-    let isShown = true;
-    readExcerpt({ id, updatedAt }).then(
-      (read) => isShown && setRows(read),
-      () => {
-        // Offline, the card shows only the title.
-      },
-    );
-    return () => {
-      isShown = false;
-    };
-  }, [id, updatedAt]);
-  return rows;
 }
 
 function paint(brush: Brush, item: SceneItem): void {

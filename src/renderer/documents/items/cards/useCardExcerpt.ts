@@ -1,0 +1,28 @@
+import { useEffect, useState } from 'react';
+import { useOnlineRetry } from '../../../platform/useOnlineRetry.ts';
+
+/**
+ * Loads the content that the card of a document shows. `version` changes with the content, and is null while the document is
+ * unknown. If a newer version can't be read, the earlier one stays until the connection is back.
+ */
+export function useCardExcerpt<Excerpt>(version: string | null, read: () => Promise<Excerpt | null>): Excerpt | null {
+  const [excerpt, setExcerpt] = useState<Excerpt | null>(null);
+  const [hasFailed, setFailed] = useState(false);
+  const attempt = useOnlineRetry(hasFailed);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
+  useEffect(() => {
+    if (version === null) return;
+    let isShown = true;
+    void read()
+      .catch(() => null)
+      .then((loaded) => {
+        if (!isShown) return;
+        setFailed(loaded === null);
+        if (loaded !== null) setExcerpt(() => loaded);
+      });
+    return () => {
+      isShown = false;
+    };
+  }, [version, attempt]);
+  return excerpt;
+}
