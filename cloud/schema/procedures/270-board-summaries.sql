@@ -36,13 +36,12 @@ returns table (kind text, item json, first_day date, last_day date) language sql
       internal.planned_day(item ->> 'start', p_utc_offset) as first_day,
       coalesce(internal.planned_day(item ->> 'end', p_utc_offset), internal.planned_day(item ->> 'start', p_utc_offset)) as last_day
     from (
+      with tasks as materialized (
+        select item, item ->> 'parent' as parent from json_array_elements(internal.plan_list(p_planning, 'ganttTasks')) as item
+      )
       select 'event' as kind, item from json_array_elements(internal.plan_list(p_planning, 'calendarEvents')) as item
       union all
-      select 'task', item from json_array_elements(internal.plan_list(p_planning, 'ganttTasks')) as item
-      where item ->> 'id' not in (
-        select task ->> 'parent' from json_array_elements(internal.plan_list(p_planning, 'ganttTasks')) as task
-        where task ->> 'parent' is not null
-      )
+      select 'task', item from tasks where item ->> 'id' not in (select parent from tasks where parent is not null)
     ) as items
     where char_length(coalesce(item ->> 'id', '')) between 1 and 200
   ) as dated
