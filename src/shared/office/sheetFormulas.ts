@@ -28,9 +28,18 @@ export function formulasOf({ cellData = {} }: SheetSnapshot): FormulaOf {
   };
 }
 
-export function hasFormulas({ sheets }: WorkbookSnapshot): boolean {
+export function hasFormulas(workbook: WorkbookSnapshot): boolean {
+  return hasCell(workbook, ({ f }) => isFormula(f));
+}
+
+/** Returns whether the workbook contains a formula that was never calculated. */
+export function lacksResults(workbook: WorkbookSnapshot): boolean {
+  return hasCell(workbook, ({ f, v }) => isFormula(f) && v == null);
+}
+
+function hasCell({ sheets }: WorkbookSnapshot, isMeant: (cell: CellSnapshot) => boolean): boolean {
   return Object.values(sheets).some(({ cellData = {} }) =>
-    Object.values(cellData).some((cells) => Object.values(cells ?? {}).some((cell) => isFormula(cell?.f))),
+    Object.values(cellData).some((cells) => Object.values(cells ?? {}).some((cell) => cell && isMeant(cell))),
   );
 }
 

@@ -1,6 +1,8 @@
 /** Loads the first cells of a sheet for its card. */
 import { type ExcerptCell, excerptOf } from '../../../../shared/office/sheetExcerpt.ts';
+import { lacksResults } from '../../../../shared/office/sheetFormulas.ts';
 import { createPromiseCache, invokeMain } from '../../../bridge/index.ts';
+import { calculateWorkbook } from '../state/calculateWorkbook.ts';
 
 const MOST_EXCERPTS = 200;
 
@@ -9,6 +11,9 @@ const excerpts = createPromiseCache<readonly ExcerptCell[][]>({ maxEntries: MOST
 export function readExcerpt(sheet: { id: string; updatedAt: string | null }): Promise<readonly ExcerptCell[][] | null> {
   return excerpts.resolve(`${sheet.id} ${sheet.updatedAt}`, async () => {
     const answer = await invokeMain('sheets:get', { sheetId: sheet.id });
-    return answer.success && answer.sheet.snapshot ? excerptOf(answer.sheet.snapshot) : null;
+    const snapshot = answer.success && answer.sheet.snapshot;
+    if (!snapshot) return null;
+    // The sheets of AI programs contain only formulas. The card would show "=B1*2" until somebody edits the sheet.
+    return excerptOf(lacksResults(snapshot) ? await calculateWorkbook(snapshot) : snapshot);
   });
 }

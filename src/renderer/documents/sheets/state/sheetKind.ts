@@ -2,17 +2,12 @@
 import { textFingerprint } from '../../../../shared/board/content/fingerprint.ts';
 import type { SheetFailure, SheetRecord } from '../../../../shared/channels/sheets.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import { hasFormulas } from '../../../../shared/office/sheetFormulas.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { isRecord } from '../../../../shared/records/looseValues.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
-import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import type { DocumentKind } from '../../items/session/documentKind.ts';
-import type { CalculationTasks } from '../editor/calculationWorker.ts';
+import { calculateWorkbook } from './calculateWorkbook.ts';
 import type { SheetLists } from './sheetLists.ts';
-
-/** Includes the start of the worker, which takes seconds on a busy computer. */
-const LONGEST_CALCULATION_MS = 15_000;
 
 export const SHEET_ERRORS = {
   leaseLost: 'sheet_edit_lease_lost',
@@ -80,22 +75,7 @@ export function createSheetKind({
       const row = sheet && (await lists.refreshRow(sheetId, sheet.boardId));
       return Boolean(row) && row?.updatedAt !== known.get(sheetId)?.updatedAt;
     },
-    async completeContent(snapshot) {
-      if (!hasFormulas(snapshot)) return snapshot;
-      const calculation = createWorkerClient<CalculationTasks>(
-        () => new Worker(new URL('../editor/calculationWorker.ts', import.meta.url), { type: 'module' }),
-      );
-      const timer = setTimeout(calculation.stop, LONGEST_CALCULATION_MS);
-      try {
-        return await calculation.run('calculate', snapshot);
-      } catch {
-        // The text of the user must be saved even if its formulas can't be calculated.
-        return snapshot;
-      } finally {
-        clearTimeout(timer);
-        calculation.stop();
-      }
-    },
+    completeContent: calculateWorkbook,
     fingerprint: (snapshot) => textFingerprint(JSON.stringify(snapshot)),
     parseContent: (value) => (isRecord(value) && isRecord(value.sheets) ? (value as WorkbookSnapshot) : null),
     errors: SHEET_ERRORS,
