@@ -67,7 +67,8 @@ export function GanttChart(props: GanttChartProps) {
   const range = drag ? { ...planned, start: firstDay.current } : planned;
   const scale = chartScale(range, dayWidth, i18n.language);
   const rows = chartRows(shownTasks);
-  const today = todayX(range, dayWidth, useToday());
+  const currentDay = useToday();
+  const today = todayX(range, dayWidth, currentDay);
   const bars = new Map(
     rows.map(({ task }, index) => [task.id, { ...barOf(task, range, dayWidth), y: (index + 0.5) * ROW_HEIGHT }]),
   );
@@ -85,7 +86,8 @@ export function GanttChart(props: GanttChartProps) {
 
   const scrollTo = (x: number) => scroller.current?.scrollTo({ left: Math.max(0, x - width / 4), behavior: 'smooth' });
   useImperativeHandle(ref, () => ({
-    showToday: () => scrollTo(today ?? 0),
+    // If all tasks are in the past, the end of the chart is closest to today.
+    showToday: () => scrollTo(today ?? (currentDay < range.start ? 0 : scale.width)),
     showTask(taskId) {
       const bar = bars.get(taskId);
       // Do this first, because it stops a smooth scroll.
