@@ -276,7 +276,10 @@ export function BoardPlanningGanttPage({
           // Clicking a bar has to focus this element, so that it receives the keys.
           tabIndex={-1}
           onKeyDown={(event) => {
-            if (!selected || !canEdit || event.target instanceof HTMLInputElement) return;
+            const { target, currentTarget } = event;
+            // React also reports the keys of open menus. Delete in the menu of a dependency must not delete the task.
+            const isInChart = target instanceof Node && currentTarget.contains(target);
+            if (!selected || !canEdit || !isInChart || target instanceof HTMLInputElement) return;
             if (event.key === 'Delete') remove(selected);
             else if (event.key === 'F2') setRenaming(selected);
             else return;
