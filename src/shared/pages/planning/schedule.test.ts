@@ -133,7 +133,7 @@ test('rejects circular dependencies and ignores existing ones', () => {
     ['b', 'c'],
     ['c', 'b'],
   ]);
-  expect(moveTask('b', { days: 2 })(circle).ganttTasks).toHaveLength(4);
+  expect(spans(moveTask('b', { days: 2 })(circle))).toMatchObject({ b: '2026-03-02 2', c: '2026-03-04 1' });
 });
 
 test('removes a dependency when its target becomes a part of the source', () => {

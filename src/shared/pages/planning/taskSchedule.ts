@@ -4,7 +4,7 @@
  */
 import { nextWorkingDay } from './holidays.ts';
 import { addDaysToKey, dayOf, daysBetween } from './planningDates.ts';
-import type { PlanningLink } from './planningLinks.ts';
+import { type PlanningLink, possibleLinks } from './planningLinks.ts';
 import { type PlanningTask, storedTaskFromChart } from './planningTask.ts';
 import { createTreeIndex } from './taskTree.ts';
 
@@ -16,6 +16,9 @@ export interface TaskDays {
 }
 
 type TaskList = readonly PlanningTask[];
+
+/** A task with several predecessors is moved a few times. If it is moved this often, look for a circle of dependencies. */
+const SUSPICIOUS_MOVES = 20;
 
 export function taskDays({ start, duration }: Pick<PlanningTask, 'start' | 'duration'>): TaskDays {
   const [first, days] = [dayOf(start), Math.max(1, Math.ceil(duration))];
@@ -64,9 +67,6 @@ export function rescheduleDependents(
 ): TaskList {
   const { subtreeIds, ancestorIds } = createTreeIndex(tasks);
   const groups = groupIdsOf(tasks);
-  // Older schedules can contain dependencies between a group and its own tasks, which would move them forever.
-  const isRelated = ({ source, target }: PlanningLink) =>
-    ancestorIds(target).has(source) || ancestorIds(source).has(target);
   let settled = withGroupDays(tasks, groups, now);
   /** Groups whose days are outdated. They are only updated when needed, because that reads all tasks in them. */
   const outdated = new Set<string>();
@@ -75,15 +75,25 @@ export function rescheduleDependents(
     outdated.clear();
   };
   const waiting = [...changedIds];
-  // If several people link tasks at the same time, they can create a cycle, which would move its tasks forever.
-  let stepsLeft = tasks.length * (links.length + 1);
-  for (let id = waiting.shift(); id !== undefined && stepsLeft > 0; id = waiting.shift()) {
+  const moves = new Map<string, number>();
+  let isChecked = false;
+  // No task can be moved beyond the year 9999. Without a limit, one that has reached it would be moved again and again.
+  let movesLeft = tasks.length * (links.length + 1);
+  for (let id = waiting.shift(); id !== undefined && movesLeft > 0; id = waiting.shift()) {
     const affected = ancestorIds(id).union(subtreeIds(id));
-    for (const { source, target } of links.filter((link) => affected.has(link.source) && !isRelated(link))) {
-      stepsLeft -= 1;
+    for (const { source, target } of links.filter((link) => affected.has(link.source))) {
       if (outdated.has(source) || outdated.has(target)) updateGroups();
       const delay = delayOf(settled, source, target);
-      if (delay <= 0 || stepsLeft <= 0) continue;
+      if (delay <= 0) continue;
+      const count = (moves.get(target) ?? 0) + 1;
+      moves.set(target, count);
+      movesLeft -= 1;
+      if (count === SUSPICIOUS_MOVES && !isChecked) {
+        isChecked = true;
+        // Two people who link tasks at the same time can create a circle, which would move its tasks by years.
+        const possible = possibleLinks(tasks, links);
+        if (possible !== links) return rescheduleDependents(tasks, possible, changedIds, now);
+      }
       const moved = subtreeIds(target);
       settled = shiftTasks(settled, moved, toWorkingDay(settled, target, delay), now);
       for (const groupId of ancestorIds(target).union(moved)) if (groups.has(groupId)) outdated.add(groupId);
