@@ -51,11 +51,14 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
   const [kind, setKind] = useState(initial.kind);
   const [opened, setOpened] = useState(initial.id);
   const [editing, setEditing] = useState<Editing | null>(null);
+  const [saves, setSaves] = useState(0);
   const list = useRef<HTMLUListElement>(null);
+  // The list begins with the oldest entries. An entry that was just saved, or that a link refers to, can be far below.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each list and after each save
   useEffect(() => {
-    // A link to an entry may lead far down the list.
-    list.current?.querySelector('[aria-expanded="true"]')?.scrollIntoView({ block: 'center' });
-  }, []);
+    const find = (selector: string) => list.current?.querySelector(selector);
+    (find('[aria-expanded="true"]') ?? find('[data-next]'))?.scrollIntoView({ block: 'center' });
+  }, [kind, saves]);
   useEffect(() => () => dismissToast(DELETED_TOAST), []);
   const today = useToday();
   const { ganttTasks, calendarEvents } = planning;
@@ -90,6 +93,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
     };
   });
   const items = (kind === 'task' ? tasks : events).toSorted((a, b) => a.startKey.localeCompare(b.startKey));
+  const next = items.find(({ state }) => state !== 'over');
   const Actions = kind === 'task' ? TaskDetailActions : EventDetailActions;
 
   function change(edit: Parameters<typeof onPlanningChange>[0]): boolean {
@@ -104,6 +108,12 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
 
   function removeEvent({ id, title }: { id: string; title: string }): void {
     if (change(deleteEvent(id))) showDeleted(title || t('planning.untitled'), onUndo);
+  }
+
+  function showSaved(id: string): void {
+    setEditing(null);
+    setOpened(id);
+    setSaves((count) => count + 1);
   }
 
   function add(): void {
@@ -128,7 +138,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
       />
       <ul ref={list}>
         {items.map((item) => (
-          <li key={item.id}>
+          <li key={item.id} data-next={item === next || undefined}>
             <button
               type="button"
               aria-expanded={opened === item.id}
@@ -166,7 +176,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
           onSave={(form) => {
             if (!checkCanEdit(canEdit)) return;
             change(editing.isNew ? edits.addEditedTask(form, editing.task) : edits.saveTask(form, editing.task));
-            setEditing(null);
+            showSaved(editing.task.id);
           }}
           onDelete={() => {
             removeTask(editing.task);
@@ -181,7 +191,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
           onSave={(form) => {
             if (!checkCanEdit(canEdit)) return;
             change(saveEvent(form, editing.form));
-            setEditing(null);
+            showSaved(form.id);
           }}
           onDelete={() => {
             removeEvent(editing.form);
