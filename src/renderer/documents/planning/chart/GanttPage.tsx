@@ -336,6 +336,7 @@ export function BoardPlanningGanttPage({
             openGroups([form.parent, ...ancestorsOf(ganttTasks, form.parent)]);
             setEditing(null);
             setSelected(task.id);
+            if (isNew) showTask(task.id);
           }}
           onDelete={() => {
             setEditing(null);
