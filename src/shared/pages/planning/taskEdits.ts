@@ -124,10 +124,9 @@ export function saveTask(form: TaskEdit, before: PlanningTask): PlanningUpdate {
     const next = applyTaskEdit(before.id, { type }, parent)({ ...planning, ganttTasks });
     const added = form.predecessors.filter((id) => !form.earlierPredecessors.includes(id));
     const removed = form.earlierPredecessors.filter((id) => !form.predecessors.includes(id));
-    const kept = possibleLinks(
-      next.ganttTasks,
-      next.ganttLinks.filter(({ source, target }) => target !== before.id || !removed.includes(source)),
-    );
+    const links = next.ganttLinks.filter(({ source, target }) => target !== before.id || !removed.includes(source));
+    const hasMoved = parentOf(next.ganttTasks, before) !== parentOf(ganttTasks, before);
+    const kept = hasMoved ? possibleLinks(next.ganttTasks, links) : links;
     const linked = added.reduce((plan, source) => linkTasks(source, before.id)(plan), {
       ...next,
       ...(kept.length < next.ganttLinks.length && { ganttLinks: kept }),
