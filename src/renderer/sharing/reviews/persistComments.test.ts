@@ -1,21 +1,25 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { windowClose } from '../../platform/closing/index.ts';
 import type { Drafts } from '../../platform/drafts/drafts.ts';
 import { persistComments, unsentDraftName } from './persistComments.ts';
 
-test('restores an unsent comment in the next window, but not a sent one', async () => {
+function createComputer() {
   const disk = new Map<string, unknown>();
   const of = (key: string) => ({
     read: async () => disk.get(key) ?? null,
     write: async (words: unknown) => disk.set(key, words) === disk,
     remove: async () => void disk.delete(key),
   });
-  const openWindow = () => {
-    const store = createStore<Readonly<Record<string, { words: string }>>>(() => ({}));
+  return function openWindow() {
+    const store = createStore<Readonly<Record<string, { words: string; sending?: { words: string }[] }>>>(() => ({}));
     return { store, restore: persistComments(store, { of } as Pick<Drafts, 'of'>) };
   };
+}
+
+test('restores an unsent comment in the next window, but not a sent one', async () => {
+  const openWindow = createComputer();
   const { store } = openWindow();
   store.setState({ reply: { words: 'Oak floor' }, sent: { words: 'White walls' } });
   // Sending this new comment has failed, and the user has begun the next one.
@@ -31,4 +35,23 @@ test('restores an unsent comment in the next window, but not a sent one', async 
     '',
     'Too dark\n\nLamp?',
   ]);
+});
+
+test('restores a comment if the window closes before the server has answered', async () => {
+  vi.useFakeTimers();
+  const openWindow = createComputer();
+  const { store } = openWindow();
+  store.setState({ sent: { words: 'Oak floor' }, unanswered: { words: 'White walls' } });
+  store.setState({
+    sent: { words: '', sending: [{ words: 'Oak floor' }] },
+    unanswered: { words: 'Lamp?', sending: [{ words: 'White walls' }] },
+  });
+  const closed = windowClose.flush();
+  store.setState({ sent: { words: '', sending: [] } });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await closed;
+  vi.useRealTimers();
+
+  const { restore } = openWindow();
+  expect(await Promise.all(['sent', 'unanswered'].map(restore))).toEqual(['', 'White walls\n\nLamp?']);
 });

@@ -5,6 +5,8 @@ import { windowClose } from '../../platform/closing/index.ts';
 import { createDrafts, type Drafts } from '../../platform/drafts/drafts.ts';
 
 const SAVE_TIMES = { delayMs: 500, maxWaitMs: 2_000 };
+/** How long a window that is being closed waits for comments that are still being sent. */
+const MAX_SEND_WAIT_MS = 5_000;
 const UNSENT = ' unsent ';
 
 /**
@@ -15,12 +17,21 @@ export const unsentDraftName = (boardId: string, threadId: string) => `${boardId
 
 const persistedKeyOf = (key: string) => key.split(UNSENT, 1)[0] ?? key;
 
+interface CommentDraft {
+  words: string;
+  sending?: readonly { words: string }[];
+}
+
+/** Includes the comments that are still being sent: if the window closes before the answer, they may be lost. */
+const unsentWords = ({ words, sending = [] }: CommentDraft) =>
+  [...sending.map((comment) => comment.words), words].filter((text) => text.trim() !== '').join('\n\n');
+
 /**
  * Persists the texts of unsent comments on this computer. Otherwise, they would be lost when the window closes. The
  * returned function reads the text of an earlier window, but only once: later, the store has the latest text.
  */
 export function persistComments(
-  store: StoreApi<Readonly<Record<string, { words: string }>>>,
+  store: StoreApi<Readonly<Record<string, CommentDraft>>>,
   drafts: Pick<Drafts, 'of'> = createDrafts('review-comment'),
 ): (key: string) => Promise<string> {
   const known = new Set<string>();
@@ -30,8 +41,8 @@ export function persistComments(
 
   const persistedWords = (persistedKey: string) =>
     Object.entries(store.getState())
-      .filter(([key, { words }]) => persistedKeyOf(key) === persistedKey && words.trim() !== '')
-      .map(([, { words }]) => words)
+      .filter(([key]) => persistedKeyOf(key) === persistedKey)
+      .flatMap(([, draft]) => unsentWords(draft) || [])
       .join('\n\n');
 
   function save(): Promise<void> {
@@ -48,14 +59,30 @@ export function persistComments(
   }
 
   store.subscribe((now, before) => {
-    for (const [key, { words }] of Object.entries(now)) {
-      if (words === (before[key]?.words ?? '')) continue;
+    for (const [key, draft] of Object.entries(now)) {
+      if (draft === before[key] || unsentWords(draft) === unsentWords(before[key] ?? { words: '' })) continue;
       known.add(persistedKeyOf(key));
       changed.add(persistedKeyOf(key));
       saving.schedule();
     }
   });
-  windowClose.holdWork({ freeze() {}, thaw() {}, drain: save });
+
+  /** Otherwise, the next window would offer a comment as unsent that arrives while this one closes. */
+  function untilSent(): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const check = () => {
+      if (Object.values(store.getState()).every(({ sending = [] }) => !sending.length)) resolve();
+    };
+    const unsubscribe = store.subscribe(check);
+    const timer = setTimeout(resolve, MAX_SEND_WAIT_MS);
+    check();
+    return promise.finally(() => {
+      unsubscribe();
+      clearTimeout(timer);
+    });
+  }
+
+  windowClose.holdWork({ freeze() {}, thaw() {}, drain: () => untilSent().then(save) });
 
   return async (key) => {
     if (known.has(persistedKeyOf(key))) return '';
