@@ -78,7 +78,7 @@ export function rescheduleDependents(
   const moves = new Map<string, number>();
   let isChecked = false;
   // No task can be moved beyond the year 9999. Without a limit, one that has reached it would be moved again and again.
-  let movesLeft = tasks.length * (links.length + 1);
+  let movesLeft = (tasks.length + SUSPICIOUS_MOVES) * (links.length + 1);
   for (let id = waiting.shift(); id !== undefined && movesLeft > 0; id = waiting.shift()) {
     const affected = ancestorIds(id).union(subtreeIds(id));
     for (const { source, target } of links.filter((link) => affected.has(link.source))) {
