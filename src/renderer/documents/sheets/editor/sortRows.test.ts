@@ -90,8 +90,18 @@ test('keeps a title and a heading above an item without a price', () => {
 });
 
 test('sorts only the section of the selected cell in a table with subtotals', () => {
-  const first = [['Item', 'Price'], ['Tile', 30], ['Sum', '=SUM(B2:B2)']];
-  const second = [['Lamp', 20], ['Hidden', 5], ['Chair', 7], ['Sum', '=SUM(B4:B6)'], ['Total', '=B3+B7']];
+  const first = [
+    ['Item', 'Price'],
+    ['Tile', 30],
+    ['Sum', '=SUM(B2:B2)'],
+  ];
+  const second = [
+    ['Lamp', 20],
+    ['Hidden', 5],
+    ['Chair', 7],
+    ['Sum', '=SUM(B4:B6)'],
+    ['Total', '=B3+B7'],
+  ];
   const { items } = sorted([], [...first, ...second]);
   expect(items.map(([name]) => name)).toEqual(['Sum', 'Chair', 'Hidden', 'Lamp', 'Sum']);
 });
