@@ -6,6 +6,12 @@ import { expect, test, vi } from 'vitest';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { CommentComposer } from './CommentComposer.tsx';
 
+const upload = vi.hoisted(() => Promise.withResolvers<{ assetId: string }>());
+vi.mock('../../project/pictures/reviewPhotos.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  uploadReviewPhoto: () => upload.promise,
+}));
+Object.assign(URL, { createObjectURL: () => 'blob:photo', revokeObjectURL() {} });
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 
@@ -25,7 +31,7 @@ async function openComposer(name: string) {
     await write(text);
     await act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
   }
-  return { answers, field, write, send };
+  return { answers, field, screen, write, send };
 }
 
 test.each([
@@ -47,4 +53,16 @@ test('returns the text of a new comment that failed while the next one is still 
   await act(async () => answers[0]?.('unsent'));
   const { field } = await openComposer('unsent');
   expect(field.value).toBe('Oak floor.');
+});
+
+test('keeps a dropped photo away from the board below the text field', async () => {
+  const { field, screen } = await openComposer('drop');
+  const dropOnBoard = vi.fn();
+  field.form?.addEventListener('drop', dropOnBoard);
+  const dataTransfer = { files: [new File(['photo'], 'oak.png')] };
+  await act(async () => {
+    field.dispatchEvent(Object.assign(new Event('drop', { bubbles: true }), { dataTransfer }));
+  });
+  expect(screen.querySelectorAll('li img')).toHaveLength(1);
+  expect(dropOnBoard).not.toHaveBeenCalled();
 });

@@ -189,10 +189,13 @@ export function CommentComposer({
     drafts.setState(({ [keptKey]: kept = NO_DRAFT }) => ({ [keptKey]: { ...kept, ...join(sent, kept) } }));
   }
 
+  const { onDrop, ...fileHandlers } = fileDropPasteHandlers(take, true);
   return (
     <form
       className={styles.composer}
-      {...fileDropPasteHandlers(take, true)}
+      {...fileHandlers}
+      // In the capture phase, because the board below also listens for drops, and would add the photo to the board, too.
+      onDropCapture={onDrop}
       onSubmit={(event) => {
         event.preventDefault();
         void send();
