@@ -55,6 +55,17 @@ test('returns the text of a new comment that failed while the next one is still 
   expect(field.value).toBe('Oak floor.');
 });
 
+test('sends a comment as soon as its photo is uploaded if Enter was pressed earlier', async () => {
+  const { answers, screen, send } = await openComposer('photo');
+  const files = screen.querySelector('input[type=file]') as HTMLInputElement;
+  Object.defineProperty(files, 'files', { value: [new File(['photo'], 'oak.png')] });
+  await act(async () => files.dispatchEvent(new Event('change', { bubbles: true })));
+  await send('Like this one');
+  expect(answers).toHaveLength(0);
+  await act(async () => upload.resolve({ assetId: 'a'.repeat(64) }));
+  expect(answers).toHaveLength(1);
+});
+
 test('keeps a dropped photo away from the board below the text field', async () => {
   const { field, screen } = await openComposer('drop');
   const dropOnBoard = vi.fn();

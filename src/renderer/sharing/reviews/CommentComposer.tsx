@@ -1,5 +1,5 @@
 import { ImagePlus, SendHorizontal, X } from 'lucide-react';
-import { type RefObject, useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -133,7 +133,15 @@ export function CommentComposer({
   }, [key]);
   const body = words.trim();
   const excess = [...body].length - LONGEST;
-  const canSend = body !== '' && excess <= 0 && photos.every(({ assetId }) => assetId);
+  const isWritten = body !== '' && excess <= 0;
+  const canSend = isWritten && photos.every(({ assetId }) => assetId);
+  /** The user has sent the comment while its photos were still being uploaded. */
+  const [isWaiting, setWaiting] = useState(false);
+  useEffect(() => {
+    if (!isWaiting || !canSend) return;
+    setWaiting(false);
+    void send();
+  });
 
   const isSending = sending.length > 0 && isEmpty({ words, photos, ids });
 
@@ -169,12 +177,17 @@ export function CommentComposer({
   }
 
   function drop(photo: ChosenPhoto): void {
+    // Without the photo, the user may want to change the text first.
+    setWaiting(false);
     URL.revokeObjectURL(photo.address);
     change((draft) => ({ photos: draft.photos.filter((other) => other.key !== photo.key), ids: newIds() }));
   }
 
   async function send(): Promise<void> {
-    if (!canSend) return;
+    if (!canSend) {
+      setWaiting(isWritten);
+      return;
+    }
     const sent: WrittenComment = { words, photos, ids };
     change((draft) => ({ ...NOTHING, sending: [...draft.sending, sent] }));
     const mediaAssetIds = photos.flatMap(({ assetId }) => assetId ?? []);
@@ -211,7 +224,10 @@ export function CommentComposer({
         placeholder={label}
         onFocus={() => onFocusChange?.(true)}
         onBlur={() => onFocusChange?.(false)}
-        onChange={({ target: { value } }) => change(() => ({ words: value, ids: newIds() }))}
+        onChange={({ target: { value } }) => {
+          setWaiting(false);
+          change(() => ({ words: value, ids: newIds() }));
+        }}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
           event.preventDefault();
@@ -248,8 +264,8 @@ export function CommentComposer({
           size="sm"
           variant="primary"
           icon={SendHorizontal}
-          busy={isSending}
-          disabled={!canSend && !isSending}
+          busy={isSending || isWaiting}
+          disabled={!isWritten && !isSending}
         >
           {t('project.review.send')}
         </Button>
