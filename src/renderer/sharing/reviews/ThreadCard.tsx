@@ -38,6 +38,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
   const [answered, setAnswered] = useState<BoardReviewComment | null>(null);
   const isOpen = thread.status === 'open';
   const [isReplying, setReplying] = useState(false);
+  const [isResolving, setResolving] = useState(false);
   const hasDraft = useHasDraft(review.userId, thread.id);
   // Keep the text field if somebody else resolves the thread or changes the role of the user, who may be typing a reply.
   const hasComposer = isReplying || (canWrite && (isOpen || hasDraft));
@@ -67,6 +68,13 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
   function answerTo(comment: BoardReviewComment): void {
     setAnswered(comment);
     field.current?.focus();
+  }
+
+  async function toggleResolved(): Promise<void> {
+    setResolving(true);
+    // Wait for replies that are still being sent, because the server refuses replies to resolved threads.
+    await replies.run(thread.id, () => checkReviewChange(review.resolve(thread, isOpen)));
+    setResolving(false);
   }
 
   async function deleteThread(): Promise<void> {
@@ -100,7 +108,8 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
             size="sm"
             variant="quiet"
             icon={isOpen ? CircleCheck : RotateCcw}
-            onClick={() => void checkReviewChange(review.resolve(thread, isOpen))}
+            busy={isResolving}
+            onClick={() => void toggleResolved()}
           >
             {t(isOpen ? 'project.review.resolve' : 'project.review.reopen')}
           </Button>

@@ -165,7 +165,18 @@ export function createBoardReview({
     }
   }
 
-  const versionOf = ({ id, stateVersion }: BoardReviewThread) => ({ threadId: id, expectedStateVersion: stateVersion });
+  const countOthers = ({ comments }: BoardReviewThread) =>
+    comments.filter(({ authorUserId }) => authorUserId !== userId).length;
+
+  /**
+   * Returns the version that the user has seen. The user's own replies also change the version, and must not prevent
+   * that the thread is resolved right after them.
+   */
+  function versionOf(seenThread: BoardReviewThread) {
+    const newest = store.getState().threads.find(({ id }) => id === seenThread.id) ?? seenThread;
+    const { id, stateVersion } = countOthers(newest) === countOthers(seenThread) ? newest : seenThread;
+    return { threadId: id, expectedStateVersion: stateVersion };
+  }
 
   void follow();
   return {

@@ -66,6 +66,22 @@ it('a comment on an outdated thread is sent again with the same id and the newes
   expect(await review.resolve(server.thread, true)).toBe('moved-on');
 });
 
+it.each([
+  ['after an own reply', 'me', null],
+  ['but not if a colleague has replied, too', 'other', 'moved-on'],
+])('resolves a thread %s', async (_case, author, failure) => {
+  const { review, server } = openReview({
+    'board-review:set-resolution': ({ expectedStateVersion }) => ({
+      success: true,
+      status: expectedStateVersion === 2 ? 'resolved' : 'stale',
+    }),
+  });
+  const seenThread = server.thread;
+  server.thread = threadOf(2, [...seenThread.comments, said(author, '2026-01-02')]);
+  await vi.waitFor(() => expect(review.store.getState().threads).toEqual([server.thread]));
+  expect(await review.resolve(seenThread, true)).toBe(failure);
+});
+
 it('tells a removed member why commenting fails, and not that the project is still being saved', async () => {
   vi.useFakeTimers();
   let status = 'board_not_found';
