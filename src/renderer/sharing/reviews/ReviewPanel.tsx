@@ -8,6 +8,7 @@ import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import { useBoardSession } from '../../project/session/BoardSessionContext.ts';
 import { Button, ListState, Message, SegmentedControl, SidePanel } from '../../ui/index.ts';
+import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import styles from './ReviewPanel.module.css';
@@ -73,7 +74,13 @@ function Threads({ review, canvas }: ReviewPanelProps) {
             detail={shown === 'open' && canWrite && t('project.review.noneOpenDetail')}
           >
             {shown === 'open' && canWrite && (
-              <Button icon={MessageCirclePlus} onClick={() => canvas.setTool(COMMENT_TOOL)}>
+              <Button
+                icon={MessageCirclePlus}
+                onClick={() => {
+                  uncoverBoard();
+                  canvas.setTool(COMMENT_TOOL);
+                }}
+              >
                 {t('project.review.begin')}
               </Button>
             )}
@@ -98,6 +105,11 @@ function Threads({ review, canvas }: ReviewPanelProps) {
       </ListState>
     </div>
   );
+}
+
+/** On a phone, the panel covers the board, where the thread opens. */
+function uncoverBoard(): void {
+  if (isPhoneLayout()) showPanel(null);
 }
 
 interface ThreadRowProps {
@@ -125,7 +137,11 @@ function ThreadRow({ review, canvas, thread, isUnread, isOpen, onOpen }: ThreadR
       className={styles.thread}
       aria-pressed={isOpen}
       data-unread={isUnread || undefined}
-      onClick={() => (otherBoard ? openThreadOnBoard(thread, otherBoard.id) : onOpen())}
+      onClick={() => {
+        uncoverBoard();
+        if (otherBoard) openThreadOnBoard(thread, otherBoard.id);
+        else onOpen();
+      }}
     >
       <AuthorAvatar review={review} comment={first} name={name} size={24} />
       <span className={styles.said}>
