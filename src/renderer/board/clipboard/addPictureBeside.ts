@@ -1,15 +1,21 @@
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { freeBeside, freeInView, zoomOutToShowBoth } from '../canvas/freePlaces.ts';
 import { PICTURE_SIDE } from '../nodes/picture/newPicture.ts';
-import { addPictures } from './pictures.ts';
+import { addPictures, type PictureImport } from './pictures.ts';
 
 const SIZE = { width: PICTURE_SIDE, height: PICTURE_SIDE };
 
 /** Adds an image that was made from a node, next to that node. It covers no other node, and both stay visible. */
-export function addPictureBeside(canvas: BoardCanvasCore, nodeId: string, picture: File): Promise<boolean> {
-  const { scene } = canvas.state.getState();
+export function addPictureBeside(
+  canvas: BoardCanvasCore,
+  nodeId: string,
+  picture: File,
+  options: PictureImport = {},
+): Promise<boolean> {
+  // The scene of `state` is no longer updated after the user has left the board.
+  const scene = canvas.storedScene();
   const source = scene.byId.get(nodeId);
   const free = source ? freeBeside(scene, source, SIZE) : freeInView(canvas, SIZE);
-  if (source) zoomOutToShowBoth(canvas, source, free);
-  return addPictures(canvas, [picture], { x: free.x + PICTURE_SIDE / 2, y: free.y + PICTURE_SIDE / 2 });
+  if (source && !options.isInBackground) zoomOutToShowBoth(canvas, source, free);
+  return addPictures(canvas, [picture], { x: free.x + PICTURE_SIDE / 2, y: free.y + PICTURE_SIDE / 2 }, options);
 }

@@ -30,6 +30,15 @@ const MAX_PREVIEWS = 4;
 /** Images are saved and added in batches, so that the first ones of a large import appear early. */
 const BATCH_SIZE = 8;
 
+export interface PictureImport {
+  /** The y position under which the rows start. */
+  below?: number | undefined;
+  /** For images that are a part of a larger addition. */
+  merge?: string | undefined;
+  /** Keeps the view and the selection, because the user is working on something else. */
+  isInBackground?: boolean;
+}
+
 /** One import of several images, which is one undo step. */
 interface Import {
   addition: PendingAddition;
@@ -40,18 +49,18 @@ interface Import {
   failures: string[];
   /** The files that were not saved yet. */
   left: Set<Blob>;
+  isInBackground: boolean;
 }
 
 /**
  * Adds images in rows around the given point, as one undo step, and shows previews while they are saved. Images that
- * need a conversion are added below the others, so that they don't delay them. With `below`, the rows start under that
- * y position. `merge` is for images that are a part of a larger addition. Returns false if no image could be added.
+ * need a conversion are added below the others, so that they don't delay them. Returns false if no image could be added.
  */
 export async function addPictures(
   canvas: BoardCanvasCore,
   files: readonly Blob[],
   at: Point,
-  { below, merge }: { below?: number | undefined; merge?: string | undefined } = {},
+  { below, merge, isInBackground = false }: PictureImport = {},
 ): Promise<boolean> {
   const ids: string[] = [];
   const left = new Set(files);
@@ -59,13 +68,13 @@ export async function addPictures(
   const addition = startAddition(canvas.board, {
     merge,
     onCancel: () => hidePreviews(canvas, ids),
-    onRedo: () => void (left.size > 0 && addPictures(canvas, [...left], at, { below })),
+    onRedo: () => void (left.size > 0 && addPictures(canvas, [...left], at, { below, isInBackground })),
   });
-  const current: Import = { addition, ids, arrived: [], failures: [], left };
+  const current: Import = { addition, ids, arrived: [], failures: [], left, isInBackground };
   await importPictures(canvas, files, { at, below, current }).finally(addition.finish);
   if (addition.isCanceled()) return true;
   showFailures(current.failures);
-  if (current.arrived.length) canvas.selectAdded({ nodes: current.arrived }, selectedBefore);
+  if (current.arrived.length && !isInBackground) canvas.selectAdded({ nodes: current.arrived }, selectedBefore);
   return current.arrived.length > 0;
 }
 
@@ -97,7 +106,7 @@ async function importPictures(
 async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImage[], current: Import): Promise<void> {
   const { addition, ids, arrived, failures, left } = current;
   ids.push(...placed.map(({ item }) => item.id));
-  bringIntoView(canvas, placed);
+  if (!current.isInBackground) bringIntoView(canvas, placed);
   canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
   for (let start = 0; start < placed.length && !addition.isCanceled(); start += BATCH_SIZE) {
     const together = placed.slice(start, start + BATCH_SIZE);

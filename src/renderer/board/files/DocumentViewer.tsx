@@ -6,7 +6,7 @@ import { Button, IconButton, Message, RetryButton, useEscape, useFocusInside } f
 import styles from './DocumentViewer.module.css';
 import { downloadDocument, putPageOnBoard } from './documentActions.ts';
 import { boardDocumentErrorText, documentOf } from './documentNode.ts';
-import { firstPageOf, hasPages, openStoredPages } from './documentPages.ts';
+import { closePages, firstPageOf, hasPages, keepOpenDuring, openStoredPages } from './documentPages.ts';
 import { closeDocument, type OpenDocument } from './documentViewer.ts';
 import { putAllPagesOnBoard, useIsExtracting } from './extractPages.ts';
 import { addMissingFirstPage } from './firstPage.ts';
@@ -150,7 +150,7 @@ function usePages({ canvas, node }: OpenDocument, attempt: number): Reading {
     if (!document) return;
     let isCurrent = true;
     let opened: PdfPages | null = null;
-    const close = () => void opened?.loadingTask.destroy();
+    const close = () => void (opened && closePages(opened));
     const open = async () => {
       opened = await openStoredPages(canvas, node);
       if (!isCurrent) return close();
@@ -184,7 +184,7 @@ function PutOnBoard({ canvas, node, pages, number }: OpenDocument & { pages: Pdf
   const [isBusy, setBusy] = useState(false);
   const put = async () => {
     setBusy(true);
-    await putPageOnBoard(canvas, { node, pages, number }).finally(() => setBusy(false));
+    await keepOpenDuring(pages, putPageOnBoard(canvas, { node, pages, number })).finally(() => setBusy(false));
   };
   return (
     <Button variant="primary" icon={ImagePlus} busy={isBusy} onClick={() => void put()}>

@@ -6,7 +6,9 @@ import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { addPictureBeside } from '../clipboard/addPictureBeside.ts';
+import type { PendingAddition } from '../clipboard/pendingAdditions.ts';
 import { type DocumentFacts, documentOf } from './documentNode.ts';
+import { documentViewer } from './documentViewer.ts';
 import type { PdfPages } from './pdfRenderer.ts';
 
 /** Enough to read the dimensions on a floor plan. Larger images would exceed the limit of the image store. */
@@ -32,16 +34,28 @@ export async function downloadDocument(canvas: BoardCanvasCore, node: BoardNode)
   }
 }
 
+interface PageOfDocument {
+  node: BoardNode;
+  pages: PdfPages;
+  number: number;
+  /** The addition of several pages, if this is one of them. */
+  addition?: PendingAddition;
+}
+
 /** Adds a page as an image next to its document, or next to earlier pages. */
 export async function putPageOnBoard(
   canvas: BoardCanvasCore,
-  { node, pages, number }: { node: BoardNode; pages: PdfPages; number: number },
+  { node, pages, number, addition }: PageOfDocument,
 ): Promise<void> {
   try {
     const { pictureOf, renderPage } = await import('./pdfRenderer.ts');
     const picture = await pictureOf(await renderPage(pages, number, PAGE_PICTURE_SIDE), 'image/png');
     const name = `${documentOf(node)?.fileName.replace(/\.[^.]*$/, '')} ${number}.png`;
-    await addPictureBeside(canvas, node.id, new File([picture], name, { type: 'image/png' }));
+    if (addition?.isCanceled()) return;
+    // Show where the pages are. After that, a user who has closed the viewer works on something else.
+    const isInBackground = addition !== undefined && number > 1 && documentViewer.getState().open?.node.id !== node.id;
+    const file = new File([picture], name, { type: 'image/png' });
+    await addPictureBeside(canvas, node.id, file, { merge: addition?.merge, isInBackground });
   } catch (error) {
     console.warn('[board] a page could not be drawn:', codeOf(error) ?? messageOf(error));
     showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count: 1 });

@@ -86,6 +86,20 @@ async function convert(file: File): Promise<Blob> {
   }
 }
 
+/** What still reads an open document, such as pages that are being put on the board. */
+const readers = new WeakMap<PdfPages, Promise<unknown>>();
+
+export function keepOpenDuring(pages: PdfPages, reading: Promise<void>): Promise<void> {
+  readers.set(pages, Promise.allSettled([readers.get(pages), reading]));
+  return reading;
+}
+
+/** Users close the viewer to look at the pages that they have put on the board, so wait until all are there. */
+export async function closePages(pages: PdfPages): Promise<void> {
+  await readers.get(pages);
+  await pages.loadingTask.destroy();
+}
+
 export async function firstPageOf(pages: PdfPages): Promise<FirstPage> {
   const page = await renderPage(pages, 1, PREVIEW_SIDE);
   const ratio = page.height / page.width;

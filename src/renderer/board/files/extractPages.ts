@@ -3,7 +3,9 @@ import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { startAddition } from '../clipboard/pendingAdditions.ts';
 import { putPageOnBoard } from './documentActions.ts';
+import { keepOpenDuring } from './documentPages.ts';
 import type { PdfPages } from './pdfRenderer.ts';
 
 /** The ids of the nodes whose pages are being extracted. */
@@ -11,16 +13,21 @@ const extractions = createStore<{ running: readonly string[] }>(() => ({ running
 
 export const useIsExtracting = (nodeId: string) => useStore(extractions, ({ running }) => running.includes(nodeId));
 
+/** All pages are one undo step. Undo also stops an extraction that is still running. */
 export async function putAllPagesOnBoard(canvas: BoardCanvasCore, node: BoardNode, pages: PdfPages): Promise<void> {
   if (extractions.getState().running.includes(node.id)) return;
   extractions.setState(({ running }) => ({ running: [...running, node.id] }));
-  try {
-    for (let number = 1; number <= pages.numPages && canvas.isEditable(); number += 1) {
-      // Stop if the viewer was closed, because that also closes the document.
-      if (pages.loadingTask.destroyed) return;
-      await putPageOnBoard(canvas, { node, pages, number });
+  const addition = startAddition(canvas.board);
+  const putEach = async () => {
+    for (let number = 1; number <= pages.numPages && canvas.isEditable() && !addition.isCanceled(); number += 1) {
+      await putPageOnBoard(canvas, { node, pages, number, addition });
     }
+  };
+  try {
+    // The user can open another board meanwhile, which would close this one.
+    await keepOpenDuring(pages, canvas.assets.bringIn?.(putEach) ?? putEach());
   } finally {
+    addition.finish();
     extractions.setState(({ running }) => ({ running: running.filter((id) => id !== node.id) }));
   }
 }
