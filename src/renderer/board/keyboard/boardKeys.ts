@@ -1,9 +1,11 @@
 /**
  * Keyboard input of the board. Shortcuts are defined with their tools and actions; this file only adds movement keys.
  */
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { readingOrderIds } from '../../../shared/board/geometry/readingOrder.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { widenedSelection } from '../../../shared/board/table/tableCommands.ts';
+import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS } from '../../../shared/board/table/tableModel.ts';
 import { actionContextOf, isActionPossible } from '../actions/boardAction.ts';
 import { growSelection, nudgeSelection } from '../actions/selectionEdits.ts';
 import { VIEW_ACTIONS } from '../actions/viewActions.ts';
@@ -27,7 +29,13 @@ const PAN_STEP = 80;
 /** Returns true if the board handled the key. */
 export function handleBoardKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   if (event.isComposing || isEditingText(event.target)) return false;
-  return cellKey(canvas, event) || moveKey(canvas, event) || selectionKey(canvas, event) || shortcutKey(canvas, event);
+  return (
+    selectAllCells(canvas, event) ||
+    cellKey(canvas, event) ||
+    moveKey(canvas, event) ||
+    selectionKey(canvas, event) ||
+    shortcutKey(canvas, event)
+  );
 }
 
 function shortcutKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
@@ -97,6 +105,17 @@ function selectionKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   const bounds = selectionBounds(scene, [], canvas.state.getState().selection);
   if (bounds) canvas.viewport.reveal(bounds);
   return true;
+}
+
+/**
+ * While table cells are selected, the first Ctrl+A only selects the whole table. Otherwise, a user who wants to clear the
+ * table with Delete would delete everything on the board.
+ */
+function selectAllCells(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
+  const { cells } = canvas.state.getState();
+  if (!cells || !matchesShortcut(event, 'Mod+A')) return false;
+  canvas.selectCells(cells.nodeId, { row: 0, column: 0, endRow: MAX_TABLE_ROWS, endColumn: MAX_TABLE_COLUMNS });
+  return !isSameValue(canvas.state.getState().cells?.selection, cells.selection);
 }
 
 /** While table cells are selected, the keys work as in a spreadsheet. */

@@ -98,6 +98,8 @@ export function takeFocus(element: HTMLElement): void {
 
 /** Returns whether a focused control needs this key for itself. All other keys go to the board. */
 function isForControl(target: Element, key: string): boolean {
+  // Users who have clicked an entry of a side panel want to delete that entry, and not what is selected on the board.
+  if (/^(Delete|Backspace)$/.test(key) && target.closest('aside')) return true;
   return (
     /^( |Enter|Tab|Arrow.*|Home|End)$/.test(key) && target.closest('button, [role="menu"], [role="slider"]') !== null
   );
