@@ -118,7 +118,11 @@ function keepReply(
   { userId, boardId }: BoardReview,
   { thread, isHere }: { thread: BoardReviewThread; isHere: boolean },
 ): void {
-  if (!moveDraft(userId, thread.id, boardId, { isLost: true })) return;
+  if (!moveDraft(userId, thread.id, boardId, { isLost: true })) {
+    // Comments that could not be sent are only shown again when no thread is open.
+    openThread(null);
+    return;
+  }
   showReviewFailure('gone');
   reviewUi.setState({ threadId: null, draft: isHere ? thread.anchor : null, draftName: null });
 }

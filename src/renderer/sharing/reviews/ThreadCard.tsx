@@ -13,7 +13,7 @@ import { CommentComposer, useHasDraft } from './CommentComposer.tsx';
 import { ReviewPhotoStrip } from './ReviewPhotoStrip.tsx';
 import { checkReviewChange } from './reviewTexts.ts';
 import { reviewTimeLabel } from './reviewTimeLabel.ts';
-import { openThread, openThreadOnBoard } from './reviewUi.ts';
+import { openThread, openThreadOnBoard, showUnsentReply } from './reviewUi.ts';
 import styles from './ThreadCard.module.css';
 import { useOtherBoard } from './useOtherBoard.ts';
 
@@ -193,7 +193,10 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
               const isSent = await replies.run(thread.id, () =>
                 checkReviewChange(review.answer(thread, answered?.id ?? null, comment)),
               );
-              if (!isSent) setAnswered((now) => now ?? answered);
+              if (!isSent) {
+                setAnswered((now) => now ?? answered);
+                if (review.hasThread(thread.id)) showUnsentReply(thread.id);
+              }
               return isSent;
             }}
           />

@@ -207,6 +207,8 @@ export function createBoardReview({
       seen.note(thread);
       store.setState(({ threads }) => ({ unread: seen.unreadIn(threads) }));
     },
+    /** Returns false if the thread was deleted, or if the user has left the board. */
+    hasThread: (threadId: string) => !isClosed && store.getState().threads.some(({ id }) => id === threadId),
     close(): void {
       isClosed = true;
       retries.cancel();

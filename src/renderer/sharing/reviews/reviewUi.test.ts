@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
-import { commentOn, keepDraftPlace, openThread, reviewUi, sendNewThread } from './reviewUi.ts';
+import { commentOn, keepDraftPlace, openThread, reviewUi, sendNewThread, showUnsentReply } from './reviewUi.ts';
 
 vi.mock('../../board/canvas/notices.ts', () => ({ showBoardNotice: vi.fn() }));
 
@@ -44,4 +44,13 @@ it('opens a comment that could not be sent again, but not while the user writes 
   expect(reviewUi.getState()).toMatchObject({ draft: sofa, draftName, unsent: [] });
   openThread(null);
   expect(reviewUi.getState().draft).toBeNull();
+});
+
+it('opens the thread of a reply that could not be sent, but not while the user reads another one', () => {
+  openThread('thread_2');
+  showUnsentReply('thread_1');
+  expect(reviewUi.getState().threadId).toBe('thread_2');
+  openThread(null);
+  showUnsentReply('thread_1');
+  expect(reviewUi.getState().threadId).toBe('thread_1');
 });

@@ -51,6 +51,12 @@ function withOpenDraft({ draft, draftName, unsent }: ReviewUiState): readonly Un
   return draft && draftName ? [{ draft, draftName }, ...unsent] : unsent;
 }
 
+/** Shows the thread of a reply that could not be sent, unless the user is reading or writing something else. */
+export function showUnsentReply(id: string): void {
+  const { threadId, draft } = reviewUi.getState();
+  if (threadId === null && draft === null) openThread(id);
+}
+
 export const resetReviewUi = () => reviewUi.setState(EMPTY, true);
 
 /**
