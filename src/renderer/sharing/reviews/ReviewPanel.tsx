@@ -11,9 +11,9 @@ import { Button, ListState, Message, SegmentedControl, SidePanel } from '../../u
 import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
+import { CommentTime } from './CommentTime.tsx';
 import styles from './ReviewPanel.module.css';
 import { spotOf } from './reviewPins.ts';
-import { reviewTimeLabel } from './reviewTimeLabel.ts';
 import { COMMENT_TOOL, openThreadOnBoard, revealThread, reviewUi } from './reviewUi.ts';
 import { useOtherBoard } from './useOtherBoard.ts';
 
@@ -122,7 +122,7 @@ interface ThreadRowProps {
 }
 
 function ThreadRow({ review, canvas, thread, isUnread, isOpen, onOpen }: ThreadRowProps) {
-  const { t, i18n } = useTranslation('tools');
+  const { t } = useTranslation('tools');
   const { canvasId } = useBoardSession();
   // The node may have been moved here since the comment was written. The thread then still names its first board.
   const isHere = useStore(canvas.state, ({ scene }) => spotOf(thread, { scene, canvasId }) !== null);
@@ -147,7 +147,7 @@ function ThreadRow({ review, canvas, thread, isUnread, isOpen, onOpen }: ThreadR
       <span className={styles.said}>
         <span className={styles.author}>
           <b>{name}</b>
-          <time dateTime={latest}>{reviewTimeLabel(latest, { now: Date.now(), t, language: i18n.language })}</time>
+          <CommentTime time={latest} />
         </span>
         {otherBoard && (
           <span className={styles.board}>{t('project.review.onOtherBoard', { name: otherBoard.name })}</span>

@@ -10,9 +10,9 @@ import { ActionMenu, Button, confirm, IconButton, useEscape } from '../../ui/ind
 import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import { CommentComposer, useHasDraft } from './CommentComposer.tsx';
+import { CommentTime } from './CommentTime.tsx';
 import { ReviewPhotoStrip } from './ReviewPhotoStrip.tsx';
 import { checkReviewChange } from './reviewTexts.ts';
-import { reviewTimeLabel } from './reviewTimeLabel.ts';
 import { openThread, openThreadOnBoard, showUnsentReply } from './reviewUi.ts';
 import styles from './ThreadCard.module.css';
 import { useOtherBoard } from './useOtherBoard.ts';
@@ -223,7 +223,7 @@ interface CommentProps {
 }
 
 function Comment({ review, comment, assets, onAnswer, onDelete }: CommentProps) {
-  const { t, i18n } = useTranslation('tools');
+  const { t } = useTranslation('tools');
   const name = comment.authorDisplayName ?? t('project.review.somebody');
   return (
     <li
@@ -235,9 +235,7 @@ function Comment({ review, comment, assets, onAnswer, onDelete }: CommentProps) 
       <div className={styles.said}>
         <p className={styles.author}>
           <b>{name}</b>
-          <time dateTime={comment.createdAt}>
-            {reviewTimeLabel(comment.createdAt, { now: Date.now(), t, language: i18n.language })}
-          </time>
+          <CommentTime time={comment.createdAt} />
         </p>
         {comment.isDeleted ? (
           <p className={styles.deleted}>{t('project.review.deletedComment')}</p>
