@@ -1,11 +1,15 @@
 import { useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import { createRetries } from '../../../shared/async/retries.ts';
 import { type BoardAssets, type PictureSize, SMALLEST_PICTURE } from '../../board/assets/boardAssets.ts';
 import { useEscape } from '../../ui/index.ts';
 import styles from './ReviewPhotoStrip.module.css';
 
 type LoadsAssets = Pick<BoardAssets, 'loadAsset'>;
+
+/** The thread can stay open while the connection is interrupted. */
+const RETRY_DELAYS_MS = [5_000, 15_000, 60_000] as const;
 
 /** The photos of a comment. Clicking one opens it in full size. */
 export function ReviewPhotoStrip({ assetIds, assets }: { assetIds: readonly string[]; assets: LoadsAssets }) {
@@ -69,12 +73,17 @@ function Photo({ assets, assetId, size }: { assets: LoadsAssets; assetId: string
   const [address, setAddress] = useState<string | null | undefined>();
   useEffect(() => {
     let isWanted = true;
-    assets.loadAsset(assetId, size).then(
-      (found) => isWanted && setAddress(found),
-      () => isWanted && setAddress(null),
-    );
+    const retries = createRetries(() => void load(), RETRY_DELAYS_MS);
+    async function load(): Promise<void> {
+      const found = await assets.loadAsset(assetId, size).catch(() => null);
+      if (!isWanted) return;
+      setAddress(found);
+      if (!found) retries.later();
+    }
+    void load();
     return () => {
       isWanted = false;
+      retries.cancel();
     };
   }, [assets, assetId, size]);
   if (address === null) return <span className={styles.missing}>{t('project.review.photoMissing')}</span>;
