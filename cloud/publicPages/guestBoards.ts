@@ -53,7 +53,7 @@ export function createGuestBoards(cloud: Cloud) {
       await sendPreview(request, response, pathname.slice(GUEST_ROUTES.previews.length));
     } else if (pathname.startsWith(STATIC_FILES) && isRead)
       await sendFile(response, pathname.slice(STATIC_FILES.length));
-    else if (Object.hasOwn(GUEST_LINK_PATHS, first) && token && !more.length && isRead) await sendPage(response);
+    else if (Object.hasOwn(GUEST_LINK_PATHS, first) && token && !more.join('') && isRead) await sendPage(response);
     else return false;
     return true;
   }

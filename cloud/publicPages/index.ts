@@ -12,6 +12,7 @@ import { readBuiltFile, TOUR_VIEWER } from './builtFiles.ts';
 import { createGuestBoards } from './guestBoards.ts';
 import { type Language, languageOf } from './html.ts';
 import { createLeadHandler } from './leads.ts';
+import { linkPath } from './linkPath.ts';
 import { type Notice, noticePage } from './notices.ts';
 import { createPageStore, type PageFile, type PublicPage } from './pageStore.ts';
 import { codePage, reportPage } from './report.ts';
@@ -120,7 +121,7 @@ export function createPublicPages(cloud: Cloud) {
     const { request, response } = visit;
     const method = request.method ?? '';
     const { pathname } = new URL(`http://pages${request.url}`);
-    const [first = '', second, ...rest] = pathname.slice(1).split('/');
+    const [first = '', second, ...rest] = linkPath(pathname).slice(1).split('/');
     const isRead = method === 'GET' || method === 'HEAD';
     if (first === 'static' && second && isRead) {
       const file = await readBuiltFile(TOUR_VIEWER, [second, ...rest].join('/'));

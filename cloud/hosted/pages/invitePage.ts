@@ -18,9 +18,12 @@ const TEXTS = {
   },
 };
 
-/** Browsers don't send the token after "#" to the server, so a script in the page passes it to the program. */
+/**
+ * Browsers don't send the token after "#" to the server, so a script in the page passes it to the program. The token has
+ * 43 characters. Many messengers treat Korean particles right after a link as a part of it.
+ */
 const OPEN_PROGRAM = `
-const link = 'tarvexboard://invite/' + location.hash.slice(1);
+const link = 'tarvexboard://invite/' + location.hash.slice(1, 44);
 document.getElementById('open').href = link;
 if (location.hash) location.href = link;
 `;

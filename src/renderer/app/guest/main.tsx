@@ -12,6 +12,7 @@ import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import { languageSetting } from '../../platform/language.ts';
 import { UiProvider } from '../../ui/UiProvider.tsx';
 import { GuestPage } from './GuestPage.tsx';
+import { tokenOfPath } from './opening.ts';
 
 // The page's security policy forbids `eval`, and zod would cause a console error by testing for it.
 z.config({ jitless: true });
@@ -20,12 +21,12 @@ async function start(): Promise<void> {
   await startTexts(languageSetting);
   const container = document.getElementById('root');
   if (!container) throw new Error('The page has no root element');
-  const [, path = '', token = ''] = location.pathname.split('/');
+  const [, path = ''] = location.pathname.split('/');
   createRoot(container).render(
     <UiProvider>
       {/* Only a reload repeats the download of a script that failed. */}
       <ErrorBoundary screen="guest" onRetry={() => location.reload()}>
-        <GuestPage token={token} kind={GUEST_LINK_PATHS[path] ?? 'view'} />
+        <GuestPage token={tokenOfPath(location.pathname)} kind={GUEST_LINK_PATHS[path] ?? 'view'} />
       </ErrorBoundary>
     </UiProvider>,
   );

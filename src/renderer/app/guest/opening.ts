@@ -14,6 +14,15 @@ export interface Opening {
   open: (answers?: GuestAnswers) => Promise<void>;
 }
 
+/**
+ * Returns the token of a link such as "/v/token". Many messengers treat Korean particles right after a link as a part of
+ * it, so everything after the token is ignored.
+ */
+export function tokenOfPath(path: string): string {
+  const [, , text = ''] = path.split('/');
+  return /^[\w-]{43}/.exec(text)?.[0] ?? text;
+}
+
 export function useOpening(token: string): Opening {
   const [state, setState] = useState<Opening['state']>(null);
   const [isBusy, setBusy] = useState(false);
