@@ -28,9 +28,11 @@ export function useOpening(token: string): Opening {
   const [isBusy, setBusy] = useState(false);
   /** The number of the latest request, so that older answers are ignored. */
   const latest = useRef(0);
+  /** The answers of a request that failed. Retrying sends them again, so that the guest doesn't have to. */
+  const unsentAnswers = useRef<GuestAnswers>({});
 
   const open = useCallback(
-    async (answers: GuestAnswers = {}) => {
+    async (answers: GuestAnswers = unsentAnswers.current) => {
       latest.current += 1;
       const own = latest.current;
       setBusy(true);
@@ -40,6 +42,7 @@ export function useOpening(token: string): Opening {
         return 'failed' as const;
       });
       if (own !== latest.current) return;
+      unsentAnswers.current = answer === 'failed' ? answers : {};
       if (answer !== 'failed' && answer.status === 'open') {
         store(`guest.${token}`, answer.ticket);
         if (answer.guest) store(`guest-name.${token}`, answer.guest.name);
