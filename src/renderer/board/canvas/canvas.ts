@@ -293,6 +293,8 @@ export function createCanvas({
       state.setState({ awaitingText: nodeId, mounted: mountedWith(nodeId) });
     },
     showMenu(kind: MenuKind, place: Point | null): void {
+      // Guests who can only view the board have no actions, and would see an empty menu.
+      if (place && !features.some(({ actions }) => actions?.length)) return;
       state.setState({ menus: { contextMenu: null, canvasMenu: null, [kind]: place } });
     },
     hideToolbar,
