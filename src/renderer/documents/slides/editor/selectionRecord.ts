@@ -11,7 +11,7 @@ import { stampLookOf } from '../objects/figureStamps.ts';
 import { isLineObject, redrawLine } from '../objects/lines.ts';
 import { type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
 import { createPin } from '../objects/reviewMarks.ts';
-import { type DashStyle, dashArrayOf, dashStyleOf, withAlpha } from '../objects/style.ts';
+import { BOLD, type DashStyle, dashArrayOf, dashStyleOf, withAlpha } from '../objects/style.ts';
 
 export interface TextLook {
   fontFamily: string;
@@ -69,8 +69,6 @@ type TextStyle = Pick<
   FabricText,
   'fontFamily' | 'fontSize' | 'fontWeight' | 'fontStyle' | 'underline' | 'textAlign' | 'sornTextAligns'
 >;
-
-export const BOLD = 700;
 
 export function selectionRecordOf(objects: readonly FabricObject[]): SelectionRecord | null {
   const [object] = objects;

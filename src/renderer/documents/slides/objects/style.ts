@@ -16,6 +16,11 @@ export interface MarkupStyle {
   dash: DashStyle;
   fontFamily: string;
   fontSize: number;
+  bold: boolean;
+  italic: boolean;
+  underline: boolean;
+  /** The alignment of texts. */
+  align: string;
 }
 
 export const DEFAULT_STYLE: MarkupStyle = {
@@ -27,6 +32,10 @@ export const DEFAULT_STYLE: MarkupStyle = {
   dash: 'solid',
   fontFamily: SLIDE_DRAFT_FONTS.Pretendard,
   fontSize: 40,
+  bold: false,
+  italic: false,
+  underline: false,
+  align: 'left',
 };
 
 const COLORS_KEY = 'sorn.slideColors';
@@ -56,6 +65,8 @@ export function rememberColors({ color, textColor }: MarkupStyle): void {
 
 export const MARKUP_FONT = SLIDE_DRAFT_FONTS.Pretendard;
 export const PAPER_COLOR = '#FFFFFF';
+/** The font weight of bold texts. */
+export const BOLD = 700;
 const A4_LONG_SIDE = 1684;
 
 /** Marks grow with the page, so that they look the same on A3 and A4. */

@@ -99,8 +99,7 @@ function ToolOptions({ tool }: { tool: ToolId }) {
             ...change,
             ...(color && { [tool === 'text' ? 'textColor' : 'color']: color }),
             ...(filled !== undefined && { fill: filled ? 'fill' : 'outline' }),
-            ...(text?.fontFamily && { fontFamily: text.fontFamily }),
-            ...(text?.fontSize && { fontSize: text.fontSize }),
+            ...text,
           })
         }
       />
@@ -109,14 +108,13 @@ function ToolOptions({ tool }: { tool: ToolId }) {
 }
 
 function lookOf(style: MarkupStyle, parts: readonly StylePart[]) {
-  const { color, strokeWidth, opacity, dash, fill, fontFamily, fontSize } = style;
-  const plain = { bold: false, italic: false, underline: false, align: 'left' };
+  const { color, strokeWidth, opacity, dash, fill, fontFamily, fontSize, bold, italic, underline, align } = style;
   return {
     ...(parts.includes('color') && { color }),
     ...(parts.includes('strokeWidth') && { strokeWidth }),
     ...(parts.includes('opacity') && { opacity }),
     ...(parts.includes('dash') && { dash }),
     ...(parts.includes('fill') && { filled: fill === 'fill' }),
-    ...(parts.includes('text') && { text: { fontFamily, fontSize, ...plain } }),
+    ...(parts.includes('text') && { text: { fontFamily, fontSize, bold, italic, underline, align } }),
   };
 }

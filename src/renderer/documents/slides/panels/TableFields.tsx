@@ -9,8 +9,8 @@ import {
 import { useTranslation } from 'react-i18next';
 import { cellIndex, EMPTY_CELL, type TableCell } from '../../../../shared/board/table/tableModel.ts';
 import { IconButton } from '../../../ui/index.ts';
-import { BOLD, type TextLook } from '../editor/selectionRecord.ts';
-import { MARKUP_FONT, PAPER_COLOR } from '../objects/style.ts';
+import { type TextLook, textScaleOf } from '../editor/selectionRecord.ts';
+import { BOLD, MARKUP_FONT, PAPER_COLOR } from '../objects/style.ts';
 import { TABLE_TEXT_COLOR } from '../objects/table.ts';
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { ColorField, TextFields } from './LookFields.tsx';

@@ -25,7 +25,7 @@ import {
   type rectanglePoints,
   type Shape,
 } from '../objects/shapes.ts';
-import type { MarkupStyle } from '../objects/style.ts';
+import { BOLD, type MarkupStyle } from '../objects/style.ts';
 import { createTableObject, withTextSize } from '../objects/table.ts';
 import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 
@@ -125,7 +125,7 @@ export function lineTool(context: ToolContext, kind: LineKind): ToolRun {
 export function createText(
   text: string,
   place: { left: number; top: number; width: number },
-  { textColor, fontFamily, fontSize, opacity }: MarkupStyle,
+  { textColor, fontFamily, fontSize, opacity, bold, italic, underline, align }: MarkupStyle,
 ): Textbox {
   return new Textbox(text, {
     ...place,
@@ -133,6 +133,10 @@ export function createText(
     originY: 'top',
     fontFamily,
     fontSize,
+    fontWeight: bold ? BOLD : 400,
+    fontStyle: italic ? 'italic' : 'normal',
+    underline,
+    textAlign: align as 'left',
     opacity,
     fill: textColor,
     sornTool: 'text',
