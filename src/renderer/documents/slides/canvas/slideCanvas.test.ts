@@ -64,6 +64,17 @@ test('changes and shows the style of the selected words, and keeps the selection
   expect(look()).toMatchObject({ fontSize: 40, bold: false });
 });
 
+test('shows and sets the font size that a text has on the page after it was resized', async () => {
+  const surface = createSurface();
+  const size = { fontSize: 20, scaleX: 2, scaleY: 2 };
+  await surface.show(pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200, ...size }));
+  const [text] = surface.ownObjects() as [Textbox];
+  const shownSize = () => selectionRecordOf([text])?.text?.fontSize;
+  expect(shownSize()).toBe(40);
+  changeLook(surface, [text], { text: { fontSize: 60 } }, WORDS);
+  expect([text.fontSize, shownSize()]).toEqual([30, 60]);
+});
+
 test('undo restores the background of the page before it changes objects', async () => {
   const surface = createSurface();
   await surface.show(pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200 }));

@@ -91,7 +91,7 @@ export function selectionRecordOf(objects: readonly FabricObject[]): SelectionRe
   }
   if (kind === 'shape' && object.sornTool === 'shape') record.filled = object.fill !== 'transparent';
   const text = textOf(object);
-  if (text && kind !== 'several') record.text = textLookOf(text);
+  if (text && kind !== 'several') record.text = textLookOf(text, textScaleOf(object));
   const figure = kind === 'figure' && stampLookOf(object);
   if (figure) record.figure = figure;
   if (object.sornReview && kind !== 'several') record.review = object.sornReview;
@@ -141,12 +141,18 @@ function textOf(object: FabricObject): TextStyle | null {
   return object.sornTool === 'speech-bubble' ? (speechBubbleParts(object)?.text ?? null) : null;
 }
 
-function textLookOf(text: TextStyle): TextLook {
+/**
+ * Resizing an object by its corners, or the whole page, scales its texts. Without this, two texts that look different
+ * would have the same font size in the panel.
+ */
+export const textScaleOf = ({ scaleY }: FabricObject): number => Math.abs(scaleY) || 1;
+
+function textLookOf(text: TextStyle, scale: number): TextLook {
   const shown = text instanceof FabricText ? shownStyles(text) : [text];
   const { fontFamily, fontSize } = shown[0] ?? text;
   return {
     fontFamily,
-    fontSize: Math.round(fontSize),
+    fontSize: Math.round(fontSize * scale),
     // A button is only pressed if it applies to all characters. Otherwise, a click could not make a single word normal.
     bold: shown.every(HAS_STYLE.bold),
     italic: shown.every(HAS_STYLE.italic),
@@ -251,7 +257,7 @@ function changeText(object: FabricText, { color, text }: LookChange): void {
   const look = {
     ...(color && { fill: color }),
     ...(text?.fontFamily && { fontFamily: text.fontFamily }),
-    ...(text?.fontSize && { fontSize: text.fontSize }),
+    ...(text?.fontSize && { fontSize: text.fontSize / textScaleOf(object) }),
     ...characterStyleOf(text ?? {}),
   };
   const part = selectedPart(object);

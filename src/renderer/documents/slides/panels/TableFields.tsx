@@ -26,7 +26,9 @@ export function TableFields() {
   const { cells } = useEditor((state) => state);
   const change = editor.changeTable;
   const changeCells = (payload: Partial<TableCell>) => change({ action: 'change-cells', payload });
-  const table = surface.selected()[0]?.sornTable;
+  const [object] = surface.selected();
+  const table = object?.sornTable;
+  const scale = object ? textScaleOf(object) : 1;
   const cell = table && (table.cells[cellIndex(table, cells?.row ?? 0, cells?.column ?? 0)] ?? EMPTY_CELL);
   const insert = { position: 'after', trackSizing: 'copy' } as const;
   return (
@@ -86,17 +88,17 @@ export function TableFields() {
             color={cell.textColor || TABLE_TEXT_COLOR}
             onChange={(textColor) => changeCells({ textColor })}
           />
-          <TextFields text={textLookOfCell(cell)} onChange={(look) => changeCells(cellFieldsOf(look))} />
+          <TextFields text={textLookOfCell(cell, scale)} onChange={(look) => changeCells(cellFieldsOf(look, scale))} />
         </>
       )}
     </>
   );
 }
 
-function textLookOfCell(cell: TableCell): TextLook {
+function textLookOfCell(cell: TableCell, scale: number): TextLook {
   return {
     fontFamily: cell.fontFamily || MARKUP_FONT,
-    fontSize: cell.fontSize,
+    fontSize: Math.round(cell.fontSize * scale),
     bold: cell.fontWeight >= BOLD,
     italic: cell.fontStyle === 'italic',
     underline: cell.underline,
@@ -104,9 +106,13 @@ function textLookOfCell(cell: TableCell): TextLook {
   };
 }
 
-function cellFieldsOf({ bold, italic, align, ...look }: Partial<TextLook>): Partial<TableCell> {
+function cellFieldsOf(
+  { bold, italic, align, fontSize, ...look }: Partial<TextLook>,
+  scale: number,
+): Partial<TableCell> {
   return {
     ...look,
+    ...(fontSize !== undefined && { fontSize: fontSize / scale }),
     ...(bold !== undefined && { fontWeight: bold ? BOLD : EMPTY_CELL.fontWeight }),
     ...(italic !== undefined && { fontStyle: italic ? 'italic' : 'normal' }),
     ...(align !== undefined && { textAlign: align }),
