@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { changeLook, selectionRecordOf } from '../editor/selectionRecord.ts';
+import { changedBubble, createBubble } from '../objects/bubble.ts';
 import { createLegend, createMeasure } from '../objects/measures.ts';
 import { type CanvasPage, createSlideCanvas } from './slideCanvas.ts';
 import type { MediaAddress } from './storedObjects.ts';
@@ -73,6 +74,16 @@ test('shows and sets the font size that a text has on the page after it was resi
   expect(shownSize()).toBe(40);
   changeLook(surface, [text], { text: { fontSize: 60 } }, WORDS);
   expect([text.fontSize, shownSize()]).toEqual([30, 60]);
+});
+
+test('changes the style of a speech bubble, and keeps it when the text changes', () => {
+  const surface = createSurface();
+  const places = { center: { x: 200, y: 100 }, anchor: { x: 100, y: 200 } };
+  const bubble = createBubble({ text: 'Oak', ...places, color: '#E5484D', scale: 1 });
+  surface.add(bubble);
+  changeLook(surface, [bubble], { text: { bold: true, align: 'center' } }, WORDS);
+  const changed = changedBubble(bubble, { text: 'Ash' });
+  expect(changed && selectionRecordOf([changed])?.text).toMatchObject({ bold: true, align: 'center' });
 });
 
 test('undo restores the background of the page before it changes objects', async () => {

@@ -228,8 +228,17 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
     const scale = object.sornMarkScale ?? surface.markScale();
     const next = redrawnMeasure(object, { measure: page.measure, scale, color }, words);
     if (next) surface.replace(object, next);
-  } else if (isBubble(object) && (color || text?.fontSize)) {
-    const next = changedBubble(object, { ...(color && { color }), ...(text?.fontSize && { fontSize: text.fontSize }) });
+  } else if (isBubble(object) && (color || text)) {
+    const { fontSize, fontFamily, align } = text ?? {};
+    const next = changedBubble(object, {
+      ...(color && { color }),
+      ...(fontSize && { fontSize }),
+      letters: {
+        ...(fontFamily && { fontFamily }),
+        ...(align && { textAlign: align as 'left' }),
+        ...characterStyleOf(text ?? {}),
+      },
+    });
     if (next) replaceParts(object, next);
   } else if (object.sornTool === 'review-pin' && color) {
     redrawPin(surface, object, object.sornReview, color);

@@ -13,18 +13,21 @@ export interface BubbleLook {
   color: string;
   scale: number;
   fontSize?: number;
+  letters?: LetterStyle;
   /** Set for review callouts. */
   review?: ReviewMark | undefined;
 }
+
+export type LetterStyle = Partial<Pick<Textbox, 'fontFamily' | 'fontWeight' | 'fontStyle' | 'underline' | 'textAlign'>>;
 
 const TEXT = { fontSize: 25, minWidth: 120, maxWidth: 360, color: '#2C2A27' };
 const PADDING = 14;
 const BORDER = 2.5;
 const TAIL = 12;
 
-export function createBubble({ text, center, anchor, color, scale, fontSize, review }: BubbleLook): Group {
+export function createBubble({ text, center, anchor, color, scale, fontSize, letters, review }: BubbleLook): Group {
   const tone = review ? statusColorOf(review, color) : color;
-  const words = createCalloutText(text || ' ', scale, fontSize ?? TEXT.fontSize * scale);
+  const words = createCalloutText(text || ' ', scale, { ...letters, fontSize: fontSize ?? TEXT.fontSize * scale });
   words.set({ left: center.x, top: center.y, sornRole: review ? 'callout-text' : 'speech-text' });
   const half = { x: words.width / 2 + PADDING * scale, y: words.height / 2 + PADDING * scale };
   const border = new Path(bubblePath(center, half, anchor, TAIL * scale), {
@@ -48,14 +51,14 @@ export function createBubble({ text, center, anchor, color, scale, fontSize, rev
 }
 
 /** The text box is as wide as the longest line, within limits. */
-function createCalloutText(text: string, scale: number, fontSize: number): Textbox {
+function createCalloutText(text: string, scale: number, style: LetterStyle & { fontSize: number }): Textbox {
   const maxWidth = TEXT.maxWidth * scale;
   const words = new Textbox(text, {
     width: maxWidth,
     fontFamily: MARKUP_FONT,
-    fontSize,
+    ...style,
     fill: TEXT.color,
-    splitByGrapheme: breaksBetweenCharacters(text, maxWidth, fontSize),
+    splitByGrapheme: breaksBetweenCharacters(text, maxWidth, style.fontSize),
   });
   const widest = Math.max(1, ...words.textLines.map((_line, index) => words.getLineWidth(index)));
   words.set({ width: Math.min(maxWidth, Math.max(TEXT.minWidth * scale, Math.ceil(widest) + 2)) });
@@ -76,13 +79,14 @@ export function speechBubbleParts(object: FabricObject): { border: FabricObject;
  * Draws the bubble again with another text, position or style, at its current size. Returns null if the object is not a
  * bubble.
  */
-export function changedBubble(bubble: Group, change: Partial<BubbleLook>): Group | null {
+export function changedBubble(bubble: Group, { letters, ...change }: Partial<BubbleLook>): Group | null {
   const parts = speechBubbleParts(bubble);
   if (!parts) return null;
   const matrix = bubble.calcTransformMatrix();
   const placed = (point: XY): XY => new Point(point).transform(matrix);
   const { scaleX } = util.qrDecompose(matrix);
   const { text, border } = parts;
+  const { fontFamily, fontWeight, fontStyle, underline, textAlign } = text;
   return createBubble({
     text: text.text.trim(),
     center: placed({ x: text.left, y: text.top }),
@@ -90,6 +94,7 @@ export function changedBubble(bubble: Group, change: Partial<BubbleLook>): Group
     color: bubble.sornMarkColor ?? String(border.stroke),
     scale: (Number(border.strokeWidth) / BORDER) * scaleX,
     fontSize: text.fontSize * scaleX,
+    letters: { fontFamily, fontWeight, fontStyle, underline, textAlign, ...letters },
     review: bubble.sornReview,
     ...change,
   });
