@@ -70,6 +70,25 @@ describe('a change of a row', () => {
     expect(boardNow()?.board.name).toBe('B');
   });
 
+  it('shows the name on the server again if two changes of it fail', async () => {
+    const { parts, answers, boardNow } = await setUp();
+    answers['project:update-board-metadata'] = () => ({ success: false, error: 'offline' });
+    const { renameProject } = createRowChanges(parts);
+    await Promise.allSettled([renameProject('b', 'First'), renameProject('b', 'Second')]);
+    expect(boardNow()?.board.name).toBe('B');
+  });
+
+  it('stays visible if an earlier list arrives meanwhile', async () => {
+    const { parts, projects, answers, boardNow } = await setUp();
+    const earlier = projects.store.getState().projects;
+    answers['project:update-board-metadata'] = () => {
+      projects.commitProjects(earlier);
+      return { success: true, revision: 5 };
+    };
+    await createRowChanges(parts).starProject('b', true);
+    expect(boardNow()?.board.starred).toBe(true);
+  });
+
   it('moves the project into another folder', async () => {
     const { parts, answers, boardNow } = await setUp();
     answers['project:update-board-metadata'] = () => ({ success: true, revision: 5 });

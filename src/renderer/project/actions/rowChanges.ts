@@ -1,7 +1,6 @@
 /** Changes the fields of a board row apart from its content: name, star, last opening and folder. */
 
 import { pause } from '../../../shared/async/pause.ts';
-import type { BoardRecord } from '../../../shared/board/records.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
 import type { BoardMetadataChange, ProjectCalls } from '../../../shared/channels/project.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -10,6 +9,7 @@ import { isRecord } from '../../../shared/records/looseValues.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { planBoardMoveTabs } from '../state/tabPlans.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
+import { createOptimisticChanges } from './optimisticChanges.ts';
 
 export type RowPatch = Pick<BoardMetadataChange, 'name' | 'starred' | 'thumbnailAssetId' | 'lastOpenedAt'>;
 type Change = Omit<BoardMetadataChange, 'expectedUserId' | 'expectedRevision' | 'boardId'>;
@@ -20,6 +20,7 @@ const SAVING_TIMEOUT_MS = 5_000;
 
 export function createRowChanges({ projects, openBoards, rows, invoke, changing }: ActionParts) {
   const { store } = projects;
+  const showWhileSaving = createOptimisticChanges(projects);
 
   function placeOf(boardId: ProjectId) {
     const place = findBoard(store.getState().projects, boardId);
@@ -51,18 +52,12 @@ export function createRowChanges({ projects, openBoards, rows, invoke, changing 
     });
   }
 
-  /** Shows the change at once, and reverts it if the server rejects it. */
   async function changeRow(boardId: ProjectId, patch: RowPatch): Promise<void> {
-    const { board, project } = placeOf(boardId);
-    const before = Object.fromEntries(Object.keys(patch).map((field) => [field, board[field] ?? null]));
-    projects.patchBoard({ id: boardId, ...patch });
-    try {
-      const { revision, updatedAt } = await changing(() => write(boardId, { ...patch, projectId: project.id }));
-      projects.patchBoard({ id: boardId, revision: revision ?? null, ...(updatedAt && { updatedAt }) });
-    } catch (error) {
-      projects.patchBoard({ id: boardId, ...(before as Partial<BoardRecord>) });
-      throw error;
-    }
+    const { project } = placeOf(boardId);
+    const { revision, updatedAt } = await showWhileSaving(boardId, patch, () =>
+      changing(() => write(boardId, { ...patch, projectId: project.id })),
+    );
+    projects.patchBoard({ id: boardId, revision: revision ?? null, ...(updatedAt && { updatedAt }) });
   }
 
   return {

@@ -12,6 +12,7 @@ import { isOrganizationId, teamProjectId } from '../../../shared/teams/teamValue
 import { type ActionParts, confirmed } from '../actions/actionParts.ts';
 import { copyQueue } from '../actions/copyQueue.ts';
 import type { LocalCopyActions } from '../actions/localCopies.ts';
+import { createOptimisticChanges } from '../actions/optimisticChanges.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { planBoardMoveTabs } from '../state/tabPlans.ts';
 import { accountOfCommand, createRequestIds } from './teamCommands.ts';
@@ -25,6 +26,7 @@ export function createTeamProjects(
   { dropKept }: Pick<LocalCopyActions, 'dropKept'>,
 ) {
   const { store } = projects;
+  const showWhileSaving = createOptimisticChanges(projects);
   const send = createRequestIds();
   /** Replaced when a folder is renamed or deleted. Otherwise, creating one with its old name could return that folder. */
   let sendNewFolder = createRequestIds();
@@ -94,12 +96,11 @@ export function createTeamProjects(
     async renameProject(boardId: ProjectId, name: string): Promise<void> {
       const { project, command } = placeOf(boardId);
       const wish = { ...command, folderId: project.id, name };
-      const answer = await changing(() =>
+      const rename = () =>
         send(['rename-board', wish], (requestId) =>
           invoke('team-organization:rename-board', { ...accountOfCommand(), ...wish, requestId }),
-        ),
-      );
-      const { receipt } = confirmed(answer);
+        );
+      const { receipt } = await showWhileSaving(boardId, { name }, async () => confirmed(await changing(rename)));
       projects.patchBoard({ id: boardId, name: receipt.name, revision: receipt.revision });
     },
 
@@ -130,8 +131,8 @@ export function createTeamProjects(
 
     async starProject(boardId: ProjectId, starred: boolean): Promise<void> {
       const { expectedUserId } = accountOfCommand();
-      confirmed(await invoke('team-organization:star-board', { expectedUserId, boardId, starred }));
-      projects.patchBoard({ id: boardId, starred });
+      const star = () => invoke('team-organization:star-board', { expectedUserId, boardId, starred });
+      await showWhileSaving(boardId, { starred }, async () => confirmed(await changing(star)));
     },
 
     async trashProject(boardId: ProjectId): Promise<void> {
