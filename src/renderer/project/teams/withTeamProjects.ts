@@ -22,11 +22,15 @@ interface NewFolderOptions {
   id?: string;
 }
 
-export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team: TeamProjectActions) {
+export function withTeamProjects({ store, commitProjects }: ProjectStore, own: OwnActions, team: TeamProjectActions) {
   const teamFolder = (folderId: FolderId | null | undefined): ProjectRecord | undefined =>
     store.getState().projects.find((folder) => folder.id === folderId && isTeamProjectAccess(folder));
   const isTeamProject = (boardId: ProjectId) =>
     isTeamProjectAccess(findBoard(store.getState().projects, boardId)?.project);
+
+  function showFolderName(folderId: FolderId, name: string): void {
+    commitProjects(store.getState().projects.map((folder) => (folder.id === folderId ? { ...folder, name } : folder)));
+  }
 
   return {
     /** Creates the folder in the account's own space, or in the team of the folder `beside`. */
@@ -34,7 +38,15 @@ export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team:
       isTeamProjectAccess(beside) && beside ? team.createFolder(beside, name.trim()) : own.createFolder(name, id),
     async renameFolder(folderId: FolderId, name: string): Promise<void> {
       const folder = teamFolder(folderId);
-      await (folder ? team.renameFolder(folder, name.trim()) : own.renameFolder(folderId, name));
+      const before = store.getState().projects.find(({ id }) => id === folderId)?.name;
+      // Otherwise, the old name would be back for some seconds, and users would think that renaming has failed.
+      showFolderName(folderId, name.trim());
+      try {
+        await (folder ? team.renameFolder(folder, name.trim()) : own.renameFolder(folderId, name));
+      } catch (error) {
+        if (before !== undefined) showFolderName(folderId, before);
+        throw error;
+      }
     },
     async deleteFolder(folderId: FolderId): Promise<void> {
       const folder = teamFolder(folderId);
