@@ -114,6 +114,15 @@ it('keeps a new board in the list if an earlier read is answered late', async ()
   expect(canvasLists.getState().b?.map(({ id }) => id)).toEqual(['Kitchen', 'New']);
 });
 
+it('keeps the time of this opening, which the server does not store for projects of others', async () => {
+  const { openBoards, answers, projects } = await setUp();
+  projects.patchBoard({ id: 'b', lastOpenedAt: '2030-01-01' });
+  const board = { id: 'b', name: 'House', revision: 4, lastOpenedAt: null, ...textBoard('sofa') };
+  answers['project:get-board-detail'] = () => board;
+  await openBoards.open('b', primaryBoardCanvasId('b'));
+  expect(findBoard(projects.store.getState().projects, 'b')?.board.lastOpenedAt).toBe('2030-01-01');
+});
+
 it('shows the server content if the response arrives while the board is opening', async () => {
   const { openBoards, answers, localBodies } = await setUp();
   const canvasId = primaryBoardCanvasId('b');

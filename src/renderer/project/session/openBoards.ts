@@ -213,7 +213,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       // The answer replaces the thumbnail of a team project, which only the list contains.
       const { thumbnailAssetId, catalogThumbnailAssetId } = placeOf(boardId)?.board ?? {};
       const listedThumbnail = { catalogThumbnailAssetId: thumbnailAssetId ?? catalogThumbnailAssetId ?? null };
-      projects.patchBoard({ ...answer.board, ...contentOf(plan), ...listedThumbnail });
+      // The list already contains this opening. The answer has no time if the project belongs to a team or somebody else.
+      const { lastOpenedAt: _, ...board } = answer.board;
+      projects.patchBoard({ ...board, ...contentOf(plan), ...listedThumbnail });
       noteCanvases(canvasesOf(answer.board));
     }
     let session = storage && createWorkSession(saving, storage);
