@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { planAccessChange } from './folderAccess.ts';
+import { planAccessChange, readAccessChange } from './folderAccess.ts';
 
 const person = (name: string, inviteId: string, standing: 'member' | 'invited' = 'member') => ({
   userId: name,
@@ -18,4 +18,10 @@ test.each([
   ['starts later', { source: [], target: [person('Jun', 'i', 'invited')], project: [] }, { gain: [], lose: [] }],
 ])('knows when the access of a person %s', (_name, people, change) => {
   expect(planAccessChange(people)).toEqual(change);
+});
+
+test('does not ask about a project in a shared document that only its owner can open', async () => {
+  const boards = [{ id: 'b', name: 'House', collaborationSharingMode: 'solo' as const }];
+  const change = await readAccessChange({ boards, from: 'own', to: 'shared-folder' }, {} as never);
+  expect(change).toEqual({ gain: [], lose: [] });
 });

@@ -2,7 +2,7 @@
  * Finds out whose access to shared projects changes when they move to another folder: the people of a folder can open all
  * shared projects in it. Without a question, the owner would show a client's project to somebody else by mistake.
  */
-import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
+import { isSharedWithOthersMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import type { FolderId } from '../../../shared/ids.ts';
 import { invokeMain } from '../../bridge/index.ts';
@@ -30,7 +30,7 @@ export async function readAccessChange(
   sharing: BoardSharing,
   invoke = invokeMain,
 ): Promise<AccessChange> {
-  const shared = boards.filter((board) => isCollaborationBodyMode(readBoardSharingMode(board)));
+  const shared = boards.filter((board) => isSharedWithOthersMode(readBoardSharingMode(board)));
   if (!shared.length) return { gain: [], lose: [] };
   const [source, target] = await Promise.all([
     folderPeople(from, invoke).readPeople(),
