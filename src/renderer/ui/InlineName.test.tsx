@@ -46,6 +46,23 @@ test.each(['a', 'button'] as const)('focuses the <%s> of the renamed item after 
   act(() => root.unmount());
 });
 
+test('focuses the renamed item after it has moved in a sorted list', async () => {
+  const list = document.body.appendChild(document.createElement('ul'));
+  const root = createRoot(list);
+  const linkTo = (name: string) => (
+    <li key={name}>
+      <a href="#item">{name}</a>
+    </li>
+  );
+  const showSorted = () => root.render([linkTo('pine'), linkTo('oak')]);
+  const field = <InlineName name="oak" label="Name" onDone={showSorted} />;
+  act(() => root.render([<li key="oak">{field}</li>, linkTo('pine')]));
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
+  act(() => void list.querySelector('input')?.dispatchEvent(enter));
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe('oak'));
+  act(() => root.unmount());
+});
+
 function List({ names, renamed }: { names: readonly string[]; renamed: string | null }) {
   return useUnchangedWhileRenaming(names).map((name) => (
     <li key={name}>{name === renamed ? <InlineName name={name} label="Name" onDone={() => {}} /> : name}</li>

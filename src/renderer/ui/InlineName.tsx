@@ -75,5 +75,9 @@ function focusRenamedItem(field: HTMLElement): void {
   const list = entry?.parentElement;
   if (!list) return;
   const position = [...list.children].indexOf(entry);
-  setTimeout(() => list.children[position]?.querySelector<HTMLElement>('a, [data-entry]')?.focus());
+  setTimeout(() => {
+    // In a list that is sorted by name, another item can now be at this position. The next key must not rename or delete it.
+    const renamed = entry.isConnected ? entry : list.children[position];
+    renamed?.querySelector<HTMLElement>('a, [data-entry]')?.focus();
+  });
 }
