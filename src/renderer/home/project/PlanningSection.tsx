@@ -2,7 +2,7 @@ import { CalendarDays, ChartGantt } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
-import { Button } from '../../ui/index.ts';
+import { Button, ListState, SkeletonRows } from '../../ui/index.ts';
 import { SectionHome, SectionNote } from '../SectionHome.tsx';
 import { UpcomingList } from '../upcoming/UpcomingList.tsx';
 import { useUpcoming } from '../upcoming/useUpcoming.ts';
@@ -12,7 +12,7 @@ const MOST_ITEMS = 5;
 /** Shows the next events and tasks of a project, with links to its chart and calendar. */
 export function PlanningSection({ boardId, canEdit }: { boardId: ProjectId; canEdit: boolean }) {
   const { t } = useTranslation(['project', 'common']);
-  const items = useUpcoming(boardId);
+  const { status, items, retry } = useUpcoming(boardId);
   return (
     <SectionHome
       title={t('common:pages.planning')}
@@ -27,11 +27,15 @@ export function PlanningSection({ boardId, canEdit }: { boardId: ProjectId; canE
         </>
       }
     >
-      {items?.length ? (
+      <ListState
+        status={status}
+        onRetry={() => void retry()}
+        skeleton={<SkeletonRows count={1} />}
+        isEmpty={items.length === 0}
+        empty={<SectionNote>{t(canEdit ? 'planning.empty' : 'planning.nothingSoon')}</SectionNote>}
+      >
         <UpcomingList items={items} most={MOST_ITEMS} />
-      ) : (
-        <SectionNote>{t(canEdit ? 'planning.empty' : 'planning.nothingSoon')}</SectionNote>
-      )}
+      </ListState>
     </SectionHome>
   );
 }

@@ -13,8 +13,8 @@ const MOST_ITEMS = 8;
 export function UpcomingSection() {
   const { t } = useTranslation();
   const folders = useStore(projects.store, (state) => state.projects);
-  const items = useUpcoming();
-  if (!items?.length) return null;
+  const { items } = useUpcoming();
+  if (!items.length) return null;
   return (
     <SectionHome title={t('home.upcoming')}>
       <WeekStrip items={items} />

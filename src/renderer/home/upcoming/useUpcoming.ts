@@ -16,10 +16,10 @@ const ALL_PROJECTS_REFRESH_MS = 5 * 60_000;
 /** Without these days, a task that was due on Friday would disappear on Monday, although it isn't done. */
 const OVERDUE_DAYS = 14;
 
-/**
- * Returns the upcoming items of one project, or of all. Returns null while they are loading, and if they can't be read.
- */
-export function useUpcoming(boardId: ProjectId | null = null): readonly UpcomingItem[] | null {
+const NO_ITEMS: readonly UpcomingItem[] = [];
+
+/** Returns the upcoming items of one project, or of all. */
+export function useUpcoming(boardId: ProjectId | null = null) {
   const [loaded, reload] = useLoaded(async () => {
     const order = { place: { kind: 'all' }, order: 'edited', language: 'ko' } as const;
     const all = boardId ? [] : listProjects(projects.store.getState().projects, order);
@@ -31,5 +31,6 @@ export function useUpcoming(boardId: ProjectId | null = null): readonly Upcoming
   });
   useReloadWithProjects(reload);
   useFreshList(loaded, reload, boardId, boardId ? undefined : ALL_PROJECTS_REFRESH_MS);
-  return loaded.status === 'ready' ? loaded.value : null;
+  const items = loaded.status === 'ready' ? loaded.value : NO_ITEMS;
+  return { status: loaded.status, items, retry: reload } as const;
 }
