@@ -20,9 +20,9 @@ function Section({ reload }: { reload: () => Promise<void> }) {
   return null;
 }
 
-it('reloads when the projects of a team are listed, but not on each change of the list', () => {
+it('reloads when the projects of a team are listed or the connection is back, but not on each change', () => {
   const own = { id: 'own', boards: [{ id: 'a' }] };
-  const list = createStore(() => ({ projects: [own] }));
+  const list = createStore(() => ({ projects: [own], isOffline: true }));
   store.current = list;
   const reload = vi.fn(async () => {});
   const root = createRoot(document.body);
@@ -31,5 +31,7 @@ it('reloads when the projects of a team are listed, but not on each change of th
   expect(reload).not.toHaveBeenCalled();
   act(() => list.setState({ projects: [own, { id: 'team', boards: [{ id: 'b' }] }] }));
   expect(reload).toHaveBeenCalledOnce();
+  act(() => list.setState({ isOffline: false }));
+  expect(reload).toHaveBeenCalledTimes(2);
   act(() => root.unmount());
 });

@@ -1,11 +1,13 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { useOnlineRetry } from './useOnlineRetry.ts';
 
 export type Loaded<Value> =
   { status: 'loading' } | { status: 'failed'; error: string } | { status: 'ready'; value: Value };
 
 /**
  * Loads data when a component mounts. Returns the state and a function that reloads. During a reload, and if it fails,
- * the previous value stays. Outdated answers are ignored.
+ * the previous value stays. Outdated answers are ignored. If the first load failed, it is repeated when the connection is
+ * back.
  */
 export function useLoaded<Value>(load: () => Promise<Value>): [Loaded<Value>, () => Promise<void>] {
   const [loaded, setLoaded] = useState<Loaded<Value>>({ status: 'loading' });
@@ -25,11 +27,13 @@ export function useLoaded<Value>(load: () => Promise<Value>): [Loaded<Value>, ()
     setLoaded((held) => (next.status === 'failed' && held.status === 'ready' ? held : next));
   }, []);
 
+  const attempt = useOnlineRetry(loaded.status === 'failed');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
   useEffect(() => {
     void read();
     return () => {
       latestRequest.current += 1;
     };
-  }, [read]);
+  }, [read, attempt]);
   return [loaded, read];
 }

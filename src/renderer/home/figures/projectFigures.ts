@@ -57,10 +57,20 @@ async function readWanted(): Promise<void> {
     readReviewOpenCounts(scope, boardIds),
   ]);
   if (!isAccountScopeCurrent(scope)) return;
+  if (summaries.status === 'rejected') readWhenOnline(boardIds);
   const read: Record<string, ProjectFigureSet> = {};
   for (const summary of rowsOf(summaries)) read[summary.boardId] = summary;
   for (const { boardId, openCount } of rowsOf(reviews)) read[boardId] = { ...read[boardId], openReviews: openCount };
   figures.setState(read);
+}
+
+/** Otherwise, the cards would have no counts until the user leaves the home page. */
+function readWhenOnline(boardIds: readonly ProjectId[]): void {
+  const readAgain = () => {
+    for (const boardId of boardIds) wanted.add(boardId);
+    reading.schedule();
+  };
+  addEventListener('online', readAgain, { once: true });
 }
 
 /** Returns nothing if the counts could not be read, so that the cards leave them out. */

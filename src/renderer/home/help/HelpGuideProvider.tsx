@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { useOnlineRetry } from '../../platform/useOnlineRetry.ts';
 import { createHelpGuide, type HelpGuideController } from './helpGuide.ts';
 import { HelpGuideContext } from './helpGuideContext.ts';
 
@@ -9,7 +10,10 @@ export const HelpControllerContext = createContext<HelpGuideController | null>(n
 export function HelpGuideProvider({ userId, children }: { userId: string; children: ReactNode }) {
   const [controller] = useState(() => createHelpGuide(userId));
   const { state } = useStore(controller.store);
-  useEffect(() => void controller.load(), [controller]);
+  // Without its progress, the guide shows no tips, and the account page lacks its settings.
+  const attempt = useOnlineRetry(state === null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
+  useEffect(() => void controller.load(), [controller, attempt]);
   const guide = useMemo(
     () =>
       state && {
