@@ -28,7 +28,7 @@ type ProjectRow = SpaceRow & { item: ProjectItem };
 /** Lists all projects of the account, grouped by space. */
 export function MobileHome() {
   const { t, i18n } = useTranslation(['common', 'tools', 'phone']);
-  const { projects: folders, status } = useStore(projects.store);
+  const { projects: folders, status, isComplete } = useStore(projects.store);
   const [menu, setMenu] = useState<{ item: ProjectItem; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [photos, setPhotos] = useState<readonly File[]>([]);
@@ -40,9 +40,9 @@ export function MobileHome() {
   const pull = usePullToRefresh(scroller, { enabled: status === 'ready', onRefresh: syncSupabaseProjects });
   useUpdatedProjects();
   useEffect(() => {
-    // Before that, it isn't known which boards are shared.
-    if (status === 'ready') void resumePhotos();
-  }, [status]);
+    // Before that, it isn't known which boards are shared. Videos for them would be refused and deleted.
+    if (isComplete) void resumePhotos();
+  }, [isComplete]);
   const sections = useMemo(() => {
     const items = listProjects(folders, { place: { kind: 'all' }, order: 'edited', language: i18n.language });
     return listSections(items.map(rowOf));
