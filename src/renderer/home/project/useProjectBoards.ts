@@ -6,6 +6,9 @@ import { onMainEvent } from '../../bridge/index.ts';
 import { openBoards, projectActions } from '../../project/index.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 
+/** How old the list may be when the user returns to the window. */
+const REFRESH_AFTER_MS = 30_000;
+
 export interface ProjectBoards {
   status: 'loading' | 'failed' | 'ready';
   boards: readonly BoardCanvasEntry[];
@@ -40,6 +43,17 @@ export function useProjectBoards(boardId: ProjectId): ProjectBoards {
       }),
     [reload],
   );
+  // The server doesn't notify the other computers of the person who has created or renamed a board.
+  useEffect(() => {
+    let lastRead = performance.now();
+    const refreshIfOutdated = () => {
+      if (performance.now() - lastRead < REFRESH_AFTER_MS) return;
+      lastRead = performance.now();
+      reload();
+    };
+    addEventListener('focus', refreshIfOutdated);
+    return () => removeEventListener('focus', refreshIfOutdated);
+  }, [reload]);
   // Without a connection, only the boards with a local copy are listed.
   useEffect(() => {
     addEventListener('online', reload);
