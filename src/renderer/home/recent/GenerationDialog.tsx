@@ -1,10 +1,10 @@
 import { FolderOpen } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { getHistoryDisplayEntryById } from '../../ai/history/historyReads.ts';
+import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import { LargePicture } from '../../ai/pages/LargePicture.tsx';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { openProject } from '../../project/commands/projectCommands.ts';
-import { accountAssets } from '../../project/pictures/accountAssets.ts';
 import { Button, Dialog } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
 import styles from './HomePanel.module.css';
@@ -37,7 +37,7 @@ export function GenerationDialog({
     <Dialog open onClose={onClose} title={title} width={720} actions={openItsProject}>
       <figure className={styles.large}>
         <div>
-          <LargePicture assets={accountAssets} assetId={assetId ?? ''} />
+          <LargePicture assets={assetsOfBoard(boardId)} assetId={assetId ?? ''} />
         </div>
         <figcaption>
           <p title={prompt || undefined}>{prompt}</p>

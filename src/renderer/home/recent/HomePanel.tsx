@@ -86,7 +86,12 @@ function Generations() {
             onClick={() => setOpen(item)}
             status={item.status === 'success' ? null : item.status}
             statusLabel={t(`home.status.${item.status}`)}
-            picture={item.assetId && <ProjectPicture seed={item.historyId} assetId={item.assetId} />}
+            picture={
+              item.assetId && (
+                // Only the team can read the results that were created on its boards.
+                <ProjectPicture seed={item.historyId} assetId={item.assetId} boardId={item.boardId ?? undefined} />
+              )
+            }
           />
         ))}
       </ul>
