@@ -45,26 +45,26 @@ function TrashOf({ organizationId, choice }: { organizationId: string | null; ch
   const [isBusy, setBusy] = useState(false);
   const boards = loaded.status === 'ready' ? loaded.value : [];
 
-  async function run(task: () => Promise<unknown>): Promise<void> {
+  async function run(name: string, task: () => Promise<unknown>): Promise<void> {
     setBusy(true);
     // Reload within the change: after a failure, the user may try it again from the notice.
     const isDone = await change(async () => {
       await task();
       await reload();
-    });
+    }, name);
     if (!isDone) await reload();
     setBusy(false);
   }
 
   const restore = (board: TrashedBoard) =>
-    run(async () => {
+    run(`restore-${board.boardId}`, async () => {
       await projectActions.restoreProject(board);
       addToast({ type: 'success', message: t('trashList.restored') });
     });
 
   async function purge(items: readonly TrashedBoard[], title: string, confirmLabel: string): Promise<void> {
     if (!(await confirm({ title, message: t('trashList.confirmDetail'), confirmLabel, danger: true }))) return;
-    await run(async () => {
+    await run('empty-trash', async () => {
       const left = await projectActions.emptyTrash(
         items.map(({ boardId, lifecycleVersion }) => ({ boardId, expectedLifecycleVersion: lifecycleVersion })),
         organizationId,

@@ -73,7 +73,7 @@ export async function moveBoard(boardId: ProjectId, canvasId: BoardId, step: -1 
     ids.splice(from, 1);
     ids.splice(Math.max(0, from + step), 0, canvasId);
     await projectActions.orderBoards(boardId, ids);
-  });
+  }, `move-${canvasId}`);
 }
 
 export async function trashBoard(boardId: ProjectId, canvasId: BoardId): Promise<void> {
@@ -93,7 +93,7 @@ export async function restoreBoard(boardId: ProjectId, canvasId: BoardId): Promi
     await projectActions.restoreBoard(boardId, canvasId);
     const message = i18n.t('project:boards.trash.restored');
     addToast({ type: 'success', message, replaceKey: `board-trash-${canvasId}` });
-  });
+  }, `restore-${canvasId}`);
 }
 
 /** Saves unsent edits of a board that can't be opened any more as a new project. */
@@ -103,7 +103,7 @@ export async function saveLostEdits({ userId, boardId, canvasId, ...edits }: Los
     const { id, hasAllImages } = await createRecoveryCopy({ boardId, ...edits });
     if (hasAllImages) await removeUnsentEdits(userId, boardId, canvasId);
     openNext('board', { id });
-  });
+  }, `keep-${canvasId}`);
 }
 
 /** Resolves a conflict by saving this window's version as a new project, so that neither version is lost. */
@@ -137,13 +137,16 @@ export async function removeFromComputer(boardId: ProjectId, canvasId?: BoardId)
     danger: true,
   });
   if (!isAgreed) return;
-  await attempt(async () => {
-    const notice = removeLocalCopyNotice(await projectActions.removeLocalCopy(boardId, canvasId));
-    // The board still exists on the server, so the next list makes it editable again.
-    if (!notice) return syncSupabaseProjects();
-    addToast({ type: notice.type, message: textOf(`common:${notice.key}` as TextKey) });
-    if (notice.type !== 'warning') await closeBoardTab(boardId);
-  });
+  await attempt(
+    async () => {
+      const notice = removeLocalCopyNotice(await projectActions.removeLocalCopy(boardId, canvasId));
+      // The board still exists on the server, so the next list makes it editable again.
+      if (!notice) return syncSupabaseProjects();
+      addToast({ type: notice.type, message: textOf(`common:${notice.key}` as TextKey) });
+      if (notice.type !== 'warning') await closeBoardTab(boardId);
+    },
+    `discard-${canvasId ?? boardId}`,
+  );
 }
 
 /** Repeating the same change with the same `name` removes the notice of its failure. */

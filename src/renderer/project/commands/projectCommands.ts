@@ -180,7 +180,7 @@ async function restoreFromTrash(boardId: ProjectId, organizationId: string | nul
   await change(async () => {
     const trashed = (await projectActions.listTrash(organizationId)).find((one) => one.boardId === boardId);
     if (trashed) await projectActions.restoreProject(trashed);
-  });
+  }, `restore-${boardId}`);
 }
 
 const FAILURE_TOAST = 'project-change';
