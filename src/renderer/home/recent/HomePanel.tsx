@@ -64,6 +64,9 @@ function Generations() {
   const nameOfProject = useProjectNames();
   const [loaded, reload] = useLoaded(readHomeGenerations);
   useMainEvent('job:completed', () => void reload());
+  // Otherwise, these results would look as if they were still being created.
+  useMainEvent('job:failed', () => void reload());
+  useMainEvent('job:cancelled', () => void reload());
   const [open, setOpen] = useState<HomeGeneration | null>(null);
   const items = loaded.status === 'ready' ? loaded.value : [];
   const captionOf = ({ entry }: HomeGeneration) => nameOfEntry(entry) || t('home.generationFallback');
