@@ -11,6 +11,7 @@ import { addToast, Button, confirm, IconButton, ListState, Message, Select } fro
 import home from './HomePage.module.css';
 import { ProjectPicture } from './ProjectPicture.tsx';
 import styles from './TrashList.module.css';
+import { useReloadWithProjects } from './useReloadWithProjects.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1_000;
 
@@ -42,6 +43,8 @@ export function TrashList() {
 function TrashOf({ organizationId, choice }: { organizationId: string | null; choice: ReactNode }) {
   const { t } = useTranslation(['common', 'team']);
   const [loaded, reload] = useLoaded(() => projectActions.listTrash(organizationId));
+  // The user may restore a project with the "Undo" button of its notice, and colleagues use the same trash.
+  useReloadWithProjects(reload);
   const [isBusy, setBusy] = useState(false);
   const boards = loaded.status === 'ready' ? loaded.value : [];
 
