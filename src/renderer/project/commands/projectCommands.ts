@@ -7,6 +7,7 @@ import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import { cutText, freeName } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
+import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere, placeOf } from '../../platform/pages/navigation.ts';
 import { addToast, confirm, dismissToast } from '../../ui/index.ts';
@@ -138,11 +139,14 @@ export async function copyProject(boardId: ProjectId, name: string): Promise<voi
   await change(() => showWhile(i18n.t('common:boardList.copying'), copy), `copy-${boardId}`);
 }
 
-/** Shows the message until the task has ended. Use it inside of `change`, so that a retry shows it again. */
+/**
+ * Shows the message until the copy is complete, and keeps the window open meanwhile. Use it inside of `change`, so that a
+ * retry shows it again.
+ */
 export async function showWhile(message: string, task: () => Promise<void>): Promise<void> {
   const toast = addToast({ message, duration: 0 });
   try {
-    await task();
+    await holdWindowDuring(task(), 'close_copy_running');
   } finally {
     dismissToast(toast);
   }
