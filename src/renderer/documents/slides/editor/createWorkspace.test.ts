@@ -99,6 +99,15 @@ test.each([
   expect(surface.canUndo()).toBe(expected);
 });
 
+test('undoes the moves of a held arrow key in one step', async () => {
+  const { surface, commands } = await openPage([{ type: 'rect', id: 'wall', left: 40, width: 10, height: 10 }]);
+  surface.select(surface.ownObjects());
+  for (let repetition = 0; repetition < 3; repetition += 1) commands.nudge(1, 0);
+  expect(surface.ownObjects()[0]?.left).toBe(43);
+  await surface.undo();
+  expect(surface.ownObjects()[0]?.left).toBe(40);
+});
+
 test('places a text below the images that were pasted with it', async () => {
   const { surface, insertText } = await openPage([]);
   const image = new Rect({ id: 'image', left: 100, top: 50, width: 200, height: 40 });

@@ -223,7 +223,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       if (!active || free().length === 0) return;
       active.set({ left: active.left + x, top: active.top + y });
       active.setCoords();
-      commit();
+      // Each repetition of a held key would otherwise be an undo step, and push out all earlier ones.
+      commit(['nudge', ...surface.selected().map(({ id }) => id)].join(' '));
     },
   };
 }
