@@ -17,6 +17,7 @@ function createStore() {
     title: '평면도',
     overlayJson: {} as object,
     canvasBackground: background('#ffffff'),
+    masterObjects: [] as object[],
   };
   const calls: string[] = [];
   const created: Record<string, unknown>[] = [];
@@ -31,7 +32,7 @@ function createStore() {
       activePageId: pageId,
       recovered: false,
       page: { id: pageId, canvasBackground: stored.canvasBackground, chromeOverrides: {} },
-      masterPage: { revision: stored.masterRevision },
+      masterPage: { revision: stored.masterRevision, overlayJson: { objects: stored.masterObjects } },
       pages: [{ id: 'page_1', title: 'Page 1', thumbnailUrl: 'shown' }],
     },
   });
@@ -244,6 +245,14 @@ test('retries a new title with the latest revision if the server has a newer ver
   await session.updateDocument({ title: '입면도' });
   expect(calls).toEqual(['update-document', 'load', 'update-document']);
   expect(stored.title).toBe('입면도');
+});
+
+test('shows a new title on the page if the master page contains it', async () => {
+  const { session, stored } = await openSession();
+  const { canvasVersion } = session.store.getState();
+  stored.masterObjects = [{ type: 'i-text', sornMasterBinding: 'document-title' }];
+  await session.updateDocument({ title: '입면도' });
+  expect(session.store.getState().canvasVersion).toBe(canvasVersion + 1);
 });
 
 test('overwrites a page that was changed elsewhere only after the user has decided to', async () => {

@@ -16,6 +16,7 @@ import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { i18n } from '../../../locales/index.ts';
 import { pageTextsOf, unlockedOverlay } from '../canvas/overlay.ts';
+import { isShownOnEveryPage } from '../canvas/titleBlock.ts';
 import { noteClosingSlides, waitForClosingSlides } from './closingSlides.ts';
 import { callDrawings } from './drawingCalls.ts';
 import { CLOSED_SLIDES, type PageSource, type SlideState } from './slideState.ts';
@@ -383,8 +384,8 @@ export function createSlideSession(
   }
 
   /** Changes properties of the document, such as its title and the style of page titles and numbers. */
-  function updateDocument(fields: HeadFields): Promise<void> {
-    return runQueued(async () => {
+  async function updateDocument(fields: HeadFields): Promise<void> {
+    await runQueued(async () => {
       applyOther(
         await saveWithRevisionRetry(({ revision, activePageId }) => ({
           operation: 'update-document',
@@ -394,6 +395,8 @@ export function createSlideSession(
         })),
       );
     });
+    // The canvas still shows the old title.
+    if (fields.title && isShownOnEveryPage(current(), 'document-title')) await refillCanvas();
   }
 
   /** For tasks after which the canvas is filled again: whatever the user draws in the meantime would be lost. */
