@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { Rect, Textbox } from 'fabric';
+import { type IText, Rect, Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -84,6 +84,16 @@ test('changes the style of a speech bubble, and keeps it when the text changes',
   changeLook(surface, [bubble], { text: { bold: true, align: 'center' } }, WORDS);
   const changed = changedBubble(bubble, { text: 'Ash' });
   expect(changed && selectionRecordOf([changed])?.text).toMatchObject({ bold: true, align: 'center' });
+});
+
+test('accepts no typing in texts of the master page that are different on each page', async () => {
+  const surface = createSurface();
+  const title = { id: 'title', type: 'i-text', text: 'Oak house', sornMasterBinding: 'document-title' };
+  await surface.show({ ...pageOf(title), isMaster: true });
+  const [text] = surface.ownObjects() as [IText];
+  surface.select([text]);
+  text.enterEditing();
+  expect(text.isEditing).toBe(false);
 });
 
 test('undo restores the background of the page before it changes objects', async () => {

@@ -31,6 +31,8 @@ export interface CanvasPage {
   viewKey: string;
   measure: DrawingPageMeasure;
   isReadOnly: boolean;
+  /** True if this is the master page, whose title and page number are different on each page. */
+  isMaster?: boolean;
   /** The page has the same content as before, for example after it was renamed. */
   keepsHistory?: boolean;
   /**
@@ -154,6 +156,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
 
   function applyAccess(object: FabricObject): void {
     applyControls(object);
+    // The document fills in these texts, so whatever the user typed would be lost.
+    if (page?.isMaster && object.sornMasterBinding && object instanceof IText) object.editable = false;
     if (page?.isReadOnly) object.set({ selectable: false, evented: false });
   }
 

@@ -168,6 +168,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       background: isMasterOpen ? { preset: 'none', color: '#FFFFFF', patternScale: 1 } : backgroundOf(document),
       measure: page.measure,
       isReadOnly: access !== 'editing',
+      isMaster: isMasterOpen,
       key: canvasVersion,
       keepsHistory,
     });
