@@ -84,12 +84,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
 
   async function rename(page: PublicDrawingPageSummary, name: string | null): Promise<void> {
     setRenaming(null);
-    if (name && name !== page.title) await update(page, { pageTitle: name });
-  }
-
-  async function update({ id }: PublicDrawingPageSummary, fields: { pageTitle?: string; hidden?: boolean }) {
-    if (id !== activePageId) await session.openPage(id);
-    await session.updatePage(fields, id);
+    if (name && name !== page.title) await session.updatePage({ pageTitle: name }, page.id);
   }
 
   function duplicate(page: PublicDrawingPageSummary): void {
@@ -124,7 +119,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
           {
             label: t(page.hidden ? 'pages.show' : 'pages.hide'),
             icon: page.hidden ? Eye : EyeOff,
-            run: () => void attempt(update(page, { hidden: !page.hidden })),
+            run: () => void attempt(session.updatePage({ hidden: !page.hidden }, page.id)),
           },
           index > 0 && { label: t('pages.moveUp'), icon: ArrowUp, run: () => void order(page.id, index - 1) },
           index < pages.length - 1 && {

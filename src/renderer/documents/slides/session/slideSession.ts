@@ -29,7 +29,7 @@ type OnPages = Unrevised<
   >
 >;
 
-type PageFields = Pick<Extract<DrawingChange, { operation: 'save-page' }>, 'pageTitle' | 'chromeOverrides'>;
+type PageFields = Pick<Extract<DrawingChange, { operation: 'save-page' }>, 'pageTitle' | 'chromeOverrides' | 'hidden'>;
 type HeadFields = Pick<
   Extract<DrawingChange, { operation: 'update-document' }>,
   'title' | 'pageChrome' | 'editorState' | 'unsaved'
