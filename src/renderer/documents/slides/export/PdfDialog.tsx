@@ -4,6 +4,7 @@ import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
 import { addToast, Button, Dialog, dismissToast, Progress, Radio } from '../../../ui/index.ts';
+import { waitForClosingSlides } from '../session/closingSlides.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import styles from './PdfDialog.module.css';
 import { MAX_PDF_PAGES } from './pageReads.ts';
@@ -68,6 +69,8 @@ export function PdfDialog({ place, boardId, beforeReading, onPaper = false, onCl
 
   async function prepare(signal: AbortSignal): Promise<void> {
     await beforeReading?.();
+    // In the list of a project, the user may have left these slides a moment ago.
+    await waitForClosingSlides(id);
     const { document } = await callDrawings('drawing-document:load', { documentSpace, id, pageId: null });
     signal.throwIfAborted();
     if (document.pages.some(({ reviewCount }) => reviewCount > 0)) setProgress(null);

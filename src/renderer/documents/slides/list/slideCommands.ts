@@ -13,6 +13,7 @@ import { openPage, openPageFromHere } from '../../../platform/pages/navigation.t
 import { addToast, confirm } from '../../../ui/index.ts';
 import { type CopyTarget, itemCopyRequest } from '../../items/itemCopies.ts';
 import { describeSlideError } from '../errorTexts.ts';
+import { waitForClosingSlides } from '../session/closingSlides.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 
@@ -149,6 +150,8 @@ export async function copySlides(
     accountUserId: currentExpectedUserId() ?? null,
   });
   if (!request) throw codedError('item_copy_input_invalid');
+  // The copy must contain the last edits, also if the user has left the slides a moment ago.
+  await waitForClosingSlides(itemId);
   const answer = await invokeMain('item-copy:copy', request);
   if (!answer.success) throw codedError(answer.error);
 }
