@@ -1,5 +1,6 @@
+import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
+import { type DrawingReviewItem, reviewMarksOfPage } from '../../../../shared/drawing/reviewSummary.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './PropertyPanel.module.css';
 
@@ -8,6 +9,14 @@ export function ReviewList() {
   const { t } = useTranslation('markup');
   const { session, surface, showPage } = useWorkspace();
   const document = useSlides((state) => state.document);
+  const openPage = document?.page;
+  // The list of pages only contains the start of each comment. Users who can't edit can't select a mark to read the rest.
+  const openMemos = useMemo(
+    () => new Map(reviewMarksOfPage(openPage?.overlayJson).map(({ id, memo }) => [id, memo])),
+    [openPage],
+  );
+  const memoOf = (pageId: string, { id, memo }: DrawingReviewItem) =>
+    (pageId === openPage?.id && openMemos.get(id)) || memo;
   const pages = document?.pages ?? [];
   const items = pages.flatMap((page, index) => page.reviews.map((review) => ({ page, number: index + 1, review })));
   const hidden = pages.reduce((count, { reviews, reviewCount }) => count + reviewCount - reviews.length, 0);
@@ -35,7 +44,7 @@ export function ReviewList() {
             >
               <b data-status={review.status}>{review.number}</b>
               <span>
-                {review.memo || t(`review.${review.status}`)}
+                {memoOf(page.id, review) || t(`review.${review.status}`)}
                 <small>{[t('pdfExport.page', { number }), review.author].filter(Boolean).join(' · ')}</small>
               </span>
             </button>
