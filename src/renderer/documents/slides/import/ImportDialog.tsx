@@ -5,7 +5,7 @@ import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
 import { createFileNotices } from '../../../platform/errors/fileNotices.ts';
-import { Button, Dialog, Progress, Skeleton } from '../../../ui/index.ts';
+import { addToast, Button, Dialog, Progress, Skeleton } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import styles from './ImportDialog.module.css';
@@ -36,6 +36,13 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
   const abort = useRef<AbortController | null>(null);
   const batchId = useRef('');
   const running = useRef(Promise.resolve());
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: read the files again only if they change
   useEffect(() => {
@@ -67,8 +74,11 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
 
   function fail(failure: unknown): void {
     console.warn('[slides] import failed:', failure);
-    setError(drawingPdfImportErrorCode(failure));
+    const code = drawingPdfImportErrorCode(failure);
+    setError(code);
     setPhase('failed');
+    // The user has opened another page during the import.
+    if (!isOpen.current) addToast({ type: 'error', title: t('import.failed'), message: describeSlideError(code) });
   }
 
   const pages = sources?.pages ?? [];
@@ -87,7 +97,9 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
         onDone(session.id);
       } else {
         const title = nameWithoutExtension(files[0]?.name ?? '') || t('documents.untitled');
-        onDone(await importAsNewSlides(boardId, title, run));
+        const id = await importAsNewSlides(boardId, title, run);
+        // Don't take users away from the page that they have opened during the import.
+        if (isOpen.current) onDone(id);
       }
     } catch (failure) {
       const isCanceled = abort.current.signal.aborted;
