@@ -13,6 +13,7 @@ const pages: English<typeof korean> = {
   selectDesc: 'Choose one from the list, or create a new page.',
   backToBoard: 'Back to board',
   backToProject: 'Back to project',
+  backToDocuments: 'Back to documents',
   menuOf: 'Options for {{name}}',
   rename: 'Rename',
   newNameOf: 'New name for {{name}}',
@@ -40,7 +41,7 @@ const pages: English<typeof korean> = {
   printWithout_other: '{{count}} images couldn’t be loaded and won’t be printed.',
   exportFailed: 'Couldn’t export the page',
   exportFailedDetail: 'Try again in a moment.',
-  isLocked: 'Someone else is editing this page.',
+  isLocked: 'This page is being edited in another window or by someone else.',
   forbidden: 'You can only view this project.',
   icon: 'Icon',
   iconRemove: 'Remove icon',
@@ -166,6 +167,7 @@ const pages: English<typeof korean> = {
     hidden: 'This page is in a project that you can’t open',
     picture: 'Image',
     estimate: 'Estimate',
+    withoutVat: 'VAT excluded',
   },
   import: {
     toPage: 'Import as page',
@@ -201,6 +203,10 @@ const pages: English<typeof korean> = {
     saving: 'Creating the document',
     savedWord: 'Word document added to the project',
     savedHangul: 'Hangul document added to the project',
+    imagesFull_one:
+      'A document can have up to {{max}} images, so {{count}} image is missing. To include all images, save a PDF.',
+    imagesFull_other:
+      'A document can have up to {{max}} images, so {{count}} images are missing. To include all images, save a PDF.',
     skipped_one: '{{count}} block was left out because this format can’t hold it, for example a linked document.',
     skipped_other: '{{count}} blocks were left out because this format can’t hold them, for example linked documents.',
   },

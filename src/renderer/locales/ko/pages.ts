@@ -10,6 +10,7 @@ const pages = {
   selectDesc: '왼쪽 목록에서 선택하거나 새 페이지를 만들어 보세요.',
   backToBoard: '보드로',
   backToProject: '프로젝트로',
+  backToDocuments: '문서로',
   menuOf: '{{name}} 메뉴',
   rename: '이름 바꾸기',
   newNameOf: '{{name}}의 새 이름',
@@ -34,7 +35,7 @@ const pages = {
   printWithout_other: '불러오지 못한 이미지 {{count}}개는 인쇄되지 않아요.',
   exportFailed: '내보내지 못했어요',
   exportFailedDetail: '잠시 뒤 다시 시도해 주세요.',
-  isLocked: '지금 다른 사람이 이 페이지를 편집하고 있어요.',
+  isLocked: '지금 다른 창이나 다른 사람이 이 페이지를 편집하고 있어요.',
   forbidden: '이 프로젝트에서는 보기만 할 수 있어요.',
   icon: '아이콘',
   iconRemove: '아이콘 삭제',
@@ -150,6 +151,7 @@ const pages = {
     hidden: '볼 수 없는 프로젝트의 페이지예요',
     picture: '이미지',
     estimate: '견적서',
+    withoutVat: '부가세 별도',
   },
   import: {
     toPage: '페이지로 가져오기',
@@ -185,6 +187,8 @@ const pages = {
     saving: '문서를 만드는 중',
     savedWord: 'Word 문서를 프로젝트에 추가했어요',
     savedHangul: '한글 문서를 프로젝트에 추가했어요',
+    imagesFull_other:
+      '문서에는 이미지를 {{max}}개까지 넣을 수 있어서 {{count}}개는 빠졌어요. 모두 넣으려면 PDF로 저장해 주세요.',
     skipped_other: '문서 링크처럼 이 형식에 넣을 수 없는 블록 {{count}}개는 빠졌어요.',
   },
   unsupportedBlock: '이 버전에서 표시할 수 없는 블록이에요. 내용은 그대로 보관돼요.',

@@ -4,6 +4,7 @@ import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { freeName } from '../../../../shared/records/texts.ts';
 import { i18n } from '../../../locales/index.ts';
+import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
 import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
 import { loadOfficeRows, titlesOfOfficeFiles } from '../../office/officeRows.ts';
@@ -23,25 +24,31 @@ export interface SavedPage {
   blocks: readonly PageBlock[];
 }
 
-export async function savePageAsOfficeFile(kind: 'docx' | 'hwpx', { boardId, title, blocks }: SavedPage) {
+export function savePageAsOfficeFile(kind: 'docx' | 'hwpx', page: SavedPage): Promise<void> {
+  return holdWindowDuring(save(kind, page));
+}
+
+async function save(kind: 'docx' | 'hwpx', { boardId, title, blocks }: SavedPage): Promise<void> {
   await i18n.loadNamespaces(['officeFiles', 'estimate']);
   const notice = addToast({ message: i18n.t('pages:office.saving'), duration: 0 });
   try {
     const heading = { type: 'heading', props: { level: 1 }, content: [{ type: 'text', text: title, styles: {} }] };
     const written = withImagesBelowText([heading, ...withEstimatesAsTables(blocks)]);
-    const pictures = await imagesOf(written, boardId);
+    const images = imageBlocks(written);
+    const pictures = await readImages(images.slice(0, MAX_IMAGES), boardId);
     await loadOfficeRows(boardId).catch(() => {}); // Without the list, the file may get the name of an earlier one.
     const fileTitle = freeName(title, titlesOfOfficeFiles(boardId, kind));
-    const { file, skipped } = await callOffice(`office-files:create-${kind}`, {
+    const { file, skipped = 0 } = await callOffice(`office-files:create-${kind}`, {
       boardId,
       title: fileTitle,
       blocks: written,
       pictures,
     });
+    const omissions = describeOmissions({ images: images.length, savedImages: pictures.length, skipped });
     addToast({
-      type: skipped ? 'warning' : 'success',
+      type: omissions ? 'warning' : 'success',
       title: i18n.t(kind === 'docx' ? 'pages:office.savedWord' : 'pages:office.savedHangul'),
-      message: skipped ? i18n.t('pages:office.skipped', { count: skipped }) : fileTitle,
+      message: omissions || fileTitle,
       duration: SAVED_NOTICE_MS,
       actions: [
         { label: i18n.t('officeFiles:open'), onClick: () => void openOfficeFile(file) },
@@ -56,10 +63,24 @@ export async function savePageAsOfficeFile(kind: 'docx' | 'hwpx', { boardId, tit
   }
 }
 
-async function imagesOf(blocks: readonly PageBlock[], boardId: ProjectId) {
+/** `skipped` is the number of all blocks that are missing in the file, including images. */
+export function describeOmissions(counts: { images: number; savedImages: number; skipped: number }): string {
+  const surplus = Math.max(0, counts.images - MAX_IMAGES);
+  const failed = counts.images - surplus - counts.savedImages;
+  const others = counts.skipped - surplus - failed;
+  return [
+    surplus > 0 && i18n.t('pages:office.imagesFull', { count: surplus, max: MAX_IMAGES }),
+    failed > 0 && i18n.t('pages:editor.picturesFailed', { count: failed }),
+    others > 0 && i18n.t('pages:office.skipped', { count: others }),
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+async function readImages(blocks: readonly PageBlock[], boardId: ProjectId) {
   const show = createPagePictures(boardId);
   const images: { id: string; bytes: Uint8Array }[] = [];
-  for (const { id = '', props } of imageBlocks(blocks).slice(0, MAX_IMAGES)) {
+  for (const { id = '', props } of blocks) {
     try {
       const url = textOf(recordOf(props).url);
       // The seal of an estimate is stored in the page itself.
