@@ -40,6 +40,7 @@ import { copyWithPictures } from './pictures/copyWithPictures.ts';
 import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.ts';
 import { savePicture } from './pictures/insertPictures.ts';
 import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pagePictures.ts';
+import { reloadImages } from './pictures/reloadImages.ts';
 import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { showBlocks } from './showBlocks.ts';
 import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
@@ -119,6 +120,7 @@ export default function PageEditor(props: PageEditorProps) {
         zoomedColumns(),
         dropWithPictures(),
         copyWithPictures(),
+        reloadImages(),
         quickTyping(),
         keepForeignText(),
         undoShortcuts(),
