@@ -14,5 +14,7 @@ test('shows the total of an estimate and the amounts of its items', () => {
     { kind: 'item', words: 'Oak door · ₩700,000' },
     { kind: 'item', words: 'Discount · -₩100,000' },
   ]);
+  const [total] = excerptOf([{ type: 'estimate', props: { data: JSON.stringify({ items, vat: false }) } }]);
+  expect(total).toEqual({ kind: 'estimate', words: '₩600,000', isWithoutVat: true });
   expect(excerptOf([{ type: 'estimate' }])).toEqual([{ kind: 'estimate', words: '' }]);
 });

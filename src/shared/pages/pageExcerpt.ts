@@ -8,6 +8,8 @@ import { isUninitializedEstimateData, normalizeEstimateData } from './pageEstima
 export interface ExcerptLine {
   kind: 'heading' | 'text' | 'item' | 'check' | 'picture' | 'table' | 'estimate';
   words: string;
+  /** Set for the total of an estimate without VAT. Clients see it on shared boards, and would expect to pay no more. */
+  isWithoutVat?: true;
 }
 
 const MOST_LINES = 14;
@@ -50,7 +52,8 @@ function linesOfEstimate(data: unknown): ExcerptLine[] {
     const words = [name, amount !== null && formatEstimateWon(amount)].filter(Boolean).join(' · ');
     return words ? [{ kind: 'item', words }] : [];
   });
-  return [{ kind: 'estimate', words: total === null ? '' : formatEstimateWon(total) }, ...rows];
+  if (total === null) return [{ kind: 'estimate', words: '' }, ...rows];
+  return [{ kind: 'estimate', words: formatEstimateWon(total), ...(!vat && { isWithoutVat: true }) }, ...rows];
 }
 
 function wordsOf(content: unknown): string {

@@ -29,10 +29,12 @@ export function PageLines({ lines }: { lines: readonly ExcerptLine[] | null }) {
   return (
     <div className={styles.lines}>
       {lines?.length === 0 && <p className={styles.empty}>{t('card.empty')}</p>}
-      {lines?.map(({ kind, words }, index) => (
+      {lines?.map(({ kind, words, isWithoutVat }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines have no id
         <p key={index} data-kind={kind}>
-          {kind === 'picture' || kind === 'estimate' ? [t(`card.${kind}`), words].filter(Boolean).join(' · ') : words}
+          {kind === 'picture' || kind === 'estimate'
+            ? [t(`card.${kind}`), words, isWithoutVat && t('card.withoutVat')].filter(Boolean).join(' · ')
+            : words}
         </p>
       ))}
     </div>

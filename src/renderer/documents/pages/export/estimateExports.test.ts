@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import type { CellSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { serializeEstimateData } from '../../../../shared/pages/pageEstimateContract.ts';
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -72,6 +72,13 @@ test('calculates the same amounts when a spreadsheet program opens the Excel fil
     }
     expect(Number(formula)).toBe(amount?.v);
   }
+});
+
+test.each([true, false])('says in an Excel file if the total has no VAT (VAT %s)', (vat) => {
+  const texts = vi.spyOn(i18n, 't').mockImplementation(((key: string) => key) as never);
+  const sheet = estimateWorkbook(estimatesOf(page(vat))).sheets.sheet1;
+  texts.mockRestore();
+  expect(JSON.stringify(sheet?.cellData).includes('estimate:withoutVat')).toBe(!vat);
 });
 
 test('shows no sum if the discounts are larger than the items', () => {

@@ -111,7 +111,8 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
       ]
     : [['estimate:total', sum, total]];
   const totals = sums.map(([key, calculation, amount]) => [
-    null,
+    // Without this, the client would expect a total that includes VAT. The label would not fit beside the total.
+    data.vat ? null : text(textOf('estimate:withoutVat')),
     null,
     null,
     text(textOf(key), BOLD),
