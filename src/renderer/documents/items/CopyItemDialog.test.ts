@@ -1,9 +1,13 @@
 // @vitest-environment jsdom
 import { expect, it } from 'vitest';
+import { setCurrentAccount } from '../../bridge/account.ts';
+import { rememberHomeProject } from '../../project/access/homeProject.ts';
 import { projects } from '../../project/index.ts';
 import { copyTargetsOf } from './CopyItemDialog.tsx';
 
 it('offers the other projects of the account for its own items, and those of the team for items of a team', () => {
+  setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
+  rememberHomeProject('hidden');
   const board = (id: string) => ({ id, name: id });
   const team = (organizationId: string) => ({
     organizationId,
@@ -22,4 +26,6 @@ it('offers the other projects of the account for its own items, and those of the
   });
   const targetsOf = (boardId: string) => copyTargetsOf({ boardId }).map(({ id }) => id);
   expect(['own-1', 'a-1', 'b-1'].map(targetsOf)).toEqual([['own-2'], ['a-2', 'a-3'], []]);
+  // Documents without a project can be copied to each of them.
+  expect(targetsOf('hidden')).toEqual(['own-1', 'own-2']);
 });

@@ -2,6 +2,7 @@ import { FolderOpen } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
+import { isHomeProject } from '../../project/access/homeProject.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf } from '../../project/projectItems.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
@@ -21,7 +22,11 @@ const ownBoards = () =>
 export function copyTargetsOf({ boardId }: { boardId: ProjectId }): CopyTarget[] {
   const { projects: folders } = projects.store.getState();
   const team = findBoard(folders, boardId)?.project.organizationId;
-  if (!team) return copyTargetsFor(boardId, [{ space: 'personal', boards: ownBoards(), writable: true }]);
+  if (!team) {
+    // Documents without a project are in a hidden one, which is missing in the lists.
+    const hidden = isHomeProject(boardId) ? [{ id: boardId, home: true }] : [];
+    return copyTargetsFor(boardId, [{ space: 'personal', boards: [...ownBoards(), ...hidden], writable: true }]);
+  }
   const boards = folders
     .filter(({ organizationId }) => organizationId === team)
     .flatMap((folder) => folder.boards.filter((board) => kindOf({ board, folder }) === 'team'));

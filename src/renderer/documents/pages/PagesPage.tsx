@@ -6,7 +6,7 @@ import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
-import { linkBack } from '../items/linkBack.ts';
+import { labelBack, linkBack } from '../items/linkBack.ts';
 import { PageDetail } from './detail/PageDetail.tsx';
 import { PageSelectPrompt } from './detail/PageSelectPrompt.tsx';
 import { PageList } from './list/PageList.tsx';
@@ -35,7 +35,7 @@ export default function PagesPage({ params: { id = '', page, canvas } }: PagePro
       <aside className={styles.side}>
         <a className={styles.back} href={linkBack(id, canvas)}>
           <ChevronLeft size={16} strokeWidth={1.6} aria-hidden />
-          <span>{place?.board.name ?? t(canvas ? 'backToBoard' : 'backToProject')}</span>
+          <span>{place?.board.name ?? t(labelBack(id, canvas))}</span>
         </a>
         <PageList boardId={id} selectedId={page ?? null} canEdit={canEdit} canvas={canvas ?? null} />
       </aside>

@@ -68,7 +68,7 @@ export const changePageIcon = (pageId: string, icon: string | null) => attempt((
 export const movePage = (page: PageRecord, step: -1 | 1) => attempt(() => lists.movePage(page.boardId, page.id, step));
 
 /** Copies the page to another project. Without a target, duplicates it in its own. */
-export async function copyPage(page: PageRecord, target?: CopyTarget): Promise<void> {
+export async function copyPage(page: Pick<PageRecord, 'id' | 'boardId' | 'title'>, target?: CopyTarget): Promise<void> {
   await attempt(async () => {
     // The server copies its own version, so send the latest changes first.
     const isOpen = store.getState().selectedPageId === page.id;

@@ -3,7 +3,7 @@ import { FileText, Plus } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LibrarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
-import { ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
+import { CopyItemDialog, copyTargetsOf, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { OfficeIcon } from '../../documents/office/OfficeIcon.tsx';
 import { beginOpening } from '../../platform/pages/navigation.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
@@ -39,7 +39,7 @@ import {
   listDocuments,
   type MaterialRow,
 } from './documentRows.ts';
-import { findHomeProject, NEW_DOCUMENTS, type NewDocument, openDocument } from './newDocuments.ts';
+import { copyDocument, findHomeProject, NEW_DOCUMENTS, type NewDocument, openDocument } from './newDocuments.ts';
 import { readDocuments } from './readDocuments.ts';
 
 export function DocumentBrowser({ space }: { space: LibrarySpace }) {
@@ -57,6 +57,7 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
   useTopOfNewResults(scroller, filter);
   const [menu, setMenu] = useState<{ file: MaterialRow; anchor: MenuAnchor } | null>(null);
   const [creating, setCreating] = useState<NewDocument | null>(null);
+  const [copying, setCopying] = useState<MaterialRow | null>(null);
   const { rows = [], categories = [], writable = false } = documents.status === 'ready' ? documents.value : {};
   const category =
     categories.some(({ id }) => id === filter.category) || !filter.category.includes('-') ? filter.category : '';
@@ -107,7 +108,13 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
     </ActionMenu>
   );
   const menuOf = (row: MaterialRow): MenuGroup[] => [
-    { entries: [{ label: t('open'), run: () => openDocument(row) }] },
+    {
+      entries: [
+        { label: t('open'), run: () => openDocument(row) },
+        // Documents without a project could not be added to one otherwise.
+        writable && copyTargetsOf(row).length > 0 && { label: t('pages:copy.toProject'), run: () => setCopying(row) },
+      ],
+    },
     ...(writable && row.kind === 'doc' && categories.length > 0
       ? moveMenu(categories, (target) => void move(selection.has(row.id) ? selection.files : [row], target))
       : []),
@@ -215,6 +222,13 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
         onClose={() => setMenu(null)}
         groups={() => (menu ? menuOf(menu.file) : [])}
       />
+      {copying && (
+        <CopyItemDialog
+          boardId={copying.boardId}
+          onChoose={(target) => void copyDocument(copying, target).then(reload)}
+          onClose={() => setCopying(null)}
+        />
+      )}
       {creating && (
         <ProjectDialog
           title={t('documents.createIn')}

@@ -1,15 +1,18 @@
 /**
- * Creates a page, a sheet or slides, either in the chosen project or in the hidden project for documents without one.
+ * Creates a page, a sheet or slides, either in the chosen project or in the hidden project for documents without one. Also
+ * opens the documents and copies them to projects.
  */
 
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import type { CopyTarget } from '../../documents/items/itemCopies.ts';
+import { copyOfficeFile } from '../../documents/office/officeCommands.ts';
 import { openOfficeFile } from '../../documents/office/openFiles.ts';
-import { createPage } from '../../documents/pages/pageCommands.ts';
-import { createSheet, openSheet } from '../../documents/sheets/sheetCommands.ts';
+import { copyPage, createPage } from '../../documents/pages/pageCommands.ts';
+import { copySheet, createSheet, openSheet } from '../../documents/sheets/sheetCommands.ts';
 import { describeSlideError } from '../../documents/slides/errorTexts.ts';
-import { createSlides, openSlides } from '../../documents/slides/list/slideCommands.ts';
+import { copySlides, createSlides, openSlides } from '../../documents/slides/list/slideCommands.ts';
 import { i18n } from '../../locales/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { rememberHomeProject } from '../../project/access/homeProject.ts';
@@ -40,4 +43,19 @@ export function openDocument({ kind, officeKind, documentId: id, boardId, name: 
   else if (kind === 'doc') openPage('pages', { id: boardId, page: id });
   else if (kind === 'sheet') openSheet(boardId, id);
   else openSlides(boardId, id);
+}
+
+/** Shows a message when the copy is created or has failed. */
+export async function copyDocument(row: MaterialRow, target: CopyTarget): Promise<void> {
+  const { kind, officeKind, documentId: id, boardId, name: title } = row;
+  if (officeKind) return copyOfficeFile(boardId, { id, title, kind: officeKind }, target);
+  if (kind === 'doc') return copyPage({ id, boardId, title }, target);
+  if (kind === 'sheet') return copySheet({ id, boardId, title, updatedAt: null }, target);
+  await i18n.loadNamespaces('slideCards');
+  try {
+    await copySlides(boardId, { id, title }, target);
+    addToast({ type: 'success', message: i18n.t('slideCards:copied', { name: target.name }) });
+  } catch (error) {
+    addToast({ type: 'error', title: i18n.t('slideCards:copyFailed'), message: describeSlideError(error) });
+  }
 }

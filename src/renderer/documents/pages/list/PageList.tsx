@@ -16,6 +16,7 @@ import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { pageLink } from '../../../platform/pages/navigation.ts';
+import { isHomeProject } from '../../../project/access/homeProject.ts';
 import {
   Button,
   IconButton,
@@ -66,7 +67,12 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
             icon: FolderInput,
             run: () => setCopying(page),
           },
-          { label: t('placeOnBoard'), icon: Frame, run: () => placeOnBoard(page, canvas) },
+          // Pages without a project are in a hidden one. Nobody would find what is added to its board.
+          !isHomeProject(boardId) && {
+            label: t('placeOnBoard'),
+            icon: Frame,
+            run: () => placeOnBoard(page, canvas),
+          },
           place > 0 && { label: t('moveUp'), icon: ArrowUp, run: () => void movePage(page, -1) },
           place < shown.length - 1 && { label: t('moveDown'), icon: ArrowDown, run: () => void movePage(page, 1) },
         ],
