@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { splitAssetIds } from '../../../../shared/board/assets/splitAssetIds.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
@@ -79,11 +79,14 @@ export function useCardTitles(titles: CardTitles): void {
  */
 function useRefreshedLists({ type, documentsOf, reload }: CardTitles): void {
   const canvas = useCanvas();
+  const isOpening = useRef(true);
   const refresh = () => {
     const cards = canvas.content().nodes.filter((node) => node.type === type);
     const projects = new Set(cards.flatMap((card) => projectsOfCard(card, canvas.board.boardId)));
-    // Guests can't read the lists.
-    for (const id of projects) if (documentsOf(id)) void reload(id).catch(() => {});
+    // When the board opens, the cards load their lists themselves. Without a connection, that fails, and they would stay
+    // empty until the board is opened again.
+    for (const id of projects) if (documentsOf(id) || !isOpening.current) void reload(id).catch(() => {});
+    isOpening.current = false;
   };
   useChecksWhileVisible(refresh, canvas, LIST_REFRESH_MS);
 }
