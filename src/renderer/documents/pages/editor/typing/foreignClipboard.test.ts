@@ -42,9 +42,24 @@ test.each([
 });
 
 test('limits the columns that a cell spans, as browsers do', () => {
-  const table = (colspan: number) => `<table><tbody><tr><td colspan="${colspan}">Oak</td></tr></tbody></table>`;
+  const table = (colspan: number) =>
+    `<table><tbody><tr><td colspan="${colspan}">Oak</td><td>Ash</td></tr></tbody></table>`;
   const correct = (html: string) => correctedHtml({ html, text: '' }, false);
   expect([5_000_000, 1_000, 3].map((colspan) => correct(table(colspan)))).toEqual([1_000, 1_000, 3].map(table));
+});
+
+test.each([
+  [
+    'one cell of a spreadsheet as text',
+    '<style>td {}</style><table><tr><td>&nbsp;1,200 </td></tr></table>',
+    false,
+    '1,200',
+  ],
+  ['one cell as a cell within a table', '<table><tr><td>1,200</td></tr></table>', true, null],
+  ['the frame of a text from Word', '<table><tr><td><p>Note</p></td></tr></table>', false, null],
+  ['a cell with a text below', '<table><tr><td>1,200</td></tr></table><p>won</p>', false, null],
+])('pastes %s', (_, html, isInCell, text) => {
+  expect(correctedHtml({ html, text: '' }, isInCell)).toBe(text ?? html);
 });
 
 test('converts cells that were copied as text to a table, but only within a table', () => {

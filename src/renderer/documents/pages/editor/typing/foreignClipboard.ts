@@ -27,7 +27,10 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 }
 
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
-  if (html) return withCellLines(withCellAlignment(withoutEmptyRest(withLimitedSpans(withBullets(html)))));
+  if (html) {
+    const corrected = withCellLines(withCellAlignment(withoutEmptyRest(withLimitedSpans(withBullets(html)))));
+    return isInCell ? corrected : textOfOneCell(corrected);
+  }
   return isInCell && text.includes('\t') ? tableOf(text) : '';
 }
 
@@ -92,6 +95,22 @@ function withCellLines(html: string): string {
     }
   }
   return hasChanged ? content.body.innerHTML : html;
+}
+
+/**
+ * A single cell of a spreadsheet is usually an amount or a name for a sentence. The editor would add a table with one cell
+ * below the line. Returns the same content if it is anything else.
+ */
+function textOfOneCell(html: string): string {
+  if (!/<t[dh]/i.test(html)) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const style of body.querySelectorAll('style')) style.remove();
+  const [cell, other] = body.querySelectorAll('td, th');
+  const text = cell?.textContent.trim();
+  // The cells of Word contain paragraphs, and are often frames around a text.
+  if (!cell || !text || other || body.textContent.trim() !== text || cell.querySelector(`img, ${OWN_LINE}`))
+    return html;
+  return cell.innerHTML.replace(/^(?:\s|&nbsp;)+|(?:\s|&nbsp;)+$/g, '');
 }
 
 /**
