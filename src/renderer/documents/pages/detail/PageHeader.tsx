@@ -84,7 +84,10 @@ function TitleField({
       aria-label={t('titleField')}
       maxLength={MAX_DOCUMENT_TITLE_LENGTH}
       readOnly={disabled}
-      onChange={({ currentTarget }) => pages.detail.changeTitle(currentTarget.value.trim())}
+      onChange={({ currentTarget }) => {
+        removeLineBreaks(currentTarget);
+        pages.detail.changeTitle(currentTarget.value.trim());
+      }}
       onKeyDown={(event) => {
         if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
         event.preventDefault();
@@ -96,6 +99,14 @@ function TitleField({
       }}
     />
   );
+}
+
+/** A cell that is copied from a spreadsheet ends with a line break, which would leave an empty line below the title. */
+function removeLineBreaks(field: HTMLTextAreaElement): void {
+  const { value, selectionStart } = field;
+  if (!value.includes('\n')) return;
+  field.value = value.replace(/\s*\n\s*$/, '').replace(/\s*\n\s*/g, ' ');
+  field.setSelectionRange(selectionStart, selectionStart);
 }
 
 function isEmpty(blocks: readonly PageBlock[]): boolean {
