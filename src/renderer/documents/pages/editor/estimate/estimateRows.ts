@@ -13,6 +13,11 @@ export function insertEstimateRow(data: EstimateDocument, row: number): Estimate
   return { ...data, items: data.items.toSpliced(row, 0, createEmptyEstimateItem()) };
 }
 
+export function moveEstimateRow(data: EstimateDocument, row: number, step: -1 | 1): EstimateDocument {
+  const moved = data.items.slice(row, row + 1);
+  return { ...data, items: data.items.toSpliced(row, 1).toSpliced(row + step, 0, ...moved) };
+}
+
 /** Prices are in whole won, and quantities have three decimals. */
 const LOST_DECIMALS: Partial<Record<EstimateItemField, RegExp>> = { p: /\.\d*[1-9]/, q: /\.\d{3}\d*[1-9]/ };
 

@@ -1,5 +1,5 @@
 /** The menu for a row of an estimate, and for the format of the cell that was edited last. */
-import { ArrowDown, ArrowUp, Trash2 } from 'lucide-react';
+import { ArrowDown, ArrowUp, MoveDown, MoveUp, Trash2 } from 'lucide-react';
 import {
   ESTIMATE_CELL_COLORS,
   ESTIMATE_CELL_SIZES,
@@ -11,12 +11,20 @@ import { i18n } from '../../../../locales/index.ts';
 import type { MenuGroup } from '../../../../ui/index.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import { changeEstimateItem } from './estimateFields.ts';
+import { moveEstimateRow } from './estimateRows.ts';
 
 export function rowMenuGroups(model: EstimateSheetModel, row: number): MenuGroup[] {
   const { data, styleTarget, change } = model;
   const column = styleTarget?.row === row ? styleTarget.column : 'd';
   const style: EstimateCellStyle = data.items[row]?.s?.[column] ?? {};
   const restyle = (next: EstimateCellStyle) => () => change(withCellStyle(data, row, column, { ...style, ...next }));
+  const move = (step: -1 | 1) => ({
+    disabled: !data.items[row + step],
+    run() {
+      change(moveEstimateRow(data, row, step));
+      model.focusField(`items.${row + step}.d`);
+    },
+  });
   const isFull = data.items.length >= ESTIMATE_ITEM_MAX;
   const name = i18n.t(`estimate:columns.${column}`);
   return [
@@ -34,6 +42,8 @@ export function rowMenuGroups(model: EstimateSheetModel, row: number): MenuGroup
           disabled: isFull,
           run: () => model.insertRow(row + 1),
         },
+        { label: i18n.t('pages:moveUp'), icon: MoveUp, ...move(-1) },
+        { label: i18n.t('pages:moveDown'), icon: MoveDown, ...move(1) },
       ],
     },
     {
