@@ -8,6 +8,7 @@ import { ImagePlus, type LucideIcon, MessageSquareText, ReceiptText, SeparatorHo
 import type { Transaction } from 'prosemirror-state';
 import type { PageOfficeLinkProps } from '../../../../shared/pages/pageOfficeLinkContract.ts';
 import { i18n } from '../../../locales/index.ts';
+import { readBusinessProfile } from './estimate/businessProfile.ts';
 import { buildOfficeLinkSlashItems } from './officeLink/officeLinkItems.tsx';
 import type { PageEditorCore, PagePartialBlock } from './pageSchema.tsx';
 import { chooseInlinePicture, choosePictureFor } from './pictures/insertPictures.ts';
@@ -32,6 +33,7 @@ export async function slashMenuItems(
   query: string,
   officeLinks: readonly PageOfficeLinkProps[],
 ): Promise<DefaultReactSuggestionItem[]> {
+  void readBusinessProfile();
   const links = filterSuggestionItems(buildOfficeLinkSlashItems(editor, officeLinks), query);
   const others = filterSuggestionItems([...ownItems(editor), ...editorItems(editor)], query);
   return [...others, ...links.slice(0, MOST_LINKS)];

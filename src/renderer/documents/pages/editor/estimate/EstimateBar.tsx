@@ -8,6 +8,7 @@ import {
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { invokeMain } from '../../../../bridge/index.ts';
 import { ActionMenu, addToast, Button, Popover, SegmentedControl, Switch } from '../../../../ui/index.ts';
+import { forgetBusinessProfile } from './businessProfile.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
 import { forgetRecipient, recentRecipients } from './recentRecipients.ts';
@@ -34,6 +35,7 @@ export function EstimateBar({ design, model, onDesign }: EstimateBarProps) {
   async function rememberCompany(): Promise<void> {
     const supplier = { ...data.supplier, seal: data.seal };
     const answer = await invokeMain('pages:save-business-profile', { supplier }).catch(() => null);
+    forgetBusinessProfile();
     if (answer?.success) addToast({ type: 'success', message: t('company.saved') });
     else addToast({ type: 'error', message: t('company.failed') });
   }

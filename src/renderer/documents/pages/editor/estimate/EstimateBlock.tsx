@@ -22,10 +22,10 @@ import {
   serializeEstimateData,
   todayIsoDate,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { invokeMain } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
+import { readBusinessProfile } from './businessProfile.ts';
 import { EstimateBar } from './EstimateBar.tsx';
 import { EstimateSheet } from './EstimateSheet.tsx';
 import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
@@ -126,10 +126,7 @@ function LiveEstimate({
       // The cursor is in the line below, where the user would otherwise write the name of the client.
       if (document.activeElement?.matches('.bn-editor')) focusField('recipient.name');
     };
-    invokeMain('pages:get-business-profile').then(
-      (answer) => fill(answer.success ? answer.profile : null),
-      () => fill(null),
-    );
+    void readBusinessProfile().then(fill);
     return () => {
       isWanted = false;
     };
