@@ -43,6 +43,7 @@ const estimate = {
   },
   refused: '‘{{label}}’에 ‘{{text}}’ 값을 쓸 수 없어서 이전 값으로 되돌렸어요.',
   pasteCut_other: '단가는 원 단위, 수량은 소수점 아래 셋째 자리까지 쓸 수 있어서 숫자 {{count}}개의 자릿수를 줄였어요.',
+  textCut: '여기에는 {{max}}자까지 쓸 수 있어서 붙여넣은 글의 뒷부분이 빠졌어요.',
   pasteSkipped_other: '셀 {{count}}개는 숫자가 아니어서 붙여넣지 못했어요.',
   pasteFull_other:
     '견적서에는 {{max}}행까지 넣을 수 있어서 {{count}}행을 붙여넣지 못했어요. 더 긴 견적은 시트에 작성해 주세요.',

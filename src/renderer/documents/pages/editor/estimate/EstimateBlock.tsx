@@ -10,6 +10,7 @@ import {
 import {
   createEstimateData,
   DEFAULT_PAGE_ESTIMATE_DESIGN,
+  ESTIMATE_DESCRIPTION_MAX,
   ESTIMATE_ITEM_MAX,
   type EstimateBusinessProfile,
   type EstimateDocument,
@@ -184,6 +185,8 @@ function LiveEstimate({
         addToast({ type: 'warning', message: i18n.t('estimate:pasteSkipped', { count: skippedCells }) });
       if (shortenedNumbers)
         addToast({ type: 'warning', message: i18n.t('estimate:pasteCut', { count: shortenedNumbers }) });
+      if (lines.flat().some(({ length }) => length > ESTIMATE_DESCRIPTION_MAX))
+        addToast({ type: 'warning', message: i18n.t('estimate:textCut', { max: ESTIMATE_DESCRIPTION_MAX }) });
       if (skippedRows) {
         const message = i18n.t('estimate:pasteFull', { count: skippedRows, max: ESTIMATE_ITEM_MAX });
         addToast({ type: 'warning', message });

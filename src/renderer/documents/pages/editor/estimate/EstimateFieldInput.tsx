@@ -92,6 +92,11 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       const isTable = model.pasteCells(name, text);
       const isUnclear = !isTable && kind === 'price' && hasDecimalComma(text);
       if (isUnclear) refuse(text.trim());
+      // The browser leaves out the rest without a message, for example the last terms of payment.
+      const { value: before, selectionStart, selectionEnd, maxLength: max } = event.currentTarget;
+      const room = max - before.length + ((selectionEnd ?? 0) - (selectionStart ?? 0));
+      if (!isTable && max > 0 && text.replaceAll('\r', '').length > room)
+        addToast({ type: 'warning', message: t('textCut', { max }), replaceKey: 'estimate-field' });
       if (isTable || isUnclear) event.preventDefault();
     },
     onKeyDown(event: KeyboardEvent<TextInput>) {
