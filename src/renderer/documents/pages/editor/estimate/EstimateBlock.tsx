@@ -202,7 +202,10 @@ function LiveEstimate({
     leaveRow: focusRow,
     focusField,
     selectCell: setStyleTarget,
-    pickRecipient: (recipient) => change({ ...data, recipient }),
+    pickRecipient(recipient) {
+      change({ ...data, recipient });
+      focusField('recipient.name'); // The list disappears, and Ctrl+Z needs the focus in the estimate.
+    },
   };
   return (
     <EstimateSheet design={design} model={model} frame={frame}>
