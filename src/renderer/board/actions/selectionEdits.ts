@@ -139,9 +139,12 @@ export function toggleLock(canvas: BoardCanvasCore): void {
   canvas.editText(null);
 }
 
+/** Locked items stay in place, so the others are aligned with them. */
 export function alignSelection(canvas: BoardCanvasCore, edge: AlignEdge): void {
   const nodes = movable(canvas).map(canvasNodeOf);
-  const bounds = measureSelectionBounds(nodes);
+  const selected = selectedItems(canvas.storedScene(), canvas.state.getState().selection);
+  const locked = selected.filter(({ node }) => isLocked(node)).map(canvasNodeOf);
+  const bounds = measureSelectionBounds(locked.length ? locked : nodes);
   if (!bounds) return;
   moveNodes(
     canvas,
@@ -166,12 +169,16 @@ export function nudgeSelection(canvas: BoardCanvasCore, travel: Point): void {
 /** Resizes the selection from the keyboard, as if its right or bottom handle were dragged. */
 export function growSelection(canvas: BoardCanvasCore, travel: Point): void {
   const handle = { x: travel.x ? 1 : 0, y: travel.y ? 1 : 0 } as const;
-  const patches = movable(canvas).map((item) => {
+  const items = movable(canvas);
+  const patches = items.map((item) => {
     const rules = { minSize: smallestOf(item), keepProportions: resizingOf(item.node).proportional === 'always' };
     const { width, height } = resizedRect(item, handle, travel, rules);
     return { id: item.id, set: { style: { width, height } } };
   });
-  arrange(canvas, patches, mergeKeyOf(canvas, 'grow'));
+  const undo = mergeKeyOf(canvas, 'grow');
+  arrange(canvas, patches, undo);
+  growToContent(canvas, idsOf(patches), undo.merge);
+  fitHeightsToText(canvas, idsOf(items.filter(({ node }) => resizingOf(node).followsContent)), undo.merge);
 }
 
 /** Frames keep their position and width. With the free-form preset they also keep their height. */

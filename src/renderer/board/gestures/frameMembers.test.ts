@@ -241,6 +241,15 @@ test('moves a node although its locked frame is selected too', () => {
   expect(placeOf(canvas, 'inside')).toEqual([705, 100, 200, 100, 'right']);
 });
 
+test('aligns an item with a locked one', () => {
+  const canvas = open('inside');
+  toggleLock(canvas);
+  canvas.select({ nodes: ['inside', 'outside'] });
+  alignSelection(canvas, 'left');
+  expect(placeOf(canvas, 'inside')).toEqual([700, 100, 200, 100, 'right']);
+  expect(placeOf(canvas, 'outside')).toEqual([700, 600, 200, 100, undefined]);
+});
+
 test('an item on a floor plan stays visible when a frame is drawn around it, and when it is moved', () => {
   const canvas = open('outside');
   addNode(canvas, node('sofa', 'referenceNode', [150, 620, 50, 50]));
