@@ -1,4 +1,4 @@
-import type { FabricImage } from 'fabric';
+import { FabricImage } from 'fabric';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { RegionPicker } from '../../../board/stage/RegionPicker.tsx';
@@ -13,7 +13,9 @@ export function CropDialog({ image, onClose }: { image: FabricImage; onClose: ()
   const { surface } = useWorkspace();
   const [region, setRegion] = useState(() => shownPart(image));
   const crop = () => {
-    cropImage(image, region);
+    // If a newer version of the page was loaded meanwhile, another object now shows the image.
+    const shown = surface.ownObjects().find(({ id }) => id === image.id);
+    if (shown instanceof FabricImage) cropImage(shown, region);
     surface.commit();
     onClose();
   };
