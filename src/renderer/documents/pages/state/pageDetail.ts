@@ -9,6 +9,7 @@ import { createDocumentSession } from '../../items/session/documentSession.ts';
 import { createPageKind, type PageContent } from './pageKind.ts';
 import type { PageLists, PagePorts } from './pageLists.ts';
 import type { PagesState } from './pagesState.ts';
+import { waitForInserts } from './pictureInserts.ts';
 
 type ReleaseAnswer = Calls['pages:release-edit']['answer'];
 
@@ -94,8 +95,10 @@ export function createPageDetail({
     /** Releases the edit lease, so that others can edit the page. */
     async finishEditing(): Promise<void> {
       const { selectedPageId } = store.getState();
-      const { success } = await session.flush();
-      if (success && store.getState().selectedPageId === selectedPageId) await endExplicitEdit(selectedPageId);
+      const isOpen = () => store.getState().selectedPageId === selectedPageId;
+      // Images that arrive later could not be saved if a colleague is editing the page by then.
+      await waitForInserts();
+      if (isOpen() && (await session.flush()).success && isOpen()) await endExplicitEdit(selectedPageId);
     },
   };
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setCurrentAccount } from '../../../bridge/account.ts';
 import type { PageContent } from './pageKind.ts';
+import { noteInsert } from './pictureInserts.ts';
 import { createPageServer as createServer, text } from './testPageServer.ts';
 
 type Window = ReturnType<ReturnType<typeof createServer>['openWindow']>;
@@ -127,6 +128,22 @@ test("unlocks a page only when it shows the colleague's last words", async () =>
   await owner.detail.finishEditing();
   await vi.advanceTimersByTimeAsync(10_000);
   expect(shownWhenUnlocked).toEqual([text('last')]);
+});
+
+test('keeps the lease after "Done" until all images are in the page', async () => {
+  const server = createServer();
+  const { detail } = server.openWindow('a1');
+  await detail.openPage('p');
+  detail.change(() => text('photos'));
+  const upload = Promise.withResolvers<void>();
+  void noteInsert(upload.promise).then(() => detail.change(() => text('photos and an image')));
+  const done = detail.finishEditing();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(server.holder).toBe('a1');
+  upload.resolve();
+  await vi.advanceTimersByTimeAsync(5_000);
+  await done;
+  expect([server.holder, server.page.content]).toEqual([null, text('photos and an image')]);
 });
 
 test.each(['lose-request', 'lose-answer'] as const)('continues without a question after a crash (%s)', async (next) => {
