@@ -62,6 +62,7 @@ export function createPageDetail({
 
   return {
     change: session.changeLater,
+    changeClosed: session.changeClosed,
     changeTitle: session.changeTitle,
     edit: session.edit,
     flush: session.flush,

@@ -130,6 +130,21 @@ test("unlocks a page only when it shows the colleague's last words", async () =>
   expect(shownWhenUnlocked).toEqual([text('last')]);
 });
 
+test.each(['closed', 'open again'])('adds an image that arrives late to a page that is %s', async (status) => {
+  const server = createServer();
+  const { detail } = server.openWindow('a1');
+  await detail.openPage('p');
+  detail.change(() => text('photo: '));
+  await detail.closePage();
+  if (status === 'open again') await detail.openPage('p');
+  await vi.advanceTimersByTimeAsync(1_000);
+  const image = { type: 'image', props: { url: `tarvexbrd-asset:${'a'.repeat(64)}` }, children: [] };
+  expect(await detail.changeClosed('p', (content) => [...content, image])).toBe(true);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(server.page.content).toEqual([...text('photo: '), image]);
+  expect(server.draftsOf('a')).toEqual([]);
+});
+
 test('keeps the lease after "Done" until all images are in the page', async () => {
   const server = createServer();
   const { detail } = server.openWindow('a1');

@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
+import { notifications } from '@mantine/notifications';
 import { TextSelection } from 'prosemirror-state';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { setCurrentAccount } from '../../../../bridge/account.ts';
 import { pages } from '../../state/index.ts';
 import { waitForInserts } from '../../state/pictureInserts.ts';
@@ -276,6 +278,32 @@ test('adds the images among several files', async () => {
   pasteWithPictures(clipboard({}, [new File(['dwg'], 'plan.dwg'), photo]), editor);
   await waitForInserts();
   await vi.waitUntil(() => editor.document.some(({ type }) => type === 'image'));
+});
+
+test('warns at the end if one of several images could not be saved', async () => {
+  const update = vi.spyOn(notifications, 'update');
+  copyImage.mockRejectedValueOnce(new Error('offline'));
+  const files = ['oak.png', 'ash.png'].map((name) => new File(['png'], name, { type: 'image/png' }));
+  pasteWithPictures(clipboard({}, files), openEditor());
+  await waitForInserts();
+  await vi.waitUntil(() => update.mock.lastCall?.[0].autoClose === false);
+});
+
+test('adds the remaining images of a page that the user has left', async () => {
+  const page = { id: 'p', boardId: 'own', title: '', scopeType: 'personal' } as PageRecord;
+  pages.store.setState({ activeBoardId: 'own', selectedPageId: 'p', pagesByBoard: { own: [page] } });
+  const changeClosed = vi.spyOn(pages.detail, 'changeClosed').mockResolvedValue(true);
+  const editor = openEditor();
+  editor.setTextCursorPosition('first', 'end');
+  const files = ['oak.png', 'ash.png'].map((name) => new File(['png'], name, { type: 'image/png' }));
+  pasteWithPictures(clipboard({}, files), editor);
+  editor.unmount();
+  await vi.waitUntil(() => changeClosed.mock.calls.length > 0);
+  const [id, add] = changeClosed.mock.lastCall ?? [];
+  const content = ['first', 'second'].map((block) => ({ id: block, type: 'paragraph' }));
+  const types = add?.(content).map(({ type }) => type);
+  expect([id, types]).toEqual(['p', ['paragraph', 'image', 'image', 'paragraph']]);
+  pages.store.resetForAccountCleanup();
 });
 
 test('reports images as missing if the user has left the page meanwhile', async () => {

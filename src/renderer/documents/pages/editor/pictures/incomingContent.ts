@@ -6,6 +6,7 @@ import type { ResolvedPos } from 'prosemirror-model';
 import { Selection, TextSelection } from 'prosemirror-state';
 import { cellAround } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
+import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import { captureAccountScope } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
@@ -13,6 +14,7 @@ import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
+import { addBlocksToClosedPage } from './closedPage.ts';
 import { insertPictures, insertPicturesInCell, requireOpenPage } from './insertPictures.ts';
 import { readBlocksOfOtherProject } from './otherProjectPictures.ts';
 import {
@@ -23,6 +25,7 @@ import {
   pasteMarkdownWithCopiedImages,
   pasteUriListImage,
 } from './outsidePictures.ts';
+import { openPage } from './pagePictures.ts';
 
 /** The editor marks its own content with this type. */
 export const OWN_CONTENT = 'blocknote/html';
@@ -56,7 +59,7 @@ function takeFromOtherProject(
   });
   noteInsert(pasted).catch((error) => {
     console.error('[pages] blocks of another project could not be pasted:', error);
-    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: PASTE_NOTICE });
+    showPasteFailure();
   });
   return true;
 }
@@ -143,7 +146,7 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
     // If the account has changed, the content must not be pasted into a page of the next one.
     if (codeOf(error) === 'account_changed') return;
     console.error('[pages] content could not be pasted:', error);
-    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: PASTE_NOTICE });
+    showPasteFailure();
   });
   return true;
 }
@@ -171,7 +174,7 @@ async function insertFromBoard(
     await insertFiles(editor, images, end());
   } catch (error) {
     console.error('[pages] images of a board could not be pasted:', error);
-    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: PASTE_NOTICE });
+    showPasteFailure();
   }
 }
 
@@ -196,7 +199,17 @@ function pasteTargetAt(
   apply = (change: () => void) => change(),
 ): PasteTarget {
   const [from, to] = [trackPosition(editor, range.from), trackPosition(editor, range.to)];
+  const page = openPage();
+  const blockId = blockIdAt(editor.prosemirrorState.doc.resolve(range.from));
   const insert = (blocks: PagePartialBlock[]) => {
+    // Until the images are copied, the page doesn't show the pasted text either, and the user may have left it. The images of
+    // a team page could no longer be saved for the team.
+    if (editor.headless && page?.scopeType === 'personal') {
+      void addBlocksToClosedPage(page, blocks as unknown as PageBlock[], blockId ?? undefined).then((isAdded) => {
+        if (!isAdded) showPasteFailure();
+      });
+      return;
+    }
     requireOpenPage(editor);
     editor.transact((change) => {
       if (from() < to()) change.delete(from(), to());
@@ -219,6 +232,10 @@ function blockIdAt(place: ResolvedPos): string | null {
     if (typeof id === 'string') return id;
   }
   return null;
+}
+
+function showPasteFailure(): void {
+  addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: PASTE_NOTICE });
 }
 
 /** Hides the progress of a paste that the user cancels. */

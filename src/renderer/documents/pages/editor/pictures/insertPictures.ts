@@ -3,16 +3,19 @@ import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.ts';
 import { chooseFiles } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
+import { commonFailureTextOr } from '../../../../platform/errors/commonFailures.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
 import { findCurrentBlock, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
-import { uploadPageImage } from './pagePictures.ts';
+import { addToClosedPage } from './closedPage.ts';
+import { openPage, uploadPageImage } from './pagePictures.ts';
 
 const PAGE_CLOSED = 'page_closed';
 const NOTICE = 'page-picture';
-const FILES = 'image/png,image/jpeg,image/webp,image/gif';
+/** `uploadPageImage` converts formats that pages can't show, such as scanned TIFF plans. */
+const FILES = 'image/*';
 /** In pixels, about the height of two lines. */
 const INLINE_WIDTH = 48;
 const MAX_CELL_WIDTH = 240;
@@ -73,17 +76,21 @@ export async function insertPictures(
   files: readonly File[],
   blockId: string | null,
 ): Promise<void> {
+  const page = openPage();
   const start = (blockId && editor.getBlock(blockId)) || findCurrentBlock(editor, null);
   const cursor = trackPosition(editor, editor.prosemirrorState.selection.head);
   let last = start;
   if (files.length > 1) showNotice('info', 'picturesCopying');
-  let failedCount = 0;
+  const failures: unknown[] = [];
   await insertsOf(editor).run(async ({ signal, apply }) => {
     signal.addEventListener('abort', () => dismissToast(NOTICE));
-    for (const file of files) {
+    for (const [index, file] of files.entries()) {
       if (signal.aborted) return;
-      const url = await savePicture(editor, file);
-      if (!url) failedCount += 1;
+      const url = await savePicture(editor, file, (error) => {
+        failures.push(error);
+        if (!page || codeOf(error) !== PAGE_CLOSED) showFailure(error);
+      });
+      if (editor.headless && page) return addToClosedPage(page, files.slice(index), last?.id);
       // The block may have been deleted during the upload.
       const place = (last && editor.getBlock(last.id)) ?? findCurrentBlock(editor, null);
       if (!url || !place) continue;
@@ -96,7 +103,11 @@ export async function insertPictures(
       const isWaiting = cursor() === editor.prosemirrorState.selection.head;
       if (start && last && last !== start) continueBelow(editor, start, isWaiting ? last : null);
     });
-    if (files.length > 1 && failedCount === 0 && !signal.aborted) showNotice('success', 'picturesCopied');
+    if (files.length < 2 || signal.aborted || editor.headless) return;
+    if (failures.length === 0) return showNotice('success', 'picturesCopied');
+    // The error of a single image disappears while the others are still being uploaded.
+    const words = i18n.t('pages:editor.picturesFailed', { count: failures.length });
+    addToast({ type: 'warning', ...withReason(words, failures.at(-1)), duration: 0, replaceKey: NOTICE });
   });
 }
 
@@ -115,19 +126,30 @@ function continueBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedB
 
 type PlacedBlock = ReturnType<PageEditorCore['getTextCursorPosition']>['block'];
 
-/** Uploads an image for the page in the editor. If that fails, shows a message and returns null. */
-export async function savePicture(editor: PageEditorCore, file: File): Promise<string | null> {
+/** Uploads an image for the page in the editor. If that fails, calls `onFailure` and returns null. */
+export async function savePicture(editor: PageEditorCore, file: File, onFailure = showFailure): Promise<string | null> {
   try {
     requireOpenPage(editor);
     const url = await noteInsert(uploadPageImage(file));
     requireOpenPage(editor);
     return url;
   } catch (error) {
-    const code = codeOf(error);
-    const isWrong = code === 'page_image_file_required';
-    showNotice('error', isWrong ? 'pictureWrong' : code === PAGE_CLOSED ? 'pictureLeft' : 'pictureFailed');
+    onFailure(error);
     return null;
   }
+}
+
+function showFailure(error: unknown): void {
+  const code = codeOf(error);
+  if (code === 'page_image_file_required') showNotice('error', 'pictureWrong');
+  else if (code === PAGE_CLOSED) showNotice('error', 'pictureLeft');
+  else addToast({ type: 'error', ...withReason(i18n.t('pages:editor.pictureFailed'), error), replaceKey: NOTICE });
+}
+
+/** Adds what the user can do, for example if the storage is full. */
+function withReason(words: string, error: unknown): { title?: string; message: string } {
+  const reason = commonFailureTextOr(error, '');
+  return reason ? { title: words, message: reason } : { message: words };
 }
 
 /** Throws if the user has left the page. Content that is inserted then is not saved. */
@@ -135,7 +157,7 @@ export function requireOpenPage({ headless }: PageEditorCore): void {
   if (headless) throw codedError(PAGE_CLOSED);
 }
 
-type Notice = 'picturesCopying' | 'picturesCopied' | 'pictureWrong' | 'pictureLeft' | 'pictureFailed';
+type Notice = 'picturesCopying' | 'picturesCopied' | 'pictureWrong' | 'pictureLeft';
 
 function showNotice(type: 'info' | 'success' | 'error', text: Notice): void {
   addToast({ type, message: i18n.t(`pages:editor.${text}`), replaceKey: NOTICE });

@@ -58,14 +58,16 @@ export function usePagePicture(url: string): string | null {
  * Uploads an image and returns its address for the page. Resolves after the upload, because others could not see the
  * image before.
  */
-export async function uploadPageImage(file: Blob, invoke: InvokeMain = invokeMain): Promise<string> {
+export async function uploadPageImage(file: Blob, invoke: InvokeMain = invokeMain, page = openPage()): Promise<string> {
   if (!file.type.startsWith('image/')) throw codedError('page_image_file_required');
-  const page = openPage();
   const image = await toPageImage(file, invoke);
+  const store = () => storePageImage(image, page, invoke);
+  if (page?.scopeType !== 'team') return store();
   // The server accepts images for a team page only from the window that has the edit lease. If the user has opened
   // another page meanwhile, that one must not be locked.
-  if (page?.scopeType === 'team' && page.id === openPage()?.id) await pages.detail.edit();
-  return storePageImage(image, page, invoke);
+  if (page.id !== openPage()?.id) return pages.leases.withPageEditLease(page.id, store);
+  await pages.detail.edit();
+  return store();
 }
 
 /**
@@ -129,7 +131,7 @@ async function saveForTeam(file: Blob, pageId: string, invoke: InvokeMain): Prom
 
 export const isOnTeamPage = (): boolean => openPage()?.scopeType === 'team';
 
-function openPage(): PageRecord | undefined {
+export function openPage(): PageRecord | undefined {
   const { selectedPageId, activeBoardId, pagesByBoard } = pages.store.getState();
   return pagesByBoard[activeBoardId ?? '']?.find(({ id }) => id === selectedPageId);
 }
