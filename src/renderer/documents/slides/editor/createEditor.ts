@@ -156,7 +156,8 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
 
   function chooseTool(tool: ToolId): void {
     const isOpen = surface.page()?.isReadOnly === false;
-    run.cancel?.();
+    if (run.leave) run.leave();
+    else run.cancel?.();
     if (tool === 'picture') ports.choosePicture();
     const chosen = (isOpen && tool !== 'picture') || tool === 'hand' ? tool : 'select';
     run = toolRun(chosen);
@@ -253,6 +254,12 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       applyMode();
     },
     finish: () => run.finish?.(),
+    /** Returns whether there was a point to remove. Otherwise, undo applies to the page. */
+    undoPoint: () => run.undo?.() ?? false,
+    /** Call it before the page is saved and closed. */
+    keepDrawing: () => run.leave?.(),
+    /** Call it when another page is opened. Its first point would otherwise be connected with those of the last page. */
+    dropDrawing: () => void run.cancel?.(),
     /** Handles Escape: cancels the drawing, else returns to the selection tool, else clears the selection. */
     cancel(): void {
       if (run.cancel?.()) return;

@@ -71,6 +71,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     const isFilled = surface.page()?.key === before.canvasVersion;
     const losesSteps = isFilled && surface.canUndo();
     const isSamePage = document?.activePageId === before.document?.activePageId;
+    if (!isSamePage || isMasterOpen !== before.isMasterOpen) editor.dropDrawing();
     const { overlayJson = null } = (isMasterOpen ? document?.masterPage : document?.page) ?? {};
     keepsHistory =
       (isFilled || keepsHistory) &&
@@ -127,6 +128,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     suspendText: surface.suspendTextEditing,
     settle() {
       leaveTextField();
+      editor.keepDrawing();
       surface.endTextEditing();
     },
     waitForInserts: () => Promise.all(inserts),
@@ -287,6 +289,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   /** The undo steps of a page begin when it is shown. Before that, the last change may have been a deleted page. */
   async function undo(): Promise<void> {
+    if (editor.undoPoint()) return;
     surface.endTextEditing();
     if (cancelable.cancelLatest()) return;
     if (surface.canUndo()) await trackInsert(surface.undo());

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
-import { calibrateTool } from './measureTools.ts';
+import { calibrateTool, measureTool } from './measureTools.ts';
 import type { ToolContext } from './toolContext.ts';
 
 type Step = 'down' | 'move' | 'up';
@@ -55,4 +55,20 @@ test.each<[string, [Step, number][], number[]]>([
   const tool = calibrateTool(context);
   for (const [step, x] of steps) tool[step]?.({ point: { x, y: 0 }, shift: false, alt: false });
   expect(calibrate.mock.calls.flat()).toEqual(lengths);
+});
+
+test('undo removes the last point, and counted items are kept when another tool is selected', () => {
+  const add = vi.fn();
+  const page = { measure: { mmPerPx: null, unit: 'mm', calibratedAt: null } };
+  const context = {
+    preview: () => {},
+    style: () => ({ color: '#000000' }),
+    surface: { canvas: { getZoom: () => 1 }, page: () => page, markScale: () => 1, add, commit: () => {} },
+  } as unknown as ToolContext;
+  const tool = measureTool(context, 'count', () => ({ legend: '', pieces: String }));
+  for (const x of [0, 100, 200]) tool.up?.({ point: { x, y: 0 }, shift: false, alt: false });
+  expect(tool.undo?.()).toBe(true);
+  tool.leave?.();
+  expect(add.mock.calls[0]?.[0].sornMeasure.points).toHaveLength(2);
+  expect(tool.undo?.()).toBe(false);
 });

@@ -17,6 +17,8 @@ interface PointsRule {
   complete?: number;
   minimum: number;
   closes?: boolean;
+  /** Keeps the points if the user selects another tool or page. Dozens of counted items would otherwise be lost. */
+  isKept?: boolean;
   done: (points: XY[]) => void;
 }
 
@@ -26,7 +28,7 @@ interface PointsRule {
  */
 function pointsTool(
   { surface, preview, style }: ToolContext,
-  { complete, minimum, closes, done }: PointsRule,
+  { complete, minimum, closes, isKept, done }: PointsRule,
 ): ToolRun {
   let points: XY[] = [];
   let pressed: XY | null = null;
@@ -44,6 +46,19 @@ function pointsTool(
     points = [];
     preview(null);
     if (kept.length >= minimum) done(kept);
+  }
+
+  function showLine(line: XY[]): void {
+    const { color } = style();
+    const width = 2 / surface.canvas.getZoom();
+    preview(
+      new Polyline(line, {
+        fill: 'transparent',
+        stroke: color,
+        strokeWidth: width,
+        strokeDashArray: [4 * width, 3 * width],
+      }),
+    );
   }
 
   const nextPoint = ({ point, shift }: ToolEvent) =>
@@ -65,18 +80,7 @@ function pointsTool(
     },
     move(event) {
       addDragStart(event);
-      if (points.length === 0) return;
-      const { color } = style();
-      const width = 2 / surface.canvas.getZoom();
-      const line = [...points, nextPoint(event)];
-      preview(
-        new Polyline(line, {
-          fill: 'transparent',
-          stroke: color,
-          strokeWidth: width,
-          strokeDashArray: [4 * width, 3 * width],
-        }),
-      );
+      if (points.length > 0) showLine([...points, nextPoint(event)]);
     },
     doubleClick: finish,
     finish,
@@ -87,13 +91,23 @@ function pointsTool(
       preview(null);
       return wasDrawing;
     },
+    undo() {
+      if (points.length === 0) return false;
+      points.pop();
+      if (points.length > 0) showLine([...points]);
+      else preview(null);
+      return true;
+    },
+    ...(isKept && { leave: finish }),
   };
 }
 
 export function measureTool(context: ToolContext, kind: MeasureLook['kind'], words: () => MeasureTexts): ToolRun {
   const { surface, style } = context;
   return pointsTool(context, {
-    ...{ length: { complete: 2, minimum: 2 }, area: { minimum: 3, closes: true }, count: { minimum: 1 } }[kind],
+    ...{ length: { complete: 2, minimum: 2 }, area: { minimum: 3, closes: true }, count: { minimum: 1, isKept: true } }[
+      kind
+    ],
     done(points) {
       const page = surface.page();
       if (!page || (kind === 'area' && polygonArea(points) < 1)) return;

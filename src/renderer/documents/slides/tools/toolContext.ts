@@ -22,6 +22,10 @@ export interface ToolRun {
   finish?(): void;
   /** Returns false if there was nothing to cancel. */
   cancel?(): boolean;
+  /** Removes the last point of an unfinished drawing. Returns false if there is none. */
+  undo?(): boolean;
+  /** Called instead of `cancel` if the user selects another tool, and before the page is saved and closed. */
+  leave?(): void;
 }
 
 export interface ToolContext {
