@@ -108,6 +108,14 @@ test('undoes the moves of a held arrow key in one step', async () => {
   expect(surface.ownObjects()[0]?.left).toBe(40);
 });
 
+test('moves objects from larger slides onto the page', async () => {
+  const { surface, commands, source } = await openPage([]);
+  const objects = [{ type: 'rect', left: 2000, top: 20, width: 100, height: 40, strokeWidth: 0 }];
+  void commands.paste({ documentSpace: { kind: 'personal' }, documentId: 'drawing_a3', objects });
+  await source.waitForInserts();
+  expect(surface.ownObjects()[0]?.getBoundingRect()).toMatchObject({ left: 700, top: 20 });
+});
+
 test('places a text below the images that were pasted with it', async () => {
   const { surface, insertText } = await openPage([]);
   const image = new Rect({ id: 'image', left: 100, top: 50, width: 200, height: 40 });

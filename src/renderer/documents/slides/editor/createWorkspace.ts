@@ -2,7 +2,7 @@
 import type { FabricObject, XY } from 'fabric';
 import { createCancelableInserts, type PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
 import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
-import { type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
+import { unionOf } from '../../../../shared/board/geometry/rects.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
@@ -17,7 +17,7 @@ import { newObjectId } from '../canvas/markupObject.ts';
 import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverlay } from '../canvas/overlay.ts';
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects } from '../canvas/storedObjects.ts';
-import { picturePlaces } from '../objects/geometry.ts';
+import { boxOf, picturePlaces } from '../objects/geometry.ts';
 import type { MeasureTexts } from '../objects/measures.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import { createDocumentMedia } from '../session/media.ts';
@@ -338,11 +338,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 function refuseMissingImage(error: unknown): never {
   console.warn('[slides] a copied image could not be read:', error);
   throw codedError('drawing_clipboard_media_missing');
-}
-
-function boxOf(object: FabricObject): Rect {
-  const { left: x, top: y, width, height } = object.getBoundingRect();
-  return { x, y, width, height };
 }
 
 function backgroundOf({ page, documentBackground }: PublicDrawingDocument) {

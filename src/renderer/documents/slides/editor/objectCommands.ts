@@ -2,13 +2,16 @@
 import { FabricImage, type FabricObject, FabricText, Group } from 'fabric';
 import type { PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
+import { unionOf } from '../../../../shared/board/geometry/rects.ts';
 import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { isLocked } from '../canvas/controls.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
+import { boxOf } from '../objects/geometry.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
 import { type CopiedObjects, moveCopied, setCopiedObjects } from './clipboard.ts';
 import { selectAdded } from './selectAdded.ts';
@@ -111,6 +114,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     const ids = new Set<unknown>(records.map(({ id }) => id));
     const placed = () => surface.ownObjects().filter(({ id }) => ids.has(id));
     apply(() => {
+      moveOntoPage(created);
       surface.add(...created);
       // The number is drawn on the mark, so the copy still shows that of the original.
       for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
@@ -120,6 +124,22 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       surface.commitArrived(placed(), startedAt);
     });
     return placed();
+  }
+
+  /** Objects from slides with larger pages could end up beside the page, where nobody would find them. */
+  function moveOntoPage(objects: readonly FabricObject[]): void {
+    const page = surface.page();
+    const box = unionOf(objects.map(boxOf));
+    if (!page || !box) return;
+    const shift = (start: number, length: number, room: number) => {
+      const middle = start + length / 2;
+      return middle >= 0 && middle <= room ? 0 : clampNumber(start, 0, Math.max(0, room - length)) - start;
+    };
+    const [x, y] = [shift(box.x, box.width, page.width), shift(box.y, box.height, page.height)];
+    for (const object of objects) {
+      object.set({ left: object.left + x, top: object.top + y });
+      object.setCoords();
+    }
   }
 
   /** Copies keep their place, such as a logo on several pages, unless they would cover the same objects. */

@@ -1,8 +1,14 @@
 /** Calculations with points, polygons and strokes. They don't need a canvas. */
-import type { XY } from 'fabric';
+import type { FabricObject, XY } from 'fabric';
+import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 
 export function distance(a: XY, b: XY): number {
   return Math.hypot(a.x - b.x, a.y - b.y);
+}
+
+export function boxOf(object: FabricObject): Rect {
+  const { left: x, top: y, width, height } = object.getBoundingRect();
+  return { x, y, width, height };
 }
 
 /** Returns twice the signed area. It is negative if the points are in the opposite order. */
