@@ -4,6 +4,7 @@
  * copied since.
  */
 import { z } from 'zod';
+import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../../shared/board/table/tableTransfer.ts';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
@@ -62,6 +63,17 @@ export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | nul
     if (current.getData('text/html').includes(written)) await write({ ...formats, 'image/png': png });
   };
   writeAll().catch((error) => console.warn('[slides] the system clipboard keeps its content:', messageOf(error)));
+}
+
+/** Copies cells of a table. They can be pasted into other cells, or as a new table. */
+export function setCopiedCells(cells: TableModel): void {
+  copied = null;
+  newestMark = '';
+  const write = async () => {
+    const formats = { 'text/html': tableToHtml(cells), 'text/plain': tableToText(cells) };
+    await navigator.clipboard.write([new ClipboardItem(formats)]);
+  };
+  write().catch((error) => console.warn('[slides] the system clipboard keeps its content:', messageOf(error)));
 }
 
 /** Returns the texts for other programs. A single table also keeps its cells, for sheets, estimates, pages and boards. */

@@ -3,7 +3,7 @@ import { type FabricObject, IText, Rect } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { pause } from '../../../../shared/async/pause.ts';
-import { createTable } from '../../../../shared/board/table/tableModel.ts';
+import { createTable, EMPTY_CELL } from '../../../../shared/board/table/tableModel.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
 import { createTableObject, withTextSize } from '../objects/table.ts';
@@ -169,6 +169,18 @@ test('enlarges a table for pasted cells with rows and texts of the same size', a
     { text: 'Tiles', fontSize: 40 },
   ]);
   expect(new Set(table?.sornTable?.rowHeights).size).toBe(1);
+});
+
+test('cuts the texts of selected cells, and not their table', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { surface, editor, commands } = await openPage([]);
+  const cells = ['Oak', 'Tiles'].map((text) => ({ ...EMPTY_CELL, text }));
+  surface.add(createTableObject({ ...createTable(1, 2), cells }));
+  surface.select(surface.ownObjects());
+  editor.store.setState({ cells: { row: 0, column: 1, endRow: 0, endColumn: 1, mode: 'cell' } });
+  commands.cut();
+  expect(surface.ownObjects()[0]?.sornTable?.cells.map((cell) => cell?.text ?? '')).toEqual(['Oak', '']);
+  expect(copiedObjects('')).toBeNull();
 });
 
 test('keeps a text open while pasted objects arrive, and pastes them again', async () => {

@@ -4,6 +4,7 @@ import { createCancelableInserts, type PendingInsert } from '../../../../shared/
 import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import { unionOf } from '../../../../shared/board/geometry/rects.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
+import { tablePart } from '../../../../shared/board/table/tableTransfer.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
@@ -25,7 +26,7 @@ import type { SlideSession } from '../session/slideSession.ts';
 import type { PageContent } from '../session/slideState.ts';
 import { createThumbnails } from '../session/thumbnails.ts';
 import { createPastedTable, createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
-import type { CopiedObjects } from './clipboard.ts';
+import { type CopiedObjects, setCopiedCells } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
 import { createLinkOpening } from './linkOpening.ts';
@@ -223,6 +224,15 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       }),
     );
 
+  /** As on boards, selected cells are copied without their table. Returns false if none are selected. */
+  function copyCells(): boolean {
+    const { cells } = editor.store.getState();
+    const table = surface.selected()[0]?.sornTable;
+    if (!cells || !table) return false;
+    setCopiedCells(tablePart(table, cells));
+    return true;
+  }
+
   let waitingImages = 0;
 
   async function placePictures(
@@ -308,6 +318,13 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     links,
     commands: {
       ...commands,
+      copy: () => void (copyCells() || commands.copy()),
+      cut: () => (copyCells() ? editor.changeTable({ action: 'clear-cells' }) : commands.cut()),
+      selectAll() {
+        // The table may be selected already, and its selected cells would be copied instead of everything.
+        editor.store.setState({ cells: null });
+        commands.selectAll();
+      },
       paste: (copied: CopiedObjects) => trackInsert(cancelable.run((insert) => commands.paste(copied, insert))),
       duplicate: () => trackInsert(cancelable.run(commands.duplicate)),
     },
