@@ -1,5 +1,5 @@
 /** The handles of objects, and which changes each kind of object allows. */
-import { Control, type FabricObject, Group, InteractiveFabricObject, Point, Textbox } from 'fabric';
+import { Control, type FabricObject, Group, InteractiveFabricObject, IText, Point, Textbox } from 'fabric';
 import { changedBubble } from '../objects/bubble.ts';
 import { isLineObject, lineControls, lineKindOf } from '../objects/lines.ts';
 
@@ -29,8 +29,11 @@ export function applyControls(object: FabricObject): void {
     object.controls = { start, end, ...(lineKindOf(object) === 'arc' && { control }) } as Record<string, Control>;
     object.hasBorders = false;
   }
-  // The handles at the sides would distort a figure.
-  if (object.stampType) object.setControlsVisibility({ ml: false, mr: false, mt: false, mb: false });
+  // The handles at the sides would distort figures and letters. Only those of a text box change its width instead.
+  if (object.stampType || object instanceof IText) {
+    const changesWidth = object instanceof Textbox;
+    object.setControlsVisibility({ ml: changesWidth, mr: changesWidth, mt: false, mb: false });
+  }
   if (isBubble(object)) {
     object.controls = { sornCalloutAnchor: anchorControl() };
     keepSharp(object);

@@ -1,11 +1,13 @@
 // @vitest-environment jsdom
 import { type IText, Rect, Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
+import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { changeLook, selectionRecordOf } from '../editor/selectionRecord.ts';
 import { changedBubble, createBubble } from '../objects/bubble.ts';
 import { createLegend, createMeasure } from '../objects/measures.ts';
+import { createTableObject } from '../objects/table.ts';
 import { type CanvasPage, createSlideCanvas } from './slideCanvas.ts';
 import type { MediaAddress } from './storedObjects.ts';
 
@@ -84,6 +86,15 @@ test('changes the style of a speech bubble, and keeps it when the text changes',
   changeLook(surface, [bubble], { text: { bold: true, align: 'center' } }, WORDS);
   const changed = changedBubble(bubble, { text: 'Ash' });
   expect(changed && selectionRecordOf([changed])?.text).toMatchObject({ bold: true, align: 'center' });
+});
+
+test('widens the columns of a table at its side handle, and does not stretch its letters', () => {
+  const surface = createSurface();
+  const table = createTableObject(createTable(1, 2), { width: 200, height: 60 });
+  surface.add(table);
+  table.set({ scaleX: 2 });
+  surface.canvas.fire('object:modified', { target: table, action: 'scaleX' } as never);
+  expect(surface.ownObjects()).toMatchObject([{ scaleX: 1, scaleY: 1, width: 401, id: table.id }]);
 });
 
 test('accepts no typing in texts of the master page that are different on each page', async () => {

@@ -8,6 +8,7 @@ import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts'
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { createLegend, isLegendCurrent, type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
+import { resizedTable } from '../objects/table.ts';
 import { createArrivedPictures } from './arrivedPictures.ts';
 import { createPaper } from './background.ts';
 import { applyControls, isLocked, setControlLook } from './controls.ts';
@@ -354,7 +355,11 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (hasRange || hadRange) ports.onSelection();
     hadRange = hasRange;
   });
-  canvas.on('object:modified', () => commit());
+  canvas.on('object:modified', ({ target, action }) => {
+    const table = resizedTable(target, action);
+    if (table) replace(target, table);
+    commit();
+  });
   // Unfinished text is saved while the user is typing, so that a crash does not lose it. It becomes a single undo step
   // at the end.
   canvas.on('text:changed', () => {

@@ -1,5 +1,5 @@
 /** Draws a table on a page from its model. It is drawn again whenever the model changes. */
-import { FixedLayout, Group, LayoutManager, Line, Rect, Textbox, util } from 'fabric';
+import { type FabricObject, FixedLayout, Group, LayoutManager, Line, Rect, Textbox, util } from 'fabric';
 import {
   EMPTY_CELL,
   naturalTableSize,
@@ -94,6 +94,24 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
     sornTool: 'table',
     sornTable: { ...table, rowHeights: heights },
   });
+}
+
+/**
+ * Returns a table that was resized at one side with wider columns or higher rows, and null for all other objects. Without
+ * this, the side handles would stretch its letters. `action` is that of the canvas library.
+ */
+export function resizedTable(table: FabricObject, action = ''): Group | null {
+  const { sornTable, sornLinks, sornExtra, width, height, scaleX, scaleY, angle } = table;
+  if (!sornTable || !['scaleX', 'scaleY'].includes(action)) return null;
+  const scale = action === 'scaleX' ? scaleY : scaleX;
+  const next = createTableObject(sornTable, {
+    width: ((width - TABLE_BORDER) * scaleX) / scale,
+    height: ((height - TABLE_BORDER) * scaleY) / scale,
+  });
+  const { x: left, y: top } = table.getPositionByOrigin('left', 'top');
+  next.set({ originX: 'left', originY: 'top', left, top, scaleX: scale, scaleY: scale, angle });
+  next.set({ ...(sornLinks && { sornLinks }), ...(sornExtra && { sornExtra }) });
+  return next;
 }
 
 /** The canvas library counts letters as users see them. An emoji can consist of several code units. */
