@@ -69,7 +69,9 @@ export function redrawnMeasure(
   const mark = object.sornMeasure;
   const points = measurePointsOnCanvas(object, 1);
   if (!mark || mark.kind === 'legend' || !points) return null;
-  return createMeasure({ ...mark, kind: mark.kind, ...change, points }, words);
+  // A change of the page size scales its objects. Otherwise, the label would shrink when it is drawn again.
+  const scale = change.scale * (Math.abs(object.scaleX) || 1);
+  return createMeasure({ ...mark, kind: mark.kind, ...change, scale, points }, words);
 }
 
 /** Returns the label of a measure, for example "거실 3.20 m". */
