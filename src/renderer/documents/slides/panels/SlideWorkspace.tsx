@@ -11,6 +11,7 @@ import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.t
 import { useAccountName } from '../../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
+import { isHomeProject } from '../../../project/access/homeProject.ts';
 import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
@@ -217,9 +218,11 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
             <OpenSlidesDialog
               boardId={boardId}
               onClose={() => setDialog(null)}
-              onOpen={(id) => {
+              onOpen={(id, row) => {
                 setDialog(null);
-                openSlides(boardId, id, canvas);
+                // Slides of another project must not be exported with the name of this one.
+                const ownId = row.boardId && !isHomeProject(row.boardId) ? row.boardId : boardId;
+                openSlides(ownId, id, ownId === boardId ? canvas : null);
               }}
             />
           )}
