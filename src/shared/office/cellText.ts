@@ -32,7 +32,7 @@ export function formatNumber(value: number, numberFormat = 'General'): string {
 }
 
 /** An empty section hides its numbers: ";;;" hides all, and "0;-0;" hides zeros. */
-function isHiddenByFormat(value: number, numberFormat: string): boolean {
+export function isHiddenByFormat(value: number, numberFormat: string): boolean {
   const [positive = '', negative = positive, zero = positive] = numberFormat.split(';');
   const section = value < 0 ? negative : value === 0 ? zero : positive;
   return numberFormat.includes(';') && section.replaceAll('""', '').trim() === '';

@@ -20,8 +20,12 @@ export interface PlottedSeries {
 export function plotSeries(chart: ChartModel): PlottedSeries[] {
   const isPercent = chart.grouping === 'percentStacked';
   const isStacked = isPercent || chart.grouping === 'stacked';
+  const kindOf = ({ plotKind }: ChartSeries) =>
+    plotKind ?? (chart.kind === 'bar' || chart.kind === 'area' ? chart.kind : 'line');
+  const isInStack = (series: ChartSeries) => isStacked && kindOf(series) === (chart.kind as string);
   const totals: number[] = [];
-  for (const { values } of chart.series) {
+  // A line over stacked bars doesn't belong to their total.
+  for (const { values } of chart.series.filter(isInStack)) {
     for (const [index, value] of values.entries()) totals[index] = (totals[index] ?? 0) + Math.abs(value ?? 0);
   }
   // Bars and areas start at the category axis.
@@ -29,8 +33,7 @@ export function plotSeries(chart: ChartModel): PlottedSeries[] {
   const above: number[] = [];
   const below: number[] = [];
   const placed = chart.series.map((series) => {
-    const kind = series.plotKind ?? (chart.kind === 'bar' || chart.kind === 'area' ? chart.kind : 'line');
-    const stacks = isStacked && kind === (chart.kind as string);
+    const stacks = isInStack(series);
     const values = series.values.map((value, index) => {
       if (value === null) return undefined;
       const own = isPercent && stacks ? value / (totals[index] || 1) : value;
@@ -40,12 +43,13 @@ export function plotSeries(chart: ChartModel): PlottedSeries[] {
       stack[index] = from + own;
       return { from, to: from + own };
     });
-    return { series, kind, values };
+    return { series, kind: kindOf(series), values };
   });
   const scaleOf = (isSecondary: boolean, axis: ChartAxis | undefined) => {
     const own = placed.filter(({ series }) => (series.secondaryAxis ?? false) === isSecondary);
     const values = own.flatMap((each) => each.values.flatMap((value) => value?.to ?? []));
-    return createScale(values, isPercent ? { ...axis, min: values.some((value) => value < 0) ? -1 : 0, max: 1 } : axis);
+    const isShare = isPercent && own.some(({ series }) => isInStack(series));
+    return createScale(values, isShare ? { ...axis, min: values.some((value) => value < 0) ? -1 : 0, max: 1 } : axis);
   };
   const first = scaleOf(false, chart.valAxis);
   const second = scaleOf(true, chart.valAxis2);

@@ -1,5 +1,5 @@
 /** Computes axis ranges and formats numbers. */
-import { divisorOf } from '../../../../../shared/office/cellText.ts';
+import { divisorOf, isHiddenByFormat } from '../../../../../shared/office/cellText.ts';
 import { formatExcelDate, isDateFormat } from '../../charts/excelDates.ts';
 import type { ChartAxis } from '../../model/chart.ts';
 
@@ -61,7 +61,10 @@ function logarithmicScale(low: number, high: number, { logBase = 10, min, max }:
 export function formatChartNumber(value: number, format?: string): string {
   if (!format) return String(Number(value.toPrecision(10)));
   if (isDateFormat(format)) return formatExcelDate(value, format) ?? String(value);
-  const [positive = '', negative] = format.replace(/\[[^\]]*\]/g, '').split(';');
+  if (isHiddenByFormat(value, format)) return '';
+  const [positive = '', negative, zero] = format.replace(/\[[^\]]*\]/g, '').split(';');
+  // Amounts often have a dash instead of a zero: #,##0;-#,##0;"-"
+  if (value === 0 && zero && !/[#0]|general/i.test(zero)) return literalText(zero);
   const section = value < 0 && negative ? negative : positive;
   const pattern = /[#0?][#0?,.]*/.exec(section)?.[0];
   if (!pattern) return String(value);
@@ -72,6 +75,10 @@ export function formatChartNumber(value: number, format?: string): string {
     maximumFractionDigits: digits,
     useGrouping: /,[#0?]/.test(pattern),
   });
-  const around = section.split(pattern).map((text) => text.replace(/_.|\*./g, '').replace(/["\\]/g, ''));
+  const around = section.split(pattern).map(literalText);
   return `${value < 0 && !negative ? '-' : ''}${around[0] ?? ''}${number}${around[1] ?? ''}`;
+}
+
+function literalText(section: string): string {
+  return section.replace(/_.|\*./g, '').replace(/["\\?]/g, '');
 }
