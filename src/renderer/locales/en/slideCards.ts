@@ -57,6 +57,7 @@ const slideCards: English<typeof korean> = {
   omissions: {
     slide: 'Unreadable slides',
     chart: 'Charts',
+    chartTable: 'Data tables below charts',
     diagram: 'SmartArt',
     table: 'Tables',
     object: 'Embedded files',

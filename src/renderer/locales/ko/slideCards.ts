@@ -52,6 +52,7 @@ const slideCards = {
   omissions: {
     slide: '읽을 수 없는 슬라이드',
     chart: '차트',
+    chartTable: '차트 아래의 데이터 표',
     diagram: 'SmartArt',
     table: '표',
     object: '포함된 파일',

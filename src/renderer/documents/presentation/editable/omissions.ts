@@ -21,6 +21,7 @@ export type OmissionKind =
       | 'notes'
       | 'bulletImage'
       | 'turnedText'
+      | 'chartTable'
     );
 
 export interface Omission {
@@ -77,6 +78,9 @@ function addElement(element: SlideElement, add: Add): void {
         addText(text, add);
         if (isTurned && text?.paragraphs.some(({ runs }) => runs.some((run) => run.text.trim()))) add('turnedText');
       }
+      return;
+    case 'chart':
+      if (element.chart.dataTable) add('chartTable', name);
       return;
     case 'passthrough':
       if (element.previewPicture) addElement(element.previewPicture, add);
