@@ -84,10 +84,16 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     // The board's context menu is rendered outside the board page, but its commands still apply to the board.
     const isByMenu = menus.contextMenu !== null;
     return {
-      hasTextSelection: getSelection()?.isCollapsed === false,
+      hasTextSelection: hasTextSelection(),
       isPanelOwner: !isByMenu && (isEditingText(target) || !isOnBoardPage(element, target)),
       hasBoardSelection: selection.nodes.size + selection.strokes.size > 0,
     };
+  }
+
+  /** Ignores text beside the board, such as a comment: it stays selected when the user clicks an item on the board. */
+  function hasTextSelection(): boolean {
+    const { isCollapsed = true, anchorNode = null } = getSelection() ?? {};
+    return !isCollapsed && (document.activeElement !== element || element.contains(anchorNode));
   }
 
   function copyBoardSelection(event: ClipboardEvent): boolean {

@@ -1,0 +1,36 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { createMemoryAssets } from '../assets/memoryAssets.ts';
+import { createCanvas } from '../canvas/canvas.ts';
+import { coreFeature } from '../coreFeature.ts';
+import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
+import { createOpenBoard } from '../store/openBoard.ts';
+import { followClipboard } from './boardClipboard.ts';
+
+test('copies the selected item although the text of a comment is still selected', () => {
+  // Node.js does not have this function yet.
+  Object.assign(Object.getPrototypeOf(new TextEncoder().encode()), { toBase64: () => 'clip' });
+  const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: { textHtml: 'Oak' } };
+  const board = createOpenBoard({
+    boardId: 'board',
+    backEnd: createMemoryBackEnd({ boardId: 'board', body: { nodes: [note] } }),
+  });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
+  document.body.innerHTML = '<main><div tabindex="0"></div><p tabindex="0">Comment</p></main>';
+  const [element, comment] = [...document.querySelectorAll<HTMLElement>('div, p')] as [HTMLElement, HTMLElement];
+  const stop = followClipboard(canvas, element);
+  canvas.select({ nodes: ['note'] });
+  const setData = vi.fn();
+  const copyAfterClickOn = (clicked: HTMLElement) => {
+    clicked.focus();
+    // Unlike browsers, jsdom clears the selection when the focus moves.
+    getSelection()?.selectAllChildren(comment);
+    comment.dispatchEvent(Object.assign(new Event('copy', { bubbles: true }), { clipboardData: { setData } }));
+  };
+  copyAfterClickOn(comment);
+  expect(setData).not.toHaveBeenCalled();
+  copyAfterClickOn(element);
+  expect(setData).toHaveBeenCalledWith('text/plain', 'Oak');
+  stop();
+});
