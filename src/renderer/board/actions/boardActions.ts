@@ -64,6 +64,18 @@ export function nodeToolbarActions({ lock = true } = {}): BoardAction[] {
     danger: true,
     reason: ({ locked }) => (locked ? 'canvas:nodeToolbar.unlockFirst' : null),
     enabled: (context) => isFree(context) && hasAny(context),
+    visible: ({ canvas }) => canvas.state.getState().cells === null,
+    run: ({ canvas }) => edits.removeSelection(canvas),
+  };
+  /** While cells are selected, the Delete key only clears them, so this entry must not show it. */
+  const removeTable: BoardAction = {
+    id: 'deleteTable',
+    group: 'tail',
+    icon: Trash2,
+    label: 'canvas:table.deleteTable',
+    danger: true,
+    enabled: isFree,
+    visible: ({ canvas }) => canvas.state.getState().cells !== null,
     run: ({ canvas }) => edits.removeSelection(canvas),
   };
   const toggleLock: BoardAction = {
@@ -77,7 +89,7 @@ export function nodeToolbarActions({ lock = true } = {}): BoardAction[] {
     visible: ({ items }) => items.length > 0,
     run: ({ canvas }) => edits.toggleLock(canvas),
   };
-  return lock ? [toggleLock, remove] : [remove];
+  return lock ? [toggleLock, remove, removeTable] : [remove, removeTable];
 }
 
 export const BOARD_ACTIONS: readonly BoardAction[] = [
@@ -210,7 +222,8 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     icon: Frame,
     label: 'canvas:frameExport.frameSelection',
     shortcut: 'Mod+G',
-    visible: hasNodes(2),
+    // A single photo can be framed with the strokes on it.
+    visible: (context) => hasNodes(1)(context) && context.items.length + context.strokes > 1,
     run: ({ canvas }) => addFrameAroundContent(canvas, { editsText: true }),
   },
   {

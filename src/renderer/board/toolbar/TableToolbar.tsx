@@ -12,7 +12,7 @@ import {
   Trash2,
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import type { TableCommand } from '../../../shared/board/table/tableCommands.ts';
+import { applyTableCommand, type TableCommand } from '../../../shared/board/table/tableCommands.ts';
 import {
   cellIndex,
   contains,
@@ -59,8 +59,9 @@ export function TableToolbar({ locked, table, selection, onChange, ...actions }:
       )}
       <NodeDangerButton
         icon={Trash2}
-        label={t(locked ? 'nodeToolbar.unlockFirst' : 'delete')}
-        {...(!locked && { shortcut: 'Delete' })}
+        // While cells are selected, the Delete key only clears them.
+        label={t(locked ? 'nodeToolbar.unlockFirst' : selection ? 'table.deleteTable' : 'delete')}
+        {...(!locked && !selection && { shortcut: 'Delete' })}
         aria-disabled={locked}
         onClick={() => !locked && onDelete()}
       />
@@ -110,7 +111,14 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
       />
       <span className={styles.line} />
       {buttons.map(([icon, label, command]) => (
-        <NodeIconButton key={label} icon={icon} label={label} onClick={() => onChange(command)} />
+        <NodeIconButton
+          key={label}
+          icon={icon}
+          label={label}
+          // For example, a table keeps at least one row.
+          aria-disabled={!applyTableCommand(table, selection, command)}
+          onClick={() => onChange(command)}
+        />
       ))}
       {isRange && (
         <NodeIconButton

@@ -150,6 +150,7 @@ const canvas: English<typeof korean> = {
     insertColumn: 'Insert column right',
     deleteRows: 'Delete rows',
     deleteColumns: 'Delete columns',
+    deleteTable: 'Delete table',
     merge: 'Merge cells',
     split: 'Split cells',
   },

@@ -147,6 +147,7 @@ const canvas = {
     insertColumn: '오른쪽에 열 추가',
     deleteRows: '행 삭제',
     deleteColumns: '열 삭제',
+    deleteTable: '표 삭제',
     merge: '셀 병합',
     split: '셀 분할',
   },
