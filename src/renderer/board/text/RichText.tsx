@@ -172,7 +172,8 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
         const pasted = event.clipboardData.getData('text/html');
         const plain = event.clipboardData.getData('text/plain');
         if (pasted) insertHtmlAtCaret(element.current, pastedRichText(pasted));
-        else document.execCommand('insertText', false, plain);
+        // Without text, for example when an image was copied, the command would delete the selected text.
+        else if (plain) document.execCommand('insertText', false, plain);
       }}
     />
   );
