@@ -18,6 +18,7 @@ import { connectOr } from '../gestures/connectGesture.ts';
 import { beginDraw } from '../gestures/drawGesture.ts';
 import { placesNode } from '../gestures/placeGesture.ts';
 import { beginSelect } from '../gestures/selectGesture.ts';
+import { editTextOr } from '../gestures/writeGesture.ts';
 import type { BoardTool } from './boardTool.ts';
 import { chosenPreset, newArrow, newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
 import { FrameOptions, PenOptions, ShapeOptions, StickerOptions, SymbolOptions } from './ToolOptionPanels.tsx';
@@ -32,7 +33,15 @@ export const CORE_TOOLS: readonly BoardTool[] = [
     readOnly: true,
   },
   { id: 'hand', label: 'canvas:tools.hand', icon: Hand, shortcut: 'H', cursor: 'grab', readOnly: true },
-  { id: 'text', label: 'canvas:tools.text', icon: Type, shortcut: 'T', cursor: 'text', ...placesNode(newText) },
+  {
+    id: 'text',
+    label: 'canvas:tools.text',
+    icon: Type,
+    shortcut: 'T',
+    cursor: 'text',
+    create: newText,
+    gesture: editTextOr(placesNode(newText).gesture),
+  },
   {
     id: 'sticker',
     label: 'canvas:tools.sticker',
