@@ -93,12 +93,13 @@ test.each([
   ['night work ends on the next day', { startTime: '22:00', endTime: '06:00' }, '2026-03-06 06:00'],
   ['a moved event keeps its length', { startTime: '12:00' }, '2026-03-05 15:00'],
   ['a moved event can end after midnight', { startTime: '22:00' }, '2026-03-06 01:00'],
+  ['a typed end can be the previous one', { startTime: '12:00', endTime: '12:00' }, '2026-03-05 12:00'],
   ['an event can be shortened', { startTime: '10:00' }, '2026-03-05 12:00'],
   ['a chosen day is kept', { endTime: '08:00', endKey: '2026-03-09' }, '2026-03-09 08:00'],
   ['all-day events have no times', { allDay: true, startTime: '22:00' }, '2026-03-05 12:00'],
 ])('%s', (_case, changes, expected) => {
   const before = { ...calendarEventForm({ start: '2026-03-05' }), allDay: false, endTime: '12:00' };
-  const { endKey, endTime } = endOfForm({ ...before, ...changes }, before);
+  const { endKey, endTime } = endOfForm({ ...before, ...changes }, before, 'endTime' in changes);
   expect(`${endKey} ${endTime}`).toBe(expected);
 });
 

@@ -20,8 +20,13 @@ interface EventDialogProps {
 export function EventDialog({ form: given, isNew, onSave, onDelete, onClose }: EventDialogProps) {
   const { t } = useTranslation('canvas');
   const [form, setForm] = useState(given);
+  const [hasTypedEnd, setHasTypedEnd] = useState(false);
   const change = (part: Partial<CalendarEventForm>) => setForm((current) => ({ ...current, ...part }));
-  const end = endOfForm(form, given);
+  const typeEnd = (endTime: string) => {
+    setHasTypedEnd(true);
+    change({ endTime });
+  };
+  const end = endOfForm(form, given, hasTypedEnd);
   // Without this, the event would get an English title in every language.
   const save = () => onSave({ ...form, ...end, title: form.title.trim() || t('planning.untitled') });
   return (
@@ -68,9 +73,7 @@ export function EventDialog({ form: given, isNew, onSave, onDelete, onClose }: E
             // Keep the end time that is shown. It differs from the one in the form if only the start was moved.
             onCommit={(endKey) => change({ ...end, endKey })}
           />
-          {!form.allDay && (
-            <TimeInput label={t('planning.endTime')} value={end.endTime} onChange={(endTime) => change({ endTime })} />
-          )}
+          {!form.allDay && <TimeInput label={t('planning.endTime')} value={end.endTime} onChange={typeEnd} />}
         </div>
         <Select
           label={t('planning.status')}
