@@ -7,7 +7,8 @@ import type { ImageEditor } from './imageEditor.ts';
 const confirm = vi.hoisted(() => vi.fn(async () => false));
 vi.mock('../../ui/index.ts', async (original) => ({ ...(await original<object>()), confirm }));
 
-vi.mock('../document/compositing/composeDocument.ts', () => ({ composeDocument: () => ({}) }));
+const composeDocument = vi.hoisted(() => vi.fn((..._: unknown[]) => ({})));
+vi.mock('../document/compositing/composeDocument.ts', () => ({ composeDocument }));
 
 import { createLayerCommands } from './layerCommands.ts';
 
@@ -104,6 +105,24 @@ test('flattens an AI result that arrives while the user is asked about hidden la
   });
   await createLayerCommands({ document, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor).flatten();
   expect((doc as ImageDocument).layers).toHaveLength(1);
+});
+
+test('merges an AI result that arrives in a group while the user is asked about hidden layers', async () => {
+  const layer = { type: 'raster', visible: true, x: 0, y: 0, width: 0, height: 0 };
+  const hidden = { ...layer, id: 'hidden', visible: false };
+  const room = { id: 'room', type: 'group', visible: true, children: [hidden] };
+  let doc = { width: 100, height: 50, layers: [room] };
+  const document = { surfaces: { get: () => undefined }, change: vi.fn() };
+  confirm.mockImplementationOnce(async () => {
+    doc = { ...doc, layers: [{ ...room, children: [hidden, { ...layer, id: 'AI' }] }] };
+    return true;
+  });
+  const ui = { getState: () => ({ selectedIds: new Set(['room']) }) };
+  const editor = { document, ui, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor;
+  createLayerCommands(editor).mergeDown();
+  await vi.waitFor(() => expect(document.change).toHaveBeenCalled());
+  const merged = { layers: [{ children: [{ id: 'hidden' }, { id: 'AI' }] }] };
+  expect(composeDocument.mock.lastCall?.[2]).toMatchObject(merged);
 });
 
 test('changes the opacity and the blend mode of all selected layers', () => {

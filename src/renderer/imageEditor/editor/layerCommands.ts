@@ -113,8 +113,7 @@ export function createLayerCommands(editor: ImageEditor) {
   ): void {
     const top = merged.at(-1);
     const current = doc();
-    // While the user was asked, a colleague may have saved a version without these layers.
-    if (!top || !merged.every(({ id }) => findLayer(current.layers, id))) return;
+    if (!top) return;
     const { x, y, width, height } = box ?? wholeBoxOf(merged);
     const layers = merged.map((each) => shiftLayer(each, { x: -x, y: -y }));
     const canvas = composeDocument({ ...current, width, height }, document.surfaces, { layers });
@@ -130,14 +129,24 @@ export function createLayerCommands(editor: ImageEditor) {
     editor.chooseLayer(layer.id);
   }
 
-  async function askAndMerge(...[merged, ...options]: Parameters<typeof merge>): Promise<void> {
-    if (await mayDeleteHidden(merged)) merge(merged, ...options);
+  /** `prepare` returns each layer as it is drawn for the merge. */
+  async function askAndMerge(
+    chosen: readonly ImageLayer[],
+    name: string,
+    look: Partial<LayerLook> = {},
+    prepare = (layer: ImageLayer) => layer,
+  ): Promise<void> {
+    if (!(await mayDeleteHidden(chosen.map(prepare)))) return;
+    // Read the layers again: while the user was asked, an AI result may have been added to a group, or a colleague may
+    // have saved a version without these layers.
+    const current = chosen.flatMap(({ id }) => findLayer(doc().layers, id) ?? []);
+    if (current.length === chosen.length) merge(current.map(prepare), name, look);
   }
 
   /** Merges layers that have others below them. */
   function mergeInPlace(merged: readonly ImageLayer[], name: string): void {
     if (needsLayersBelow(merged)) notifyEditor('imageEditor:notices.mergeWithBelow');
-    else if (merged.every(({ clipped }) => clipped)) void askAndMerge(merged.map(unclipped), name, { clipped: true });
+    else if (merged.every(({ clipped }) => clipped)) void askAndMerge(merged, name, { clipped: true }, unclipped);
     else void askAndMerge(merged, name);
   }
 
@@ -147,12 +156,12 @@ export function createLayerCommands(editor: ImageEditor) {
       notifyEditor('imageEditor:notices.mergeWithBelow');
       return;
     }
-    void askAndMerge([{ ...layer, opacity: 1, blend: 'normal', visible: true }], layer.name, {
-      opacity,
-      visible,
-      blend: blend === 'pass-through' ? 'normal' : blend,
-      ...(clipped && { clipped }),
-    });
+    void askAndMerge(
+      [layer],
+      layer.name,
+      { opacity, visible, blend: blend === 'pass-through' ? 'normal' : blend, ...(clipped && { clipped }) },
+      (each) => ({ ...each, opacity: 1, blend: 'normal', visible: true }) as ImageLayer,
+    );
   }
 
   return {
@@ -377,10 +386,10 @@ export function createLayerCommands(editor: ImageEditor) {
       });
     },
     async mergeVisible(): Promise<void> {
-      const shown = doc().layers.filter(({ visible }) => visible);
-      if (shown.length > 1 && !(await mayDeleteHidden(shown))) return;
+      const shown = () => doc().layers.filter(({ visible }) => visible);
+      if (shown().length > 1 && !(await mayDeleteHidden(shown()))) return;
       const { width, height, layers } = doc();
-      const box = wholeBoxOf(shown);
+      const box = wholeBoxOf(shown());
       // Only what is inside of the document is drawn. So the document gets the size of its content for the merge.
       const moved = layers.map((each) => (each.visible ? shiftLayer(each, { x: -box.x, y: -box.y }) : each));
       const whole = { ...doc(), width: box.width, height: box.height, layers: moved };
