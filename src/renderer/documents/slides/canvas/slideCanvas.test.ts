@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { type IText, Rect, Textbox } from 'fabric';
+import { type FabricObject, type IText, Rect, Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -152,6 +152,37 @@ test('the legend lists a pasted measure again after undo and redo', async () => 
   expect(listed()).toBe('');
   await surface.redo();
   expect(listed()).toContain('Wall');
+});
+
+test('a pasted legend lists the measures of its new page, and keeps its place in a multiple selection', async () => {
+  const onChange = vi.fn();
+  const surface = createSurface(undefined, onChange);
+  const page = { ...pageOf({ id: 'page' }), own: [] };
+  await surface.show(page);
+  const look = { measure: page.measure, scale: 1, words: WORDS };
+  const line = [
+    { x: 0, y: 0 },
+    { x: 100, y: 0 },
+  ];
+  surface.add(createMeasure({ ...look, kind: 'length', points: line, name: 'Wall', color: '#E3B341' }, WORDS));
+  surface.commit();
+  const paste = (...objects: FabricObject[]) => {
+    onChange.mockClear();
+    surface.add(...objects);
+    surface.select(objects);
+    surface.commitArrived(objects, Date.now());
+    expect(onChange).toHaveBeenCalled();
+  };
+  const legends = () => surface.storedObjects().filter(({ sornTool }) => sornTool === 'measure-legend');
+  paste(createLegend([], { x: 300, y: 200 }, look));
+  expect(legends()).toMatchObject([{ left: 300, top: 200, sornMeasure: { name: expect.stringContaining('Wall') } }]);
+  await surface.undo();
+  expect(legends()).toEqual([]);
+  await surface.redo();
+  expect(legends()).toHaveLength(1);
+  paste(createLegend([], { x: 500, y: 400 }, look), new Rect({ left: 900, top: 900, width: 10, height: 10 }));
+  expect(legends()[1]).toMatchObject({ left: 500, top: 400 });
+  expect(surface.selected()).toHaveLength(2);
 });
 
 test('saves the page again after an empty text, which may have been saved while it was open', async () => {

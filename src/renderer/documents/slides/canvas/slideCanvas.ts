@@ -184,7 +184,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const before = stateOf().objects;
     refreshLegend();
     const texts = stateOf().objects;
-    const added = ownObjects().flatMap((object, index) => (arrived.includes(object) ? (texts[index] ?? []) : []));
+    // Compare ids: a legend that has arrived may just have been replaced by one with the measures of this page.
+    const ids = new Set(arrived.map(({ id }) => id));
+    const added = ownObjects().flatMap(({ id }, index) => (ids.has(id) ? (texts[index] ?? []) : []));
     if (added.length > 0) {
       history.insert(added, startedAt, new Map(before.map((json, index) => [json, texts[index] ?? json])));
       ports.onChange();
@@ -230,6 +232,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const master = canvas.getObjects().filter(({ sornMasterObject }) => sornMasterObject);
     canvas.remove(...ownObjects(), ...master);
     canvas.add(...objects.filter((object) => object !== undefined), ...master);
+    // Measures that were pasted after an undo are also on the pages of later steps, but not in their legends.
+    if (refreshLegend()) history.replaceCurrent(stateOf());
     ports.onChange();
     // Without its selection, the color that the user chooses next would change the background of the page.
     if (canvas.getActiveObjects().length === 0) select(ownObjects().filter(({ id }) => selectedIds.has(id)));
@@ -299,16 +303,26 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (next) replace(object, next);
   }
 
-  function refreshLegend(): void {
-    if (!page) return;
+  /** Returns whether a legend was drawn again, because the measures of the page have changed. */
+  function refreshLegend(): boolean {
+    if (!page) return false;
     const objects = ownObjects();
     const { measure } = page;
     const words = ports.words();
-    for (const legend of objects.filter(({ sornMeasure }) => sornMeasure?.kind === 'legend')) {
-      if (isLegendCurrent(legend, objects, measure, words)) continue;
+    const outdated = objects.filter(
+      (object) => object.sornMeasure?.kind === 'legend' && !isLegendCurrent(object, objects, measure, words),
+    );
+    if (outdated.length === 0) return false;
+    // Objects in a multiple selection have coordinates relative to its center, so the new legend would be misplaced.
+    const selection = canvas.getActiveObject();
+    const selectedIds = selection instanceof ActiveSelection ? selection.getObjects().map(({ id }) => id) : [];
+    if (selectedIds.length > 0) canvas.discardActiveObject();
+    for (const legend of outdated) {
       const place = legend.getPositionByOrigin('left', 'top');
       replace(legend, createLegend(objects, place, { measure, scale: markScaleOf(page), words }));
     }
+    if (selectedIds.length > 0) select(ownObjects().filter(({ id }) => selectedIds.includes(id)));
+    return true;
   }
 
   function select(objects: readonly FabricObject[]): void {
