@@ -2,7 +2,7 @@
 import { isAccountScopeCurrent } from '../../../bridge/index.ts';
 import type { DocumentKind, SessionState } from './documentKind.ts';
 import type { DocumentLease } from './documentLease.ts';
-import { hasUnsentChanges, type OpenDocument, type SaveOutcome, writeDraft } from './openDocument.ts';
+import { hasUnsentChanges, type OpenDocument, removeDraft, type SaveOutcome, writeDraft } from './openDocument.ts';
 
 const RETRY_MS = 8_000;
 /** The server may refuse a save that should succeed; it is then sent again later instead of at once. */
@@ -58,7 +58,7 @@ export function createDocumentSaving<Content>({
         return { success: true };
       }
       // Removed before "saved" is shown: the draft of an older revision would look like a conflict after a kill.
-      if (!hasUnsentChanges(doc)) await doc.draft.remove();
+      if (!hasUnsentChanges(doc)) await removeDraft(doc);
     }
     doc.conflict = null;
     show(doc, { contentSaveStatus: 'saved', contentSaveError: null, saving: false, isUnkept: false });

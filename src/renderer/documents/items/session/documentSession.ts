@@ -16,6 +16,7 @@ import {
   type OpenDocument,
   openDocumentOf,
   readDraft,
+  removeDraft,
   type SaveOutcome,
   writeDraft,
 } from './openDocument.ts';
@@ -72,6 +73,24 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     if (doc.content !== null && kind.completeContent) doc.content = await kind.completeContent(doc.content);
   }
 
+  /**
+   * Continues with the changes of another window that was closed before it could send them: our next draft would replace
+   * them. Returns false if there are none.
+   */
+  async function takeOverDraft(doc: Doc): Promise<boolean> {
+    if (doc.ownsDraft || doc.saving) return false;
+    const other: Doc = openDocumentOf(doc.id, drafts);
+    await readChanges(other);
+    if (!hasUnsentChanges(other) || (await drafts.isHeldElsewhere(doc.id)) || doc.ownsDraft || doc.saving) return false;
+    const { content, revision, unanswered, title } = other;
+    doc.ownsDraft = true;
+    doc.title ??= title;
+    if (content === null) return true;
+    Object.assign(doc, { content, revision, unanswered, isDirty: true });
+    if (open === doc) onContent();
+    return true;
+  }
+
   async function load(doc: Doc): Promise<void> {
     const answer = await kind.read(doc.id);
     // If a save is on its way, this answer may already be outdated.
@@ -104,7 +123,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
         showConflict(doc, kind.errors.conflict);
         return;
       }
-      if (!hasUnsentChanges(doc)) void doc.draft.remove();
+      if (!hasUnsentChanges(doc)) void removeDraft(doc);
     } else if (isNew) {
       doc.content = content;
       // The user may have opened another document in the meantime. Its editor would lose the text of the open cell.
@@ -120,6 +139,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   async function persistTyping(doc: Doc): Promise<void> {
     const { version } = doc;
     if (!hasUnsentChanges(doc)) return;
+    await takeOverDraft(doc);
     await persist(doc);
     // "waiting" promises that the changes are on this computer, so it is shown again only now.
     if (doc.retry && !doc.saving && doc.version === version) show(doc, { contentSaveStatus: 'waiting' });
@@ -198,7 +218,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     doc.conflict = null;
     doc.isDirty = false;
     doc.title = null;
-    await doc.draft.remove();
+    await removeDraft(doc);
     show(doc, { contentSaveStatus: 'idle', contentSaveError: null, isUnkept: false, unsentTitle: null });
   }
 
@@ -244,7 +264,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   // Watching
 
   async function checkForChanges(doc: Doc): Promise<void> {
-    if (doc.isUnreadable) return load(doc);
+    const hasTakenOver = !hasUnsentChanges(doc) && (await takeOverDraft(doc));
+    if (hasTakenOver || doc.isUnreadable) return load(doc);
     if (doc.holdsLease) {
       const isRenewed = await lease.renew(doc);
       const isToLoad = !isRenewed || (doc.mayBeOutdated && !hasUnsentChanges(doc));
@@ -312,6 +333,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       await readChanges(doc);
       // The other window sends these changes itself. As our own, they would become a conflict as soon as it has saved.
       if (await drafts.isHeldElsewhere(id)) Object.assign(doc, { isDirty: false, title: null, revision: -1 });
+      doc.ownsDraft = hasUnsentChanges(doc);
       if (open === doc) await Promise.all([load(doc), lease.lookForHolder(doc)]);
     },
 

@@ -27,6 +27,8 @@ export interface OpenDocument<Content> {
   /** Why saving has to wait for a decision of the user, or for the lease of somebody else. */
   conflict: string | null;
   isDraftRefused: boolean;
+  /** If this is false and there is a draft on this computer, another window has written it. */
+  ownsDraft: boolean;
   changedAt: number;
   saving: Promise<SaveOutcome> | null;
   retry: ReturnType<typeof setTimeout> | undefined;
@@ -74,6 +76,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     unanswered: new Set(),
     conflict: null,
     isDraftRefused: false,
+    ownsDraft: false,
     changedAt: Date.now(),
     saving: null,
     retry: undefined,
@@ -92,14 +95,21 @@ export function hasUnsentChanges({ isDirty, title }: OpenDocument<unknown>): boo
 }
 
 /** Returns false if the storage of this computer is full or broken. */
-export function writeDraft({ draft, ...doc }: OpenDocument<unknown>): Promise<boolean> {
-  return draft.write({
+export function writeDraft(doc: OpenDocument<unknown>): Promise<boolean> {
+  doc.ownsDraft = true;
+  return doc.draft.write({
     revision: doc.revision,
     content: doc.isDirty ? doc.content : null,
     title: doc.title,
     storedTitle: doc.storedTitle,
     unanswered: [...doc.unanswered],
   });
+}
+
+/** Call it once the server has the changes. */
+export function removeDraft(doc: OpenDocument<unknown>): Promise<void> {
+  doc.ownsDraft = false;
+  return doc.draft.remove();
 }
 
 /** Continues with the changes that an earlier window could not send. */

@@ -196,6 +196,28 @@ test('shows no conflict in a second window that was opened while the first one w
   expect([second.detail.blocks(), second.state().contentSaveStatus]).toEqual([text('half a sentence'), 'idle']);
 });
 
+test.each([
+  ['and the other one is not edited', false],
+  ['and the other one is edited at once', true],
+])('keeps the changes of a window that is closed in a conflict, %s', async (_case, isEdited) => {
+  const server = createServer();
+  const [first, second] = [server.openWindow('a1'), server.openWindow('a2')];
+  await first.detail.openPage('p');
+  server.isOffline = true;
+  first.detail.change(() => text('mine'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  Object.assign(server.page, { content: text('theirs'), revision: 9 });
+  server.isOffline = false;
+  await second.detail.openPage('p');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([first.state().contentSaveStatus, second.detail.blocks()]).toEqual(['conflict', text('theirs')]);
+  await first.detail.closePage();
+  if (isEdited) second.detail.change(() => text('theirs, and a letter'));
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect([second.detail.blocks(), second.state().contentSaveStatus]).toEqual([text('mine'), 'conflict']);
+  expect(server.page.content).toEqual(text('theirs'));
+});
+
 test('leaves no draft that could look like a conflict when a page is shown as saved', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
