@@ -5,10 +5,12 @@ const SIZES = [9, 12];
 const FREE = 0xffffffff;
 /** Higher numbers are marks, such as the end of a chain. */
 const MAX_SECTOR = 0xfffffffa;
-/** The header lists the first 109 sectors of the table from this position. */
+/** Positions in the header. It lists the first 109 sectors of the table itself, and further lists are chained. */
+const TABLE_LENGTH = 44;
+const NEXT_TABLE_LIST = 68;
+const FURTHER_LISTS = 72;
 const TABLE_LIST = 76;
 const TABLE_LIST_LENGTH = 109;
-const NEXT_TABLE_LIST = 68;
 
 /**
  * Returns false if the end of the file is missing, for example because the editor was killed while saving. The file
@@ -25,16 +27,18 @@ export function isCompleteCompoundFile(content: Buffer): boolean {
     Array.from({ length: count }, (_, index) => content.readUInt32LE(start + index * 4));
 
   const tableSectors = entriesAt(TABLE_LIST, TABLE_LIST_LENGTH);
-  // Files above 7 MB have further lists, which are chained. A damaged chain can be a circle.
-  const seen = new Set<number>();
-  for (let list = content.readUInt32LE(NEXT_TABLE_LIST); list <= MAX_SECTOR && !seen.has(list); ) {
-    if (!isWhole(list)) return false;
-    seen.add(list);
-    const entries = entriesAt(startOf(list), size / 4);
-    list = entries.pop() ?? FREE;
-    tableSectors.push(...entries);
+  // Files above 7 MB have further lists. Some programs don't mark the end of the chain or the unused entries of the last
+  // list, so only the numbers in the header tell where both end. A damaged chain can be a circle.
+  const lists = new Set<number>();
+  let next = content.readUInt32LE(NEXT_TABLE_LIST);
+  while (lists.size < content.readUInt32LE(FURTHER_LISTS) && next <= MAX_SECTOR && !lists.has(next)) {
+    if (!isWhole(next)) return false;
+    lists.add(next);
+    const entries = entriesAt(startOf(next), size / 4);
+    next = entries.pop() ?? FREE;
+    for (const entry of entries) tableSectors.push(entry);
   }
-  const used = tableSectors.filter((sector) => sector <= MAX_SECTOR);
+  const used = tableSectors.slice(0, content.readUInt32LE(TABLE_LENGTH)).filter((sector) => sector <= MAX_SECTOR);
   return used.every((sector, index) => {
     if (!isWhole(sector)) return false;
     const last = entriesAt(startOf(sector), size / 4).findLastIndex((entry) => entry !== FREE);

@@ -17,8 +17,15 @@ function hangulFile(): Buffer {
   const file = Buffer.concat([compound('').subarray(0, 512), Buffer.alloc(3 * 512, 0xff)]);
   file.writeUInt16LE(9, 30); // The sectors have 2 ** 9 bytes.
   file.fill(0xff, 68).writeUInt32LE(0, 76); // The table is in the first sector.
+  file.writeUInt32LE(1, 44); // It has only one sector.
   file.write('fdfffffffefffffffeffffff', 512, 'hex'); // The other three sectors are used.
   file.write('FileHeader', 1024, 'utf16le');
+  return file;
+}
+/** Some programs don't mark the unused entries in the list of the table's sectors as free. */
+function hangulFileWithOldEntries(): Buffer {
+  const file = hangulFile();
+  file.writeUInt32LE(70_000, 80);
   return file;
 }
 const zip = (parts: Record<string, string>) => writeZip(Object.entries(parts).map(([name, data]) => ({ name, data })));
@@ -32,6 +39,7 @@ test.for([
   ['a.hwpx', hwpx, 'hwpx'],
   ['a.HWP', compound('FileHeader'), 'hwp'],
   ['whole.hwp', hangulFile(), 'hwp'],
+  ['unmarked.hwp', hangulFileWithOldEntries(), 'hwp'],
   ['cut.hwp', hangulFile().subarray(0, 3 * 512), 'damaged'],
   ['old.hwp', Buffer.from('HWP Document File V3.00'), 'hwp'],
   ['protected.docx', compound('EncryptedPackage'), 'docx'],
