@@ -32,8 +32,8 @@ export interface VerifiedDownload extends VerifiedRead {
   readOnly?: boolean;
 }
 
-const DOWNLOAD_LIMIT_MS = 60 * 60_000;
-const READ_LIMIT_MS = 10 * 60_000;
+/** A request that receives nothing for this time counts as a lost connection. The whole download may take hours. */
+const STALL_MS = 2 * 60_000;
 /** The waiting times before the attempts to continue after a lost connection. */
 const RETRY_DELAYS_MS = [500, 2000, 5000, 15_000, 30_000, 60_000];
 const WRITE_BYTES = 1024 * 1024;
@@ -44,7 +44,7 @@ const LINK_UNSUPPORTED = ['EPERM', 'ENOTSUP', 'EXDEV', 'EINVAL', 'ENOSYS', 'EISD
 /** Returns the path of the written file. */
 export async function downloadVerifiedFile(download: VerifiedDownload): Promise<string> {
   const { destination, temp, signal, isCurrent, onPublishing, keepExisting = false, readOnly = false } = download;
-  const body = receive(download, DOWNLOAD_LIMIT_MS, download.onProgress);
+  const body = receive(download, download.onProgress);
   // Files in a shared folder must be readable by colleagues, so the system decides about the other permissions.
   const mode = readOnly ? 0o444 : 0o666;
   const file = files.createWriteStream(temp, { flags: 'wx', flush: true, highWaterMark: WRITE_BYTES, mode });
@@ -61,21 +61,16 @@ export async function downloadVerifiedFile(download: VerifiedDownload): Promise<
 
 export async function readVerifiedBytes(read: VerifiedRead): Promise<Uint8Array> {
   const blocks: Uint8Array[] = [];
-  for await (const block of receive(read, READ_LIMIT_MS)) blocks.push(block);
+  for await (const block of receive(read)) blocks.push(block);
   return Buffer.concat(blocks, read.target.sizeBytes);
 }
 
 /** Ends without an error only if exactly the expected bytes were received. */
-async function* receive(
-  read: VerifiedRead,
-  limitMs: number,
-  onProgress?: (bytes: number) => void,
-): AsyncGenerator<Uint8Array> {
+async function* receive(read: VerifiedRead, onProgress?: (bytes: number) => void): AsyncGenerator<Uint8Array> {
   const { target, isCurrent } = read;
-  const signal = AbortSignal.any([read.signal, AbortSignal.timeout(limitMs)]);
   const hash = createHash('sha256');
   let received = 0;
-  for await (const block of receiveBlocks({ ...read, signal })) {
+  for await (const block of receiveBlocks(read)) {
     received += block.length;
     if (!isCurrent()) throw codedError('file_library_account_changed');
     if (received > target.sizeBytes) throw codedError('file_library_download_invalid');
@@ -92,18 +87,13 @@ async function* receive(
  * Continues after a lost connection. Otherwise, a large file would start again each time, and never arrive over a bad
  * connection.
  */
-async function* receiveBlocks({ target, signal, fetch, renewUrl }: VerifiedRead): AsyncGenerator<Uint8Array> {
+async function* receiveBlocks(read: VerifiedRead): AsyncGenerator<Uint8Array> {
+  const { target, signal, renewUrl } = read;
   let { url } = target;
   let received = 0;
   for (let retries = 0; ; retries += 1) {
     try {
-      const headers: Record<string, string> = received > 0 ? { Range: `bytes=${received}-` } : {};
-      const response = await fetch(url, { redirect: 'error', signal, headers });
-      if (!response.body || response.status !== (received > 0 ? 206 : 200)) {
-        await response.body?.cancel();
-        throw codedError('file_library_download_failed');
-      }
-      for await (const block of response.body) {
+      for await (const block of requestBlocks(url, received, read)) {
         received += block.length;
         retries = 0;
         yield block;
@@ -116,6 +106,27 @@ async function* receiveBlocks({ target, signal, fetch, renewUrl }: VerifiedRead)
       await wait(delay, undefined, { signal }).catch(() => signal.throwIfAborted());
       url = await renewUrl().catch(() => url); // Still offline: the request with the old URL fails, too.
     }
+  }
+}
+
+/** Requests the file from the given byte on. */
+async function* requestBlocks(url: string, start: number, read: VerifiedRead): AsyncGenerator<Uint8Array> {
+  const headers: Record<string, string> = start > 0 ? { Range: `bytes=${start}-` } : {};
+  const stalled = new AbortController();
+  const timer = setTimeout(() => stalled.abort(codedError('file_library_download_failed')), STALL_MS);
+  try {
+    const signal = AbortSignal.any([read.signal, stalled.signal]);
+    const response = await read.fetch(url, { redirect: 'error', signal, headers });
+    if (!response.body || response.status !== (start > 0 ? 206 : 200)) {
+      await response.body?.cancel();
+      throw codedError('file_library_download_failed');
+    }
+    for await (const block of response.body) {
+      timer.refresh();
+      yield block;
+    }
+  } finally {
+    clearTimeout(timer);
   }
 }
 
