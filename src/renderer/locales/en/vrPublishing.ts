@@ -52,7 +52,8 @@ const vrPublishing: English<typeof korean> = {
     done: 'The interrupted publication is finished.',
     failed: 'Couldn’t finish the publication.',
     discard: 'Cancel publication',
-    discarded: 'The interrupted publication was canceled.',
+    discarded: 'The interrupted publication was canceled. Pages that are already online stay online.',
+    tooLate: 'It was too late to cancel: the tour is online. To take it offline, pause it in “Published pages”.',
     discardFailed: 'Couldn’t cancel the publication.',
   },
   pages: {

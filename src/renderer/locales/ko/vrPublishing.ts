@@ -48,7 +48,8 @@ const vrPublishing = {
     done: '멈췄던 공개를 마무리했어요.',
     failed: '마무리하지 못했어요.',
     discard: '공개 취소',
-    discarded: '멈췄던 공개를 취소했어요.',
+    discarded: '멈췄던 공개를 취소했어요. 이미 공개된 페이지는 그대로 남아요.',
+    tooLate: '이미 투어가 공개되어 취소할 수 없었어요. 내리려면 ‘공개한 페이지’에서 일시 중지하세요.',
     discardFailed: '취소하지 못했어요.',
   },
   pages: {

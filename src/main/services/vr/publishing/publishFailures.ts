@@ -34,3 +34,9 @@ export function isTemporary(error: unknown): boolean {
   if (code === null || /^[A-Z_]+$/.test(code) || isUncertain(error)) return true;
   return TEMPORARY_STATUSES.includes(status) || Number(status) >= 500 || TEMPORARY_CODES.test(code);
 }
+
+/** For publications that the user wants to discard: one that the server rejects is discarded, too. */
+export function noneIfRejected(error: unknown): never[] {
+  if (isTemporary(error)) throw error;
+  return [];
+}

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, it, vi } from 'vitest';
 import { createEmptyVrProject } from '../../../../shared/vr/project.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
@@ -6,6 +7,7 @@ import { runVrAccountOperation } from '../account/vrAccountScope.ts';
 import { writeProjectFile } from '../projects/vrProjectFile.ts';
 import { setUpVrAccount } from '../testVrAccount.ts';
 import { createVrIncrementalPublishExecution, INGRESS_FLAG, RECOVERY_FLAG } from './vrIncrementalPublishExecution.ts';
+import { createVrIncrementalPublishRecoveryJournal } from './vrIncrementalPublishRecoveryJournal.ts';
 
 vi.mock('../../account/accountWriteLeaseClient.ts');
 setUpVrAccount();
@@ -36,7 +38,28 @@ it.each([
     await expect(execution.recover(scope, () => {})).rejects.toThrow(failure);
     expect(await execution.hasAnyPending(scope)).toBe(isPending);
     expect([...runningAtRecovery, execution.isRunning(tour.id)]).toEqual([true, false]);
-    await execution.discardPending(scope);
-    expect(await execution.hasAnyPending(scope)).toBe(false);
+    // After the final request was sent, the page may be online, so the publication must not be forgotten.
+    const journal = createVrIncrementalPublishRecoveryJournal();
+    for (const { record } of await journal.list(scope.userId ?? '')) {
+      const sent = { ...record, operationId: randomUUID(), resolvedMapFingerprint: 'a'.repeat(64) };
+      await journal.markPrepared(sent);
+      await journal.beginCompletion(sent);
+      await expect(execution.discardPending(scope)).rejects.toThrow(failure);
+    }
+    expect(await execution.hasAnyPending(scope)).toBe(isPending);
   }),
 );
+
+it('discards an interrupted update', () =>
+  runVrAccountOperation(async () => {
+    vi.mocked(acquireWriteLease).mockRejectedValue(new TypeError('fetch failed'));
+    const env = { [INGRESS_FLAG]: '1', [RECOVERY_FLAG]: '1' };
+    const execution = createVrIncrementalPublishExecution({ syncPersonalSource: async () => {}, env });
+    const tour = createEmptyVrProject('Loft');
+    await writeProjectFile(tour);
+    const scope = authSessionProvider.captureAccountScope();
+    const request = { projectId: tour.id, slug: 'loft', months: 3 };
+    await expect(execution.publish(request, scope, () => {})).rejects.toThrow('fetch failed');
+    expect(await execution.discardPending(scope)).toEqual([]);
+    expect(await execution.hasAnyPending(scope)).toBe(false);
+  }));

@@ -10,7 +10,7 @@ import type { TourId } from '../../../../shared/ids.ts';
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
-import { finishEach, isTemporary } from './publishFailures.ts';
+import { finishEach, isTemporary, noneIfRejected } from './publishFailures.ts';
 import type { SyncPersonalSource, VrPublishInput } from './publishInput.ts';
 import { createPublishScope } from './publishScope.ts';
 import { createVrIncrementalPublishCompletionCoordinator } from './vrIncrementalPublishCompletionCoordinator.ts';
@@ -224,10 +224,16 @@ export function createVrIncrementalPublishExecution({
       return isPending;
     },
 
-    /** Gives up the publications of earlier runs. */
-    async discardPending(scope: AccountScope): Promise<void> {
+    /**
+     * Gives up the publications of earlier runs. If the final request was sent, the page may already be online, so that
+     * publication is completed instead and returned.
+     */
+    async discardPending(scope: AccountScope): Promise<VrIncrementalCompleteResult[]> {
       assertCurrent(scope);
-      for (const { record } of await listPending(scope)) await giveUp(record, scope, true, null);
+      for (const { record } of await listPending(scope)) {
+        if ((await journal.loadCompletion(record)) === null) await giveUp(record, scope, true, null);
+      }
+      return recover(scope, () => {}).catch(noneIfRejected);
     },
 
     cancel(tourId: TourId): boolean {

@@ -193,12 +193,11 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
     recover: (event: ChannelEvent, sent?: unknown): Answer<{ results: VrPublishResult[] }> =>
       answer(event, (scope) =>
         runExclusively(async () => {
-          if (recordOf(sent).discard === true) {
-            await finishEach([incremental, operation], ({ discardPending }) => discardPending(scope));
-            return { results: [] };
-          }
+          const isDiscarding = recordOf(sent).discard === true;
           const report = relay(event, 'recovering');
-          const finished = await finishEach([incremental, operation], async ({ recover }) => recover(scope, report));
+          const finished = await finishEach([incremental, operation], async ({ discardPending, recover }) =>
+            isDiscarding ? discardPending(scope) : recover(scope, report),
+          );
           return {
             results: finished.flat().map((result) => sanitizeCompleted('result' in result ? result.result : result)),
           };

@@ -8,7 +8,7 @@ import { runVrAccountOperation } from '../account/vrAccountScope.ts';
 import { vrRootDir } from '../account/vrPaths.ts';
 import { setUpVrAccount, USERS } from '../testVrAccount.ts';
 import { finishEach } from './publishFailures.ts';
-import { createVrPublishV2Execution } from './vrPublishV2Execution.ts';
+import { CUTOVER_FLAG, createVrPublishV2Execution } from './vrPublishV2Execution.ts';
 import { CURRENT_VIEWER_VERSION } from './vrPublishV2Package.ts';
 import { createVrPublishV2RecoveryJournal } from './vrPublishV2RecoveryJournal.ts';
 
@@ -19,7 +19,7 @@ async function interruptedPublication() {
   const tour = createPublicVrProjectConfig({ id: projectId, scenes: { s: { image: { assetId: 'vr_asset_a' } } } });
   const journal = createVrPublishV2RecoveryJournal();
   await journal.storeSnapshot(userId, idempotencyKey, Buffer.from(JSON.stringify(tour)));
-  await journal.persist({
+  const record = await journal.persist({
     version: 2,
     viewerVersion: CURRENT_VIEWER_VERSION,
     state: 'intent',
@@ -34,7 +34,7 @@ async function interruptedPublication() {
     claimId: null,
     createdAt: new Date().toISOString(),
   });
-  return { userId, idempotencyKey };
+  return { userId, idempotencyKey, journal, record };
 }
 
 it('lists the files that an interrupted publication needs, even if its tour has changed', () =>
@@ -59,6 +59,28 @@ it('discards an interrupted publication, which would block all others', () =>
     await interruptedPublication();
     expect(await execution.hasAnyPending(scope)).toBe(true);
     await execution.discardPending(scope);
+    expect(await execution.hasAnyPending(scope)).toBe(false);
+  }));
+
+it('completes a publication that may already be online instead of discarding it', () =>
+  runVrAccountOperation(async () => {
+    const operationStatus = vi.fn().mockRejectedValueOnce(new TypeError('fetch failed'));
+    const client = { operationStatus } as never;
+    const env = { [CUTOVER_FLAG]: '1' };
+    const execution = createVrPublishV2Execution({ syncPersonalSource: async () => {}, client, env });
+    const scope = authSessionProvider.captureAccountScope();
+    const { journal, record } = await interruptedPublication();
+    const operationId = randomUUID();
+    const prepared = { ...record, state: 'prepared', operationId, manifestFingerprint: 'a'.repeat(64) } as const;
+    await journal.persist(prepared);
+    const ids = { finalizeRequestId: randomUUID(), claimId: randomUUID() };
+    await journal.persist({ ...prepared, ...ids, state: 'finalizing' });
+
+    await expect(execution.discardPending(scope)).rejects.toThrow('fetch failed');
+    expect(await execution.hasAnyPending(scope)).toBe(true);
+    const completed = { operationId, status: 'completed', result: { operationId, publishId: randomUUID() } };
+    operationStatus.mockResolvedValue(completed);
+    expect(await execution.discardPending(scope)).toEqual([completed]);
     expect(await execution.hasAnyPending(scope)).toBe(false);
   }));
 

@@ -13,7 +13,7 @@ import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
 import { requireVrAccountContext } from '../account/vrAccountScope.ts';
 import { collectImportedProjectAssetIds } from '../projects/vrProjectReferences.ts';
-import { finishEach, isTemporary } from './publishFailures.ts';
+import { finishEach, isTemporary, noneIfRejected } from './publishFailures.ts';
 import type { OnPublishProgress, SyncPersonalSource, VrPublishInput } from './publishInput.ts';
 import { createPublishScope } from './publishScope.ts';
 import { CURRENT_VIEWER_VERSION, prepareVrPublishV2Package, type VrPublishPackagePlan } from './vrPublishV2Package.ts';
@@ -299,10 +299,16 @@ export function createVrPublishV2Execution({
       return records.some((record) => record.projectId === tourId);
     },
 
-    /** Forgets the publications of earlier runs. The server abandons them when they expire. */
-    async discardPending(scope: AccountScope): Promise<void> {
+    /**
+     * Forgets the publications of earlier runs. The server abandons them when they expire. If the final request was sent,
+     * the page may already be online, so that publication is completed instead and returned.
+     */
+    async discardPending(scope: AccountScope): Promise<CompletedOperation[]> {
       assertCurrent(scope);
-      for (const record of await journal.list(scope.userId ?? '')) await forget(record);
+      for (const record of await journal.list(scope.userId ?? '')) {
+        if (record.state !== 'finalizing') await forget(record);
+      }
+      return recover(scope, () => {}).catch(noneIfRejected);
     },
 
     async hasAnyPending(scope: AccountScope): Promise<boolean> {

@@ -24,7 +24,7 @@ test('ignores further clicks while an interrupted publication is being canceled'
   await act(async () => root.render(<Recovery onDone={onDone} onLater={() => {}} />));
   const [, discard, finish] = place.querySelectorAll('button');
   for (const button of [discard, discard, finish]) act(() => button?.click());
-  await act(async () => answer.resolve({ success: true }));
+  await act(async () => answer.resolve({ success: true, results: [] }));
   expect(vi.mocked(invokeMain).mock.calls).toEqual([['vr-builder:publish-v2-recover', { discard: true }]]);
   expect(onDone).toHaveBeenCalledTimes(1);
   await act(async () => root.unmount());

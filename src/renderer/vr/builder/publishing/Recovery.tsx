@@ -30,8 +30,12 @@ export function Recovery({ onDone, onLater }: { onDone: () => void; onLater: () 
   const discard = async () => {
     setDiscarding(true);
     try {
-      publishAnswerOf(await invokeMain('vr-builder:publish-v2-recover', { discard: true }));
-      addToast({ type: 'success', message: t('recovery.discarded') });
+      const { results } = publishAnswerOf(await invokeMain('vr-builder:publish-v2-recover', { discard: true }));
+      const isOnline = results.length > 0;
+      addToast({
+        type: isOnline ? 'info' : 'success',
+        message: t(isOnline ? 'recovery.tooLate' : 'recovery.discarded'),
+      });
     } catch (error) {
       addToast({ type: 'error', title: t('recovery.discardFailed'), message: publishFailureText(messageOf(error)) });
     }
