@@ -35,7 +35,8 @@ export interface BoardClip {
 }
 
 export function clipSelection(canvas: BoardCanvasCore): BoardClip | null {
-  const { scene, selection } = canvas.state.getState();
+  const { selection } = canvas.state.getState();
+  const scene = canvas.storedScene();
   const { nodes, edges, flowStrokes } = canvas.content();
   const ids = copyableIds(scene, selection);
   const strokes = strokesOfSelection(scene, selection, flowStrokes);

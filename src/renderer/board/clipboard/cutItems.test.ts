@@ -161,3 +161,12 @@ test('cuts a frame without the placeholder of an AI job, because its result woul
   expect(clip && returnCutItems(clip)).toBe(true);
   expect(canvas.content().nodes.map(({ id }) => id)).toEqual(expect.arrayContaining(['frame', 'inside']));
 });
+
+test('copies items at their stored position while another user drags them', () => {
+  const { board } = open();
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  const dragged = { nodeId: 'cut', x: 300, y: 0, baseX: 0, baseY: 0 };
+  canvas.setParticipants([{ sessionId: 'jun', drag: { sequence: 1, released: false, nodes: [dragged] } }]);
+  canvas.select({ nodes: ['cut'] });
+  expect(clipSelection(canvas)?.nodes).toMatchObject([{ id: 'cut', position: { x: 0, y: 0 } }]);
+});

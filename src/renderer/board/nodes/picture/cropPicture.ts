@@ -21,7 +21,7 @@ export async function cropPicture(
   region: Region,
   isWanted: () => boolean,
 ): Promise<void> {
-  const itemOf = () => canvas.state.getState().scene.byId.get(nodeId);
+  const itemOf = () => canvas.storedScene().byId.get(nodeId);
   const item = itemOf();
   if (!item) return;
   const { assetId, turns } = pictureOf(item.node);
