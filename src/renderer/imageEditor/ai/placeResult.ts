@@ -1,4 +1,5 @@
 /** Adds the result of an AI run to its document, as a layer above its source. */
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import {
   findLayer,
@@ -72,7 +73,8 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   const change = run.run.matrix ? changeSince(run.run.matrix, doc) : IDENTITY;
   const source = findLayer(doc.layers, run.run.sourceId);
   const now = source ? unionOf(contentBoxes(source, document.surfaces)) : null;
-  const placed = multiply(changeOfSource(boxAfter(change, run.run.box), now && roundedOut(now)), change);
+  const move = changeOfSource(boxAfter(change, run.run.box), now && roundedOut(now));
+  const placed = multiply(move, change);
   const draw = (image: ImageBitmap | Canvas) => transformCanvas(image, area, placed, doc);
   const { canvas, box } = draw(picture);
   const layer: RasterLayer = {
@@ -110,7 +112,9 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
       const sources = new Set(sourceId ? [sourceId] : (sentIds ?? each.layers.map(({ id }) => id)));
       return changeLayers(added, sources, (source): ImageLayer => ({ ...source, visible: false }));
     },
-    { surfaces, keepsRedo: true, startedAt: Date.parse(job.createdAt) },
+    // Usually, undo reverts later edits before it removes the result. But if one of them has moved the source, only the hidden
+    // source would return to its old place, and the result would stay where it is.
+    { surfaces, keepsRedo: true, startedAt: isSameValue(move, IDENTITY) ? Date.parse(job.createdAt) : undefined },
   );
 }
 
