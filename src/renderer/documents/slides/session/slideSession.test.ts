@@ -8,6 +8,9 @@ type Ask = Parameters<typeof createSlideSession>[1]['ask'];
 
 const background = (color: string): DrawingBackground => ({ preset: 'solid', color, patternScale: 1 });
 
+/** Replaces the size limit of a page. */
+const MAX_OBJECTS = 4;
+
 /** Behaves like the main process: it counts revisions and refuses outdated ones. */
 function createStore() {
   const stored = {
@@ -31,7 +34,7 @@ function createStore() {
       id: 'drawing_1',
       activePageId: pageId,
       recovered: false,
-      page: { id: pageId, canvasBackground: stored.canvasBackground, chromeOverrides: {} },
+      page: { id: pageId, overlayJson: stored.overlayJson, canvasBackground: stored.canvasBackground, chromeOverrides: {} },
       masterPage: { revision: stored.masterRevision, overlayJson: { objects: stored.masterObjects } },
       pages: [{ id: 'page_1', title: 'Page 1', thumbnailUrl: 'shown' }],
     },
@@ -44,6 +47,8 @@ function createStore() {
     const { pageId = request.activePageId } = request;
     if (channel !== 'drawing-document:save') return answer(pageId ?? undefined);
     if (request.pageTitle) titles[String(pageId)] = request.pageTitle;
+    const { objects = [] } = (request.overlayJson ?? {}) as { objects?: unknown[] };
+    if (objects.length > MAX_OBJECTS) throw codedError('drawing_document_overlay_too_large');
     if (operation === 'save-page') {
       if (expectedPageRevision !== stored.pageRevision) throw codedError('drawing_document_page_revision_conflict');
       stored.pageRevision += 1;
@@ -284,6 +289,20 @@ test.each(['close', 'saveBeforeLeaving'] as const)(
     expect(session.store.getState().saveState).toBe('saved');
   },
 );
+
+test('moves unsaved objects to a new page if the user leaves a page that is too large', async () => {
+  const { session, stored, drawn, created } = await openSession();
+  const objects = ['wall', 'door', 'sofa', 'lamp'].map((id) => ({ id, left: 0 }));
+  drawn.objects = objects;
+  session.changed();
+  expect(await session.flush()).toBe(true);
+  drawn.objects = [{ id: 'wall', left: 5 }, ...objects.slice(1), { id: 'rug', left: 0 }];
+  session.changed();
+  expect(await session.saveBeforeLeaving()).toBe(true);
+  expect(created).toMatchObject([{ overlayJson: { objects: [{ id: 'wall', left: 5 }, { id: 'rug' }] } }]);
+  expect(stored.overlayJson).toEqual({ objects });
+  expect(session.store.getState().saveState).toBe('saved');
+});
 
 test('loads a page that was replaced below the canvas instead of taking over only its revision', async () => {
   const { session, stored, drawn } = await openSession();

@@ -7,13 +7,14 @@ import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { pause } from '../../../../shared/async/pause.ts';
 import { createRetries } from '../../../../shared/async/retries.ts';
+import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import type { DrawingChange, DrawingDocumentSaved } from '../../../../shared/channels/drawingDocument.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { i18n } from '../../../locales/index.ts';
 import { pageTextsOf, unlockedOverlay } from '../canvas/overlay.ts';
 import { isShownOnEveryPage } from '../canvas/titleBlock.ts';
@@ -48,6 +49,9 @@ const CONFLICTS = [
   'drawing_document_master_revision_conflict',
   REVISION_CONFLICT,
 ];
+
+/** The page can't be saved until the user removes something. */
+const TOO_LARGE = /^drawing_document_(?:overlay|page|master)_too_large$/;
 
 export type SlideSession = ReturnType<typeof createSlideSession>;
 
@@ -339,17 +343,21 @@ export function createSlideSession(
 
   /** For users who leave. Returns whether everything is saved. */
   async function saveBeforeLeaving(): Promise<boolean> {
-    return (await flush({ withPreview: true })) || withoutInput(keepBothVersions);
+    return (await flush({ withPreview: true })) || withoutInput(keepOnNewPage);
   }
 
   /**
    * If the user leaves without choosing one of two versions of a page or of the master page, the canvas becomes an
-   * additional page. Returns whether that succeeded.
+   * additional page. If the page is too large to be saved, only the objects that are not saved yet are moved to one.
+   * Returns whether that succeeded.
    */
-  async function keepBothVersions(): Promise<boolean> {
-    const { document, isMasterOpen, saveState } = get();
-    if (saveState !== 'conflict' || !document || !source || !isOnCanvas()) return false;
-    const { overlayJson, measure } = source.content();
+  async function keepOnNewPage(): Promise<boolean> {
+    const { document, isMasterOpen, saveState, error } = get();
+    const isTooLarge = saveState === 'failed' && TOO_LARGE.test(error ?? '');
+    if (!(saveState === 'conflict' || isTooLarge) || !document || !source || !isOnCanvas()) return false;
+    const { overlayJson: drawn, measure } = source.content();
+    const saved = (isMasterOpen ? document.masterPage : document.page).overlayJson;
+    const overlayJson = isTooLarge ? withoutSavedObjects(drawn, saved) : drawn;
     const { title, canvasBackground } = document.page;
     const content = isMasterOpen
       ? { title: i18n.t('markup:pages.master'), overlayJson: masterAsPage(document, overlayJson) }
@@ -558,7 +566,7 @@ export function createSlideSession(
       while (!isSaved && hasDiskError()) {
         await pause(CLOSE_RETRY_MS);
         // Not `flush`, which would end the text that the user now types in other slides.
-        isSaved = (await saveDrawn({ withPreview: true })) || (await withoutInput(keepBothVersions));
+        isSaved = (await saveDrawn({ withPreview: true })) || (await withoutInput(keepOnNewPage));
       }
       retries.cancel();
       await ask('drawing-document:release-edit', { ...place, editToken }).catch(() => {
@@ -577,6 +585,17 @@ function isSamePage(document: PublicDrawingDocument, shown: PublicDrawingDocumen
     return JSON.stringify([activePageId, pageRevision, masterPage.revision, pageSetup, title, titles]);
   };
   return shown !== null && shownParts(document) === shownParts(shown);
+}
+
+function withoutSavedObjects(drawn: LooseRecord, saved: unknown): LooseRecord {
+  const objectsOf = (overlay: unknown): unknown[] => {
+    const { objects } = recordOf(overlay);
+    return Array.isArray(objects) ? objects : [];
+  };
+  const savedById = new Map(objectsOf(saved).map((object) => [recordOf(object).id, object]));
+  const isSaved = (object: unknown) =>
+    isSameValue(parsedJson(JSON.stringify(object)), savedById.get(recordOf(object).id));
+  return { ...drawn, objects: objectsOf(drawn).filter((object) => !isSaved(object)) };
 }
 
 /** The master page stores the names of its fields instead of their texts, which a normal page would show. */
