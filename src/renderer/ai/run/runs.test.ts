@@ -16,7 +16,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen } from '../board/places.ts';
 import { changeToolState } from '../kit/page/toolState.ts';
 import { registerDestination } from './destinations.ts';
-import { removeFailedItem, runAgain, startRun } from './runs.ts';
+import { runAgain, startRun } from './runs.ts';
 import { newWaitingNode } from './waitingNode.ts';
 
 test('submits a run whose placeholder only the server could save', async () => {
@@ -142,17 +142,31 @@ test('keeps a failed item with its settings if the next attempt is refused or un
   await vi.waitFor(() => expect(board.store.getState().content.nodes).toEqual([expect.not.objectContaining(failed)]));
 });
 
-test('removes the failed item of a run that its page repeats, but no running one', () => {
+test('replaces the failed item of a run that its page repeats, but only once the server accepts the new run', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  vi.stubGlobal('location', { hash: '#/ai/create' });
   const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
-  const generation = { tool: 'create', settings: {}, source: null };
-  const rect = { x: 0, y: 0, width: 360, height: 360 };
-  const running = newWaitingNode({ jobId: 'job', tempTaskId: 'temp', ownerUserId: 'u', generation, rect });
-  board.edit([{ type: 'nodes.add', nodes: [running] }]);
-  removeFailedItem({ board }, 'job');
-  expect(board.store.getState().content.nodes).toHaveLength(1);
-  board.edit([{ type: 'nodes.patch', patches: [{ id: running.id, set: { data: { failure: 'generation_failed' } } }] }]);
-  removeFailedItem({ board }, 'job');
-  expect(board.store.getState().content.nodes).toEqual([]);
+  const nodes = () => board.store.getState().content.nodes;
+  const generation = { tool: 'create', settings: { prompt: 'a long description' }, source: null };
+  const rect = { x: 40, y: 0, width: 360, height: 360 };
+  const waiting = newWaitingNode({ jobId: 'job', tempTaskId: 'temp', ownerUserId: 'u', generation, rect });
+  const failed = { ...waiting, data: { ...waiting.data, failure: 'generation_failed' } };
+  board.edit([{ type: 'nodes.add', nodes: [failed] }]);
+  const run = async (failedJobId: string, isRepeated: boolean, prompt: string) => {
+    const shown = { kind: 'run', jobId: failedJobId, boardId: 'b', source: null } as const;
+    changeToolState('create', { shown: { ...shown, ...(isRepeated && { isRepeated }) } });
+    const destination = placeUnseen(board, null, rect);
+    return startRun({ tool: 'create', settings: { prompt }, assets: {} as BoardAssets, destination });
+  };
+  submitRun.mockResolvedValueOnce({ success: false, error: 'generation_quota_exceeded', notAccepted: true } as never);
+  const refused = await run('job', true, 'first retry');
+  await vi.waitFor(() => expect(nodes()).toEqual([failed]));
+  await run(refused ?? '', false, 'another picture');
+  expect(nodes()).toHaveLength(2);
+  await run(refused ?? '', true, 'second retry');
+  expect(nodes()).toHaveLength(2);
+  expect(nodes()).not.toContainEqual(failed);
+  expect(nodes().at(-1)?.position).toEqual(failed.position);
 });
 
 test.each([

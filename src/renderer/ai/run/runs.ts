@@ -14,7 +14,7 @@ import { type TextKey, textOf } from '../../locales/index.ts';
 import { openBoards } from '../../project/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { placeUnseen } from '../board/places.ts';
-import { isRunShown } from '../kit/page/toolState.ts';
+import { isRunShown, repeatedJobOf } from '../kit/page/toolState.ts';
 import { keepBoardOpen } from '../kit/page/useResultBoard.ts';
 import { aiToolOf } from '../tools/registry.ts';
 import { type NodeDestination, type RunDestination, destinationOf as registeredDestination } from './destinations.ts';
@@ -116,7 +116,14 @@ function registerPending(run: SavedRun): void {
   aiJobs.registerPendingJob({ id: run.jobId, tempTaskId: run.tempTaskId, boardId: boardOfRun(run) });
 }
 
-async function startOnBoard(run: AiRun, generation: Generation, place: NodeDestination): Promise<string | null> {
+async function startOnBoard(
+  started: AiRun,
+  generation: Generation,
+  destination: NodeDestination,
+): Promise<string | null> {
+  const repeated = destination.isUnseen ? findRepeatedItem(destination.board, started.tool) : undefined;
+  const run = repeated ? { ...started, failedItem: repeated } : started;
+  const place = repeated ? placeOfRepeated(destination, repeated) : destination;
   const { board, rect, parentId } = place;
   const { source } = generation;
   const ownerUserId = currentExpectedUserId();
@@ -126,7 +133,8 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
   const fileName = tool && textOf(tool.label);
   const node = newWaitingNode({ ...ids, ownerUserId, generation, fileName, rect, parentId });
   const edits = editsToAdd(board, node, source);
-  const placed = board.edit(edits, 'none');
+  const removal: BoardEdit[] = repeated ? [{ type: 'nodes.remove', ids: [repeated.id] }] : [];
+  const placed = board.edit([...removal, ...edits], 'none');
   if (!placed.ok) {
     showRefusal(ids.jobId, 'board_read_only', run);
     return null;
@@ -149,6 +157,28 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
   }
   void submitFor(node.id, { ...ids, generation }, { ...run, board }, { isRetry: false }).finally(submission.resolve);
   return ids.jobId;
+}
+
+/** The items that are back on their board because the retry from a page was refused, by the job id of that retry. */
+const restoredItems = new Map<string, string>();
+
+/**
+ * Returns the failed item of the run that the page of the tool repeats. Without replacing it, the item would stay beside
+ * the new result, and offer to pay for the same run once more.
+ */
+function findRepeatedItem(board: OpenBoard, tool: string): BoardNode | undefined {
+  const jobId = repeatedJobOf(tool);
+  if (!jobId) return;
+  return board.store.getState().content.nodes.find((node) => {
+    const waiting = readWaiting(node);
+    return waiting?.failure && (waiting.jobId === jobId || node.id === restoredItems.get(jobId));
+  });
+}
+
+function placeOfRepeated(destination: NodeDestination, item: BoardNode): NodeDestination {
+  const { parentId: _, ...place } = destination;
+  const { width, height } = destination.rect;
+  return { ...place, rect: { ...item.position, width, height }, ...(item.parentId && { parentId: item.parentId }) };
 }
 
 /**
@@ -236,6 +266,7 @@ async function submitFor(
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;
   removePlaceholder(board, nodeId, { failedItem, source: generation.source });
+  if (failedItem) restoredItems.set(jobId, failedItem.id);
   showRefusal(jobId, reason, {
     ...generation,
     assets,
@@ -329,18 +360,6 @@ export async function runAgain({ board, assets }: RunPlace, nodeId: string): Pro
   if (!waiting) return;
   board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
   await start({ ...waiting.generation, assets, failedItem: node, destination: destinationOf(board, node) });
-}
-
-/**
- * Call it before a page repeats its failed run. Otherwise, the failed item would stay on the board beside the new result,
- * and offer to pay for the same run once more.
- */
-export function removeFailedItem({ board }: Pick<RunPlace, 'board'>, jobId: string): void {
-  const ids = board.store.getState().content.nodes.flatMap((node) => {
-    const waiting = readWaiting(node);
-    return waiting?.jobId === jobId && waiting.failure ? [node.id] : [];
-  });
-  if (ids.length > 0) board.edit([{ type: 'nodes.remove', ids }], 'none');
 }
 
 /** The server decides whether the job can still be cancelled. If so, its placeholder is removed. */

@@ -8,7 +8,7 @@ import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton, Message, Progress, Skeleton } from '../../../ui/index.ts';
 import { canRetry, failureText, jobFailureText } from '../../run/failures.ts';
-import { cancelJob, removeFailedItem, resubmit } from '../../run/runs.ts';
+import { cancelJob, resubmit } from '../../run/runs.ts';
 import { useRunState } from '../../run/useRunState.ts';
 import { SourceDrop } from '../source/SourceDrop.tsx';
 import { SourcePicker } from '../source/SourcePicker.tsx';
@@ -147,8 +147,7 @@ function Run({ session, run, show, onAgain }: RunProps) {
   const { picture, source, tool } = session;
   const back = () => session.change({ shown: null });
   const runAgain = () => {
-    const board = session.board.session;
-    if (board?.boardId === run.boardId) removeFailedItem(board, run.jobId);
+    session.change({ shown: { ...run, isRepeated: true } });
     onAgain?.();
   };
   if (state?.kind === 'done') {

@@ -40,7 +40,14 @@ export interface ToolState {
 export type SavedToolState = Pick<ToolState, 'source' | 'settings' | 'pictureSettings'>;
 
 export type ShownResult =
-  | { kind: 'run'; jobId: string; boardId: ProjectId | null; source: SourcePicture | null }
+  | {
+      kind: 'run';
+      jobId: string;
+      boardId: ProjectId | null;
+      source: SourcePicture | null;
+      /** The user has clicked "Try again". The next run of the tool replaces the failed item of this one. */
+      isRepeated?: true;
+    }
   | { kind: 'made'; assetId: string; boardId: ProjectId | null; source: SourcePicture }
   | { kind: 'entry'; entry: HistoryEntry };
 
@@ -188,6 +195,12 @@ export function isPictureOpen(tool: string, source: SourcePicture | null): boole
 /** Returns true while the user sees the progress and the errors of the run on the page of its tool. */
 export function isRunShown(tool: string, jobId: string): boolean {
   return isOnPage(tool, jobId) && placeOf(location.hash).route === toolRoute(tool);
+}
+
+/** Returns the failed job that the user repeats on the page of the tool. */
+export function repeatedJobOf(tool: string): string | null {
+  const shown = states.getState()[tool]?.shown;
+  return shown?.kind === 'run' && shown.isRepeated ? shown.jobId : null;
 }
 
 /** Shows the source again, unless the page already shows something else. */
