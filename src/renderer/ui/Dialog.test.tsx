@@ -33,6 +33,34 @@ test.each([
   act(() => root.unmount());
 });
 
+test.each([
+  ['was refused', <p key="state" role="alert" />, 0],
+  ['is running', <button key="state" type="submit" aria-busy="true" />, 0],
+  ['was successful', null, 1],
+])('keeps typed text after a click outside unless its submit succeeded: it %s', (_case, state, closed) => {
+  const onClose = vi.fn();
+  const root = createRoot(document.body);
+  act(() =>
+    root.render(
+      <MantineProvider env="test">
+        <Dialog open onClose={onClose} title="Inquiry">
+          <form onSubmit={(event) => event.preventDefault()}>
+            <textarea />
+            {state}
+          </form>
+        </Dialog>
+      </MantineProvider>,
+    ),
+  );
+  const field = document.querySelector('textarea') as HTMLTextAreaElement;
+  field.value = 'The export fails';
+  act(() => void field.dispatchEvent(new InputEvent('input', { bubbles: true })));
+  act(() => document.querySelector('form')?.requestSubmit());
+  act(() => document.querySelector<HTMLElement>('.mantine-Modal-overlay')?.click());
+  expect(onClose).toHaveBeenCalledTimes(closed);
+  act(() => root.unmount());
+});
+
 test('ignores Enter on a button while it is still held from the button that has opened the dialog', () => {
   const root = createRoot(document.body);
   act(() =>

@@ -53,20 +53,30 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
 /** Search fields don't count, nor do lists with a text field. */
 const TEXT_FIELDS = 'textarea, input:is([type="text"], :not([type])):not([aria-haspopup])';
 
+/** Shown while a submit is running, and after it was refused. */
+const UNFINISHED_SUBMIT = '[aria-busy="true"], [role="alert"]';
+
 /**
- * Finds out whether the dialog contains text that the user has typed and not submitted. A click outside must not discard
- * it: it often happens by mistake, and on phones people tap there to hide the keyboard.
+ * Finds out whether the dialog contains text that the user has typed and not submitted successfully. A click outside must
+ * not discard it: it often happens by mistake, and on phones people tap there to hide the keyboard.
  */
 function useTypedText() {
-  const fields = useRef(new Set<HTMLInputElement>());
+  const typed = useRef(new Set<HTMLInputElement>());
+  const submitted = useRef(new Set<HTMLInputElement>());
+  const isFilled = ({ isConnected, value }: HTMLInputElement) => isConnected && value.trim() !== '';
+  const isUnfinished = (field: HTMLInputElement) =>
+    isFilled(field) && field.closest('[role="dialog"]')?.querySelector(UNFINISHED_SUBMIT) != null;
   return {
-    hasText: () => [...fields.current].some(({ isConnected, value }) => isConnected && value.trim() !== ''),
+    hasText: () => [...typed.current].some(isFilled) || [...submitted.current].some(isUnfinished),
     handlers: {
       onInput: ({ target }: FormEvent) => {
         const field = target as HTMLInputElement;
-        if (field.matches(TEXT_FIELDS)) fields.current.add(field);
+        if (field.matches(TEXT_FIELDS)) typed.current.add(field);
       },
-      onSubmit: () => fields.current.clear(),
+      onSubmit: () => {
+        for (const field of typed.current) submitted.current.add(field);
+        typed.current.clear();
+      },
     },
   };
 }
