@@ -50,8 +50,11 @@ export function pasteEstimateCells(
       if (value && LOST_DECIMALS[field]?.test(copied[place] ?? '')) shortenedNumbers += 1;
     }
     const quantity = line[fields.indexOf('q')] ?? '';
-    // A row without a quantity is a lump sum, so its whole price would be added to the total. With 0, it has no amount.
-    if (FIELD_FORMATS.quantity.read(quantity) === null && next.items[row]?.p)
+    const { q: keptQuantity, p: price } = next.items[row] ?? {};
+    // Without a quantity, the new price would be a lump sum, and a quantity that was there belongs to the previous price.
+    // With 0, the row has no amount.
+    const isNewPrice = Boolean(line[fields.indexOf('p')]?.trim());
+    if (FIELD_FORMATS.quantity.read(quantity) === null && price && (isNewPrice || !keptQuantity))
       next = writeEstimateField(next, `items.${row}.q`, '0');
   }
   return { data: next, skippedCells, shortenedNumbers, skippedRows: lines.length - fitting.length };
