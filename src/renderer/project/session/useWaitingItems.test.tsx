@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { createStore } from 'zustand/vanilla';
+import { createStore, type StoreApi } from 'zustand/vanilla';
 import { CanvasContext } from '../../board/canvas/CanvasContext.ts';
 import type { SavingState } from '../saving/privateBody.ts';
 import { BoardSessionContext } from './BoardSessionContext.ts';
@@ -13,6 +13,26 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 function Photos({ waiting }: { waiting: WaitingItems<{ id: string }> }) {
   useWaitingItems(waiting);
   return null;
+}
+
+const canvasOf = (readNodes: () => readonly { id: string }[]) => ({
+  board: { boardId: 'board', store: createStore(() => ({ editable: true })) },
+  state: createStore(() => ({ isShown: true })),
+  content: () => ({ nodes: readNodes() }),
+});
+
+function show(waiting: WaitingItems<{ id: string }>, canvas: object, saving: StoreApi<SavingState>) {
+  const root = createRoot(document.createElement('div'));
+  act(() =>
+    root.render(
+      <BoardSessionContext value={{ boardId: 'board', saving, viewOnly: null } as never}>
+        <CanvasContext value={{ canvas } as never}>
+          <Photos waiting={waiting} />
+        </CanvasContext>
+      </BoardSessionContext>,
+    ),
+  );
+  return root;
 }
 
 test.each([
@@ -36,20 +56,10 @@ test.each([
       saving.setState({ status: 'saving' });
     },
   };
-  const canvas = {
-    board: { boardId: 'board', store: createStore(() => ({ editable: true })) },
-    state: createStore(() => ({ isShown: true })),
-    content: () => ({ nodes }),
-  };
-  const root = createRoot(document.createElement('div'));
-  act(() =>
-    root.render(
-      <BoardSessionContext value={{ boardId: 'board', saving, viewOnly: null } as never}>
-        <CanvasContext value={{ canvas } as never}>
-          <Photos waiting={waiting} />
-        </CanvasContext>
-      </BoardSessionContext>,
-    ),
+  const root = show(
+    waiting,
+    canvasOf(() => nodes),
+    saving,
   );
   await vi.advanceTimersByTimeAsync(30_000);
   expect(nodes).toHaveLength(1);
@@ -60,6 +70,41 @@ test.each([
   await vi.advanceTimersByTimeAsync(0);
   expect(markPlaced.mock.calls).toEqual(reports);
   expect(nodes).toHaveLength(isInConflict ? 1 : 0);
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+test('does not add a photo again that was deleted after its report was lost', async () => {
+  vi.useFakeTimers();
+  let nodes: readonly { id: string }[] = [];
+  const saving = createStore<SavingState>(() => ({ status: 'saved' }));
+  const markPlaced = vi.fn(async () => ({ success: markPlaced.mock.calls.length > 1 }));
+  const waiting: WaitingItems<{ id: string }> = {
+    list: async () => (markPlaced.mock.calls.length > 1 ? [] : [{ id: 'photo' }]),
+    markPlaced,
+    most: 40,
+    checkMs: 30_000,
+    idOf: ({ id }) => id,
+    place(_canvas, items) {
+      nodes = items;
+      saving.setState({ status: 'saving' });
+    },
+  };
+  const root = show(
+    waiting,
+    canvasOf(() => nodes),
+    saving,
+  );
+  await vi.advanceTimersByTimeAsync(1_000);
+  saving.setState({ status: 'saved' });
+  expect(nodes).toHaveLength(1);
+  nodes = [];
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(nodes).toEqual([]);
+  expect(markPlaced.mock.calls).toEqual([
+    ['board', ['photo'], false],
+    ['board', ['photo'], false],
+  ]);
   act(() => root.unmount());
   vi.useRealTimers();
 });

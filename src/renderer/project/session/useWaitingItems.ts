@@ -47,24 +47,30 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
     let lookedAt = 0;
     let isOver = false;
     let placed: readonly string[] = [];
+    /**
+     * What was reported about each item. If the report is lost, the server lists the item again, but the user may have
+     * deleted its card by then.
+     */
+    const reported = new Map<string, boolean>();
     let hasMore = false;
     let hadConflict = false;
     const { boardId } = canvas.board;
     const idsOnBoard = () => new Set(canvas.content().nodes.map(waiting.idOf));
 
     async function look(): Promise<void> {
-      if (Date.now() - lookedAt < LOOK_AGAIN_MS) return;
+      // Otherwise, a card that the user deletes before the board is saved would be added again.
+      if (placed.length > 0 || Date.now() - lookedAt < LOOK_AGAIN_MS) return;
       lookedAt = Date.now();
       const listed = await waiting.list(session).catch(() => []);
       const items = listed.slice(0, waiting.most);
       hasMore = listed.length > items.length;
       const existing = idsOnBoard();
-      const missing = items.filter(({ id }) => !existing.has(id));
+      const missing = items.filter(({ id }) => !existing.has(id) && !reported.has(id));
       if (isOver) return;
       if (missing.length) waiting.place(canvas, missing);
       // A board can refuse new cards. Their items must stay on the server.
       const onBoard = idsOnBoard();
-      placed = items.map(({ id }) => id).filter((id) => onBoard.has(id));
+      placed = items.map(({ id }) => id).filter((id) => onBoard.has(id) || reported.has(id));
       // New cards are reported with the save that they cause.
       if (missing.length === 0) reportSaved();
     }
@@ -79,12 +85,14 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
         // deleted by the user: the server would delete photos that are nowhere else.
         hadConflict = false;
         placed = [];
+        reported.clear();
         lookAgain();
         return;
       }
       if (placed.length === 0) return;
       const existing = idsOnBoard();
-      const groups = Map.groupBy(placed, (id) => !existing.has(id));
+      for (const id of placed) reported.set(id, reported.get(id) ?? !existing.has(id));
+      const groups = Map.groupBy(placed, (id) => reported.get(id) === true);
       placed = [];
       const reports = [...groups].map(([cardRemoved, ids]) => waiting.markPlaced(boardId, ids, cardRemoved));
       Promise.all(reports).then(
@@ -93,7 +101,7 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
           if (!isOver && hasMore && answers.every((answer) => recordOf(answer).success === true)) lookAgain();
         },
         () => {
-          // The next check lists them again and finds their cards.
+          // The next check lists them again, and they are reported again.
         },
       );
     }
@@ -107,8 +115,7 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
     const releases = [session.saving.subscribe(reportSaved), waiting.subscribe?.(boardId, lookAgain)];
     addEventListener('focus', onFocus);
     const check = () => {
-      // Otherwise, a card that the user deletes before the board is saved would be added again.
-      if (!document.hidden && placed.length === 0) lookAgain();
+      if (!document.hidden) lookAgain();
     };
     const timer = waiting.checkMs ? setInterval(check, waiting.checkMs) : undefined;
     const settled = setTimeout(() => {
