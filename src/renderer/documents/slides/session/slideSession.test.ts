@@ -34,7 +34,12 @@ function createStore() {
       id: 'drawing_1',
       activePageId: pageId,
       recovered: false,
-      page: { id: pageId, overlayJson: stored.overlayJson, canvasBackground: stored.canvasBackground, chromeOverrides: {} },
+      page: {
+        id: pageId,
+        overlayJson: stored.overlayJson,
+        canvasBackground: stored.canvasBackground,
+        chromeOverrides: {},
+      },
       masterPage: { revision: stored.masterRevision, overlayJson: { objects: stored.masterObjects } },
       pages: [{ id: 'page_1', title: 'Page 1', thumbnailUrl: 'shown' }],
     },
