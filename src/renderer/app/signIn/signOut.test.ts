@@ -10,7 +10,7 @@ interface Case {
   agrees?: boolean;
   unconfirmed?: boolean;
   hasUnsentImages?: boolean;
-  isUploading?: boolean;
+  upload?: { canPause?: boolean; canResume?: boolean };
   losesCutItems?: boolean;
 }
 
@@ -18,7 +18,8 @@ test.each<[string, Case, string[]]>([
   ['saved work', { saves: true }, ['auth:signout', 'refresh']],
   ['images that are not uploaded, and back', { saves: true, hasUnsentImages: true }, []],
   ['images that are not uploaded', { saves: true, hasUnsentImages: true, agrees: true }, ['auth:signout', 'refresh']],
-  ['a running upload of the file library, and back', { saves: true, isUploading: true }, []],
+  ['a running upload of the file library, and back', { saves: true, upload: { canPause: true } }, []],
+  ['an upload that waits for a connection, and back', { saves: true, upload: { canResume: true } }, []],
   ['cut items whose board is closed, and back', { saves: true, losesCutItems: true }, []],
   ['cut items whose board is closed', { saves: true, losesCutItems: true, agrees: true }, ['auth:signout', 'refresh']],
   ['unsaved work in another window', { saves: true, others: 'unsaved' }, []],
@@ -26,8 +27,8 @@ test.each<[string, Case, string[]]>([
   ['unsaved work, and back', { saves: false, agrees: false }, []],
   ['unsaved work, anyway', { saves: false, agrees: true, unconfirmed: true }, ['auth:force-signout']],
 ])('signing out with %s', async (_case, { saves, others = 'saved', agrees = false, ...more }, steps) => {
-  const { unconfirmed = false, hasUnsentImages = false, isUploading = false, losesCutItems = false } = more;
-  const hasUnsentFiles = hasUnsentImages || isUploading;
+  const { unconfirmed = false, hasUnsentImages = false, upload, losesCutItems = false } = more;
+  const hasUnsentFiles = hasUnsentImages || upload !== undefined;
   const done: string[] = [];
   const questions: string[] = [];
   let isFrozen = false;
@@ -36,7 +37,7 @@ test.each<[string, Case, string[]]>([
     invoke: (async (channel: string, argument: unknown) => {
       if (channel === 'board-collaboration:has-unconfirmed-changes') return { ok: true, unconfirmed };
       if (channel === 'asset:has-unsent-images') return hasUnsentImages;
-      if (channel === 'file-library:snapshot') return { ok: true, value: { transfers: [{ canPause: isUploading }] } };
+      if (channel === 'file-library:snapshot') return { ok: true, value: { transfers: upload ? [upload] : [] } };
       if (channel === 'window:save-others') return { outcome: others };
       done.push(channel);
       if (channel === 'auth:force-signout') {

@@ -106,13 +106,17 @@ export function createSignOut({
     });
   }
 
-  /** Returns true for images that were added offline or just now, and for running uploads of the file library. */
+  /**
+   * Returns true for images that were added offline or just now, and for uploads of the file library that are running,
+   * paused or waiting for a connection.
+   */
   async function hasUnsentFiles(userId: string): Promise<boolean> {
     const [hasUnsentImages, library] = await Promise.all([
       invoke('asset:has-unsent-images', { expectedUserId: userId }).catch(() => false),
       invoke('file-library:snapshot', { userId }).catch(() => null),
     ]);
-    return hasUnsentImages || (library?.ok === true && library.value.transfers.some(({ canPause }) => canPause));
+    const uploads = library?.ok ? library.value.transfers : [];
+    return hasUnsentImages || uploads.some(({ canPause, canResume }) => canPause || canResume);
   }
 
   async function leavesUnsaved(reason: string): Promise<boolean> {
