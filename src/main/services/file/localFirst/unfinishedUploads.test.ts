@@ -17,13 +17,19 @@ function uploadsWith(parts: Pick<UnfinishedUploadsOptions, 'finishInterrupted'> 
 }
 
 test('tries the uploads of earlier runs again until the server has all images', async () => {
-  const finishInterrupted = vi
-    .fn()
-    .mockResolvedValueOnce({ finished: 0, pending: 1 }) // The program was started without a connection.
-    .mockResolvedValue({ finished: 1, pending: 0 });
+  const finishInterrupted = vi.fn().mockResolvedValue({ finished: 0, pending: 1, refused: 0 });
   const { pass } = uploadsWith({ finishInterrupted });
+  for (let count = 0; count < 10; count += 1) await pass(); // The program was started without a connection.
+  finishInterrupted.mockResolvedValue({ finished: 1, pending: 0, refused: 0 });
   for (let count = 0; count < 4; count += 1) await pass();
-  expect(finishInterrupted).toHaveBeenCalledTimes(2);
+  expect(finishInterrupted).toHaveBeenCalledTimes(11);
+});
+
+test('waits longer after each refusal of the server', async () => {
+  const finishInterrupted = vi.fn().mockResolvedValue({ finished: 0, pending: 1, refused: 1 });
+  const { pass } = uploadsWith({ finishInterrupted });
+  for (let count = 0; count < 10; count += 1) await pass();
+  expect(finishInterrupted).toHaveBeenCalledTimes(4);
 });
 
 test('continues other uploads although the journal of earlier runs is damaged', async () => {

@@ -73,8 +73,12 @@ export function createUnfinishedUploads({
       // Schedule the next attempt first. A damaged journal throws an error, which would otherwise end every pass here.
       interrupted = { times: times + 1, nextPass: passes + passesAfter(times) };
       const ownWrites = new Set(records.map(({ writeId }) => writeId));
-      const { pending } = await finishInterrupted(scope, { isResumedElsewhere: (writeId) => ownWrites.has(writeId) });
+      const { pending, refused: refusals } = await finishInterrupted(scope, {
+        isResumedElsewhere: (writeId) => ownWrites.has(writeId),
+      });
       if (pending === 0) interrupted.nextPass = Infinity;
+      // Otherwise, images would wait for up to an hour after a long time without a connection.
+      else if (refusals === 0) interrupted = { times: 0, nextPass: passes + 1 };
     }
     // Sort by the last attempt, oldest first, so that an upload that ends every pass does not block the others.
     const waiting = records.filter(isUnfinished).sort((a, b) => Date.parse(a.updatedAt) - Date.parse(b.updatedAt));

@@ -44,6 +44,10 @@ it('sends an image after the next start if the session had expired offline when 
   expect(begin).not.toHaveBeenCalled();
 
   const online = start({ isSessionUsable: true });
-  expect(await finishInterruptedUploads(scope, { journal, ...online })).toEqual({ finished: 1, pending: 0 });
+  expect(await finishInterruptedUploads(scope, { journal, ...online })).toEqual({
+    finished: 1,
+    pending: 0,
+    refused: 0,
+  });
   expect(begin).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ checksumSha256: assetId }));
 });

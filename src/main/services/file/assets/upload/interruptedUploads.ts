@@ -3,7 +3,9 @@
  * saved again.
  */
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
+import { isUncertain } from '../../../../../shared/errors/uncertainFailure.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
+import { isNetworkFailure } from '../../../../utils/http.ts';
 import { type AssetUploadRecoveryJournal, openAssetUploadRecoveryJournal } from './assetUploadRecoveryJournal.ts';
 import * as execution from './assetUploadServerExecution.ts';
 
@@ -16,7 +18,10 @@ export interface InterruptedUploadsOptions {
   isResumedElsewhere?: (writeId: string) => boolean;
 }
 
-/** Processes one upload at a time, so that new saves can run in between. The caller retries those that are pending. */
+/**
+ * Processes one upload at a time, so that new saves can run in between. The caller retries those that are pending.
+ * `refused` counts those that failed although the server was reachable.
+ */
 export async function finishInterruptedUploads(
   scope: AccountScope,
   {
@@ -26,9 +31,9 @@ export async function finishInterruptedUploads(
     loadBuffer = execution.readLocalAsset,
     isResumedElsewhere = () => false,
   }: InterruptedUploadsOptions = {},
-): Promise<{ finished: number; pending: number }> {
+): Promise<{ finished: number; pending: number; refused: number }> {
   const { userId } = scope;
-  const counts = { finished: 0, pending: 0 };
+  const counts = { finished: 0, pending: 0, refused: 0 };
   if (!userId) return counts;
   for (const record of await journal.list(userId)) {
     const { writeId, beginRequestId, finalizeRequestId, assetId, sizeBytes, mimeType, fileExt } = record;
@@ -43,6 +48,7 @@ export async function finishInterruptedUploads(
       counts.finished += 1;
     } catch (error) {
       counts.pending += 1;
+      if (!isUncertain(error) && !isNetworkFailure(error)) counts.refused += 1;
       console.warn('[asset_upload:write-lease] interrupted upload deferred:', codeOf(error), writeId);
     }
   }
