@@ -260,17 +260,18 @@ function optionsFor(
   board: () => BoardSession | null,
   onProgress?: (done: number, total: number) => void,
 ) {
+  // While the board is loading, or offline, only the address tells which board of the project shows the document.
+  const shownOn = () => board()?.canvasId ?? canvasId;
   return (fileName: string): SessionOptions => ({
     // For a picture, this is how its unsaved changes are found again.
     boardId,
-    // Offline, the board may never load. Without the id from the address, recovered work would open on another board.
-    canvasId: () => board()?.canvasId ?? canvasId,
+    canvasId: shownOn,
     nodeId: shown.nodeId ?? shown.besideNodeId,
     fileName,
     readPicture: readerOf(boardId),
     upload: (picture) => savePicture(picture, { boardId, feature: 'imageEditor' }),
     async showOnBoard(save, { isCopy }) {
-      const session = await openNow(boardId, board()?.canvasId ?? null);
+      const session = await openNow(boardId, shownOn());
       if (!session) return false;
       await session.loadLatest();
       const place = isCopy ? { nodeId: null, besideNodeId: shown.nodeId } : shown;
