@@ -202,6 +202,30 @@ it('keeps a text that replaced a simultaneous one while the connection broke', (
   expect(mine.binding.snapshot.nodes[0]?.data.textHtml).toBe('red sofa');
 });
 
+it.each([
+  ['adds the last words of this window', 'red sofa', 'red sofa'],
+  ['keeps words deleted that somebody else has deleted', 'sofa', 'sofa'],
+])('%s to a text that is restored after its deletion', (_, corrected, restored) => {
+  const state = stateOf(board({ nodes: [node('a', { data: { textHtml: 'sofa' } })] }));
+  const [mine, theirs] = [openWindow(state), openWindow(state)];
+  const send = (from: typeof mine, to: typeof mine) => {
+    for (const update of from.outbox.splice(0)) applyRemoteUpdate(to.binding, update);
+  };
+  commit(mine.binding, patch('a', { data: { textHtml: 'red sofa' } }));
+  if (corrected !== 'red sofa') {
+    send(mine, theirs);
+    commit(theirs.binding, patch('a', { data: { textHtml: corrected } }));
+    send(theirs, mine);
+  }
+  commit(theirs.binding, { commandId: 'remove', type: 'nodes.remove', ids: ['a'] });
+  send(theirs, mine);
+  send(mine, theirs);
+  undoCollaborationStep(theirs.binding);
+  send(theirs, mine);
+  send(mine, theirs);
+  expect([mine, theirs].map(({ binding }) => binding.snapshot.nodes[0]?.data.textHtml)).toEqual([restored, restored]);
+});
+
 it('writes nothing if one of three commands is rejected, and nothing twice', () => {
   const { binding, outbox } = openWindow(stateOf(fullBoard));
   const before = binding.snapshot;

@@ -22,6 +22,8 @@ interface OwnText {
   key: string;
   /** Ordered from oldest to newest. A stretch ends when somebody else changes the text. */
   stretches: readonly Stretch[];
+  /** What others have done since the last write of this window. */
+  since?: 'edited' | 'deleted';
 }
 
 /** Consecutive writes of this window. */
@@ -60,10 +62,10 @@ export function createConcurrentTexts() {
     continueWith(item, text);
   }
 
-  function continueWith(item: Y.Item, { stretches, ...text }: OwnText): void {
+  function continueWith(item: Y.Item, { nodeId, key, stretches }: OwnText): void {
     const { before = null, writes = [] } = stretches.at(-1) ?? {};
     const recent = new Map([...writes].slice(1 - MOST_WRITES)).set(idOf(item.lastId), contentOf(item));
-    keep({ ...text, stretches: [...stretches.slice(0, -1), { before, writes: recent }] });
+    keep({ nodeId, key, stretches: [...stretches.slice(0, -1), { before, writes: recent }] });
   }
 
   /** Returns null if nothing has to be written again. */
@@ -75,8 +77,13 @@ export function createConcurrentTexts() {
   ): TextMerge | null {
     const current = itemOf(types, text.nodeId, text.key);
     if (!current) {
-      texts.delete(placeOf(text));
+      if (text.since === 'edited') texts.delete(placeOf(text));
+      else keep({ ...text, since: 'deleted' });
       return null;
+    }
+    if (text.since === 'deleted') {
+      texts.delete(placeOf(text));
+      return mergeRestored(text, contentOf(current));
     }
     const isNew = ({ id }: Y.Item) => id.clock >= (beforeState.get(id.client) ?? 0);
     const isOwn = text.stretches.at(-1)?.writes.has(idOf(current.lastId));
@@ -93,7 +100,7 @@ export function createConcurrentTexts() {
       return { ...text, value, stretches: isOwn ? text.stretches : [...kept, again] };
     }
     // Somebody has already merged the two. Merging them again later could restore deleted words.
-    if (!isOwn) keep({ ...text, stretches: kept });
+    if (!isOwn) keep({ ...text, stretches: kept, since: 'edited' });
     return null;
   }
 
@@ -145,6 +152,18 @@ export function createConcurrentTexts() {
       }
     },
   };
+}
+
+/**
+ * Whoever deletes a text may not have received the last words of this window. Their undo restores the text without these
+ * words. Returns null if nothing is missing.
+ */
+function mergeRestored({ nodeId, key, stretches }: OwnText, restored: PlainValue): TextMerge | null {
+  const { before = null, writes = [] } = stretches.at(-1) ?? {};
+  const values = [before, ...[...writes].map(([, value]) => value)];
+  const value = values.at(-1) ?? null;
+  if (isSameValue(value, restored) || !values.some((earlier) => isSameValue(earlier, restored))) return null;
+  return { nodeId, key, value, stretches: [{ before: restored, writes: new Map() }] };
 }
 
 /** Merges into their text what this window wrote and they hadn't received yet. */
