@@ -45,6 +45,8 @@ export interface PhotoUploadOptions {
 
 /** A phone photo takes tens of megabytes once it is decoded. */
 const UPLOADS_AT_ONCE = 2;
+/** No other board of the project is open at the next start, so a video can then be sent. */
+const TEMPORARY_FAILURES: readonly string[] = ['photo_board_unreachable', 'photo_board_in_use'];
 
 export function createPhotoUploads({ openLiveBoard, invoke = invokeMain, unsent = unsentPhotos }: PhotoUploadOptions) {
   const store = createStore<{ items: readonly PhotoUpload[] }>(() => ({ items: [] }));
@@ -121,7 +123,7 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain, unsent 
         const errorCode = codeOf(error) ?? messageOf(error);
         console.warn('[photos] a photo could not be sent:', errorCode);
         // Other failures would be the same at the next start.
-        if (errorCode !== 'photo_board_unreachable' && !commonFailureOf(errorCode)) stored.get(id)?.();
+        if (!TEMPORARY_FAILURES.includes(errorCode) && !commonFailureOf(errorCode)) stored.get(id)?.();
         update(id, { state: 'failed', errorCode });
       }
     };

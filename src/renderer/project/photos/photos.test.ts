@@ -52,21 +52,25 @@ it('keeps a shared board editable until all photos are on it', async () => {
   expect(stateWhenReleased).toEqual(['failed']);
 });
 
-it('finds photos again that could not be sent before the program was closed', async () => {
-  setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
-  const kept = new Map<string, UnsentPhoto>();
-  const unsent: UnsentPhotos = {
-    list: async () => [...kept.values()],
-    write: async (_userId, photo) => void kept.set(photo.id, photo),
-    remove: async (_userId, id) => void kept.delete(id),
-  };
-  const start = (code: string) => createPhotoUploads({ unsent, openLiveBoard: () => Promise.reject(new Error(code)) });
-  const target = { boardId: 'board_1', canvasId: 'canvas_1' };
-  await start('network_unavailable').send(target, [new File(['?'], 'hall.jpg')]);
-  const next = start('board_read_only');
-  const found = await next.findUnsent();
-  expect(found).toMatchObject([{ ...target, fileName: 'hall.jpg' }]);
-  expect(await next.findUnsent()).toEqual([]);
-  await next.retry(found.map(({ id }) => id));
-  await expect.poll(() => kept.size).toBe(0);
-});
+it.each(['network_unavailable', 'photo_board_in_use'])(
+  'finds photos again that could not be sent before the program was closed: %s',
+  async (code) => {
+    setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
+    const kept = new Map<string, UnsentPhoto>();
+    const unsent: UnsentPhotos = {
+      list: async () => [...kept.values()],
+      write: async (_userId, photo) => void kept.set(photo.id, photo),
+      remove: async (_userId, id) => void kept.delete(id),
+    };
+    const start = (failure: string) =>
+      createPhotoUploads({ unsent, openLiveBoard: () => Promise.reject(new Error(failure)) });
+    const target = { boardId: 'board_1', canvasId: 'canvas_1' };
+    await start(code).send(target, [new File(['?'], 'hall.jpg')]);
+    const next = start('board_read_only');
+    const found = await next.findUnsent();
+    expect(found).toMatchObject([{ ...target, fileName: 'hall.jpg' }]);
+    expect(await next.findUnsent()).toEqual([]);
+    await next.retry(found.map(({ id }) => id));
+    await expect.poll(() => kept.size).toBe(0);
+  },
+);
