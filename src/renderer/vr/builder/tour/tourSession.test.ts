@@ -62,6 +62,24 @@ it('loads the version of another computer if there are no edits here, and otherw
   expect(session.store.getState()).toMatchObject({ project: { title: 'Attic' }, source: { readOnly: false } });
 });
 
+it.each([
+  ['keeps the undo history if the same version is opened again', 7, {}, 'Loft'],
+  ['clears the undo history if another computer has changed the tour', 8, {}, 'Attic'],
+  ['clears the undo history of discarded edits', 7, { discardLocalChanges: true }, 'Attic'],
+])('%s', async (_, revision, options, expected) => {
+  const { session, answers } = start();
+  const tour = { ...createEmptyVrProject('Loft'), personalSource: {} as never };
+  session.open({ project: tour, revision: 7 });
+  session.edit(titled('Attic'));
+  void session.flush();
+  await vi.advanceTimersByTimeAsync(200);
+  answers.push({ success: true, project: { ...tour, title: 'Attic' }, revision });
+  void session.load({ projectId: tour.id, ...options });
+  await vi.advanceTimersByTimeAsync(200);
+  session.undo();
+  expect(session.store.getState().project?.title).toBe(expected);
+});
+
 it('keeps the window read-only while a newer version is being loaded', async () => {
   const { session, answers } = start();
   const tour = { ...createEmptyVrProject('Loft'), personalSource: {} as never };

@@ -128,10 +128,16 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
   async function load(target: LoadTarget): Promise<void> {
     opening += 1;
     const current = opening;
+    const { project: shown, source } = store.getState();
     store.setState({ isLoading: true });
     try {
-      const answer = answerOf(await invoke('vr-builder:load-project', target));
-      if (opening === current) return open(answer);
+      const answer: { project: VrProject } & SourceStatus = answerOf(await invoke('vr-builder:load-project', target));
+      if (opening === current) {
+        // After an idle hour, the same version is opened again. If nobody else has changed it, undo must still work.
+        const isSameVersion =
+          answer.project.id === shown?.id && answer.revision !== undefined && answer.revision === source.revision;
+        return open(answer, { keepsHistory: isSameVersion && !target.discardLocalChanges });
+      }
       // The user has left the tour in the meantime. It must not stay locked for other computers.
       const { id } = answer.project;
       if (store.getState().project?.id !== id) {
@@ -142,14 +148,20 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     }
   }
 
-  function open({ project, ...source }: { project: VrProject } & SourceStatus): void {
+  function open(
+    { project, ...source }: { project: VrProject } & SourceStatus,
+    { keepsHistory = false }: { keepsHistory?: boolean } = {},
+  ): void {
     opening += 1;
     save.cancel();
     clearTimeout(retry);
     saved = project;
-    past = [];
-    clearRedo();
-    store.setState({ ...EMPTY, project, source: sourceOf(source) }, true);
+    if (!keepsHistory) {
+      past = [];
+      clearRedo();
+    }
+    const history = { canUndo: past.length > 0, canRedo: future.length > 0 };
+    store.setState({ ...EMPTY, ...history, project, source: sourceOf(source) }, true);
   }
 
   /**
