@@ -3,10 +3,13 @@
 import { createStore } from 'zustand/vanilla';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import type { ImageDocument, Matrix } from '../../../shared/imageEditor/imageDocument.ts';
 import type { AnalysisItem } from '../../ai/regions/analysis/analysisItems.ts';
 import type { Quality } from '../../ai/tools/quality.ts';
 import { readStylizeSettings, type StylizeSettings } from '../../ai/tools/stylize.ts';
 import type { Selection } from '../document/selection.ts';
+import { changeSince, IDENTITY } from '../editor/transformLayer.ts';
+import { transformSelection } from '../selection/selections.ts';
 import type { EditReference } from './imageEditSettings.ts';
 import type { Scope } from './startEditorRun.ts';
 
@@ -19,11 +22,27 @@ export type DraftReference = EditReference & {
   boardId: ProjectId | null;
 };
 
+/** The area of a request that no longer follows the current selection. */
+export interface FixedArea {
+  selection: Selection;
+  /** The matrix of the document at that time. The user may crop or rotate the document before sending the request. */
+  matrix: Matrix;
+}
+
+export function fixArea(selection: Selection | null, { matrix = IDENTITY }: ImageDocument): FixedArea | null {
+  return selection && { selection, matrix };
+}
+
+/** Returns the selected area in the document as it is now. */
+export function selectionOfArea(area: FixedArea | null, doc: ImageDocument): Selection | null {
+  return area && transformSelection(area.selection, changeSince(area.matrix, doc), doc);
+}
+
 export interface EditDraft {
   id: string;
   prompt: string;
   /** The selected area of the request. "current" means whatever is selected when the tool starts. */
-  area: Selection | 'current' | null;
+  area: FixedArea | 'current' | null;
   reference: DraftReference | null;
 }
 

@@ -14,7 +14,7 @@ import type { ImageEditor } from '../editor/imageEditor.ts';
 import { checkDocumentSize } from '../editor/notices.ts';
 import { IDENTITY } from '../editor/transformLayer.ts';
 import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement } from '../focusExtend/frame.ts';
-import { type AiPanelState, type DraftReference, type EditDraft, hasRequest } from './aiPanelState.ts';
+import { type AiPanelState, type DraftReference, type EditDraft, hasRequest, selectionOfArea } from './aiPanelState.ts';
 import { extendDocument } from './extendDocument.ts';
 import type { EditReference, FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
 import { maskFileOf, type PreparedSource, startEditorRun, startNewPicture } from './startEditorRun.ts';
@@ -71,7 +71,8 @@ async function runImageEdit(
 ) {
   const tool = 'imgEdit';
   const wanted = requests.filter(hasRequest);
-  const areaOf = ({ area }: EditDraft): Selection | null => (area === 'current' ? currentSelection(editor) : area);
+  const areaOf = ({ area }: EditDraft): Selection | null =>
+    area === 'current' ? currentSelection(editor) : selectionOfArea(area, editor.doc());
   const areas = wanted.map(areaOf);
   // If one of the requests is for the whole picture, the result is not masked.
   const outline = areas.every((area) => area !== null)

@@ -1,10 +1,12 @@
 /** Creates and combines selections. Calculations that need all pixels run in a worker. */
 import { containsPoint, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
+import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
+import { applyTo, boxAfter, transformCanvas } from '../editor/transformLayer.ts';
 import type { FloodOptions } from './pixelMask.ts';
 import type { Combination, PictureBand, SelectionTasks, SentSelection } from './selectionWorker.ts';
 
@@ -85,8 +87,28 @@ export function shiftSelection(selection: Selection, by: Point): Selection {
   const moved = { ...selection, x: selection.x + by.x, y: selection.y + by.y };
   if (moved.kind !== 'pixels') return moved;
   // Only the start points of the outlines are absolute coordinates.
-  const outline = moved.outline.replace(/M(-?\d+) (-?\d+)/g, (_, x, y) => `M${Number(x) + by.x} ${Number(y) + by.y}`);
+  const outline = moved.outline.replace(
+    /M(-?[\d.]+) (-?[\d.]+)/g,
+    (_, x, y) => `M${Number(x) + by.x} ${Number(y) + by.y}`,
+  );
   return { ...moved, outline };
+}
+
+/** Returns the selection after the whole document was cropped, resized, flipped or rotated by quarter turns. */
+export function transformSelection(selection: Selection, matrix: Matrix, frame: Size): Selection {
+  if (selection.kind === 'polygon') {
+    return { ...selection, points: selection.points.map((point) => applyTo(matrix, point)) };
+  }
+  const moved = { ...selection, ...boxAfter(matrix, selection) };
+  if (moved.kind !== 'pixels') return moved;
+  const [a, b, c, d] = matrix;
+  const outline = moved.outline.replace(/([Mlhv])(-?[\d.]+)(?: (-?[\d.]+))?/g, (_, step: string, first, second) => {
+    const point = step === 'v' ? { x: 0, y: Number(first) } : { x: Number(first), y: Number(second ?? 0) };
+    const { x, y } = applyTo(step === 'M' ? matrix : [a, b, c, d, 0, 0], point);
+    // Without rounding, tiny numbers would be written with an exponent.
+    return `${step === 'M' ? 'M' : 'l'}${Number(x.toFixed(4))} ${Number(y.toFixed(4))}`;
+  });
+  return { ...moved, outline, mask: transformCanvas(moved.mask, selection, matrix, frame).canvas };
 }
 
 const probe = createProbe();
