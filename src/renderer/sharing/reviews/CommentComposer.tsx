@@ -127,8 +127,11 @@ export function CommentComposer({
   useEffect(() => textField.current?.setSelectionRange(END, END), [textField]);
   useEffect(() => {
     void readEarlierWords(key).then((earlier) => {
-      if (earlier)
-        drafts.setState(({ [key]: draft = NO_DRAFT }) => ({ [key]: { ...draft, words: earlier, ids: newIds() } }));
+      if (!earlier) return;
+      // The user may have begun to type before the earlier text was read.
+      drafts.setState(({ [key]: draft = NO_DRAFT }) => ({
+        [key]: { ...draft, ...join({ ...NOTHING, words: earlier }, draft), ids: newIds() },
+      }));
     });
   }, [key]);
   const body = words.trim();

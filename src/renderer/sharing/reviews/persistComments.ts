@@ -87,8 +87,6 @@ export function persistComments(
   return async (key) => {
     if (known.has(persistedKeyOf(key))) return '';
     known.add(key);
-    const words = textOf(await drafts.of(key).read());
-    // The user may have typed something else in the meantime.
-    return store.getState()[key]?.words ? '' : words;
+    return textOf(await drafts.of(key).read());
   };
 }
