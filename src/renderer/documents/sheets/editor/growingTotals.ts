@@ -68,15 +68,22 @@ export function withNewRow(
   total: string,
   { row, column, f }: { row: number; column: number; f?: Nullable<string> },
 ): string {
+  if (readsOtherRows(f ?? '', { row, column })) return total;
   const name = columnName(column);
-  // A formula that reads other rows is a subtotal or a tax, not an item of the table. An item can also read a fixed cell,
-  // such as the exchange rate in =C10*$H$1.
-  const read = [...(f ?? '').matchAll(/\$?([A-Z]{1,3})(\$?)(\d+)/gi)];
-  const others = read.filter(([, , , number]) => Number(number) !== row + 1);
-  const areFixed = others.every(([, letters, dollar]) => dollar && letters?.toUpperCase() !== name);
-  if (others.length > 0 && (others.length === read.length || !areFixed)) return total;
   const ranges = new RegExp(`(?<![\\p{L}\\d_.$!'])(\\$?([A-Z]+)\\$?\\d+:\\$?([A-Z]+)\\$?)${row}(?!\\d)`, 'giu');
   const isOfColumn = ([, , first, last]: RegExpExecArray) => [first, last].every((one) => one?.toUpperCase() === name);
   // Extend the ranges of other columns too: SUMIFS and SUMPRODUCT return #VALUE! if their ranges differ in length.
   return [...total.matchAll(ranges)].some(isOfColumn) ? total.replace(ranges, `$1${row + 1}`) : total;
+}
+
+/**
+ * Returns whether the formula is a total, a subtotal or a tax, not an item of the table. An item can also read a fixed cell,
+ * such as the exchange rate in =C10*$H$1.
+ */
+export function readsOtherRows(formula: string, { row, column }: { row: number; column: number }): boolean {
+  const name = columnName(column);
+  const read = [...formula.matchAll(/\$?([A-Z]{1,3})(\$?)(\d+)/gi)];
+  const others = read.filter(([, , , number]) => Number(number) !== row + 1);
+  const areFixed = others.every(([, letters, dollar]) => dollar && letters?.toUpperCase() !== name);
+  return others.length > 0 && (others.length === read.length || !areFixed);
 }

@@ -70,6 +70,17 @@ test('sorts the items with their formulas, but no headings, totals and hidden ro
   ]);
 });
 
+test('sorts the last items although they use an exchange rate or a price list', () => {
+  const items = [
+    ['Tile', 30, '=B3*$E$3'],
+    ['Lamp', 10, '=B4*$E$3'],
+    ['Hidden', 5, '=B5*$E$3'],
+    ['Chair', 20, '=VLOOKUP(A6,$E$3:$F$5,2,0)'],
+  ];
+  const { items: rows } = sorted([], [['Estimate'], ['Item', 'Price', 'In won'], ...items]);
+  expect(rows.map(([name]) => name)).toEqual(['Lamp', 'Chair', 'Hidden', 'Tile']);
+});
+
 test('sorts cells with several lines by their text', () => {
   const lines = { p: { id: 'd', documentStyle: {}, body: { dataStream: 'Matte\rwhite\r\n' } } };
   const table = [

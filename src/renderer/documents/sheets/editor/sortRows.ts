@@ -22,6 +22,8 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
+import { columnName } from '../../../../shared/office/sheetFormulas.ts';
+import { readsOtherRows } from './growingTotals.ts';
 
 export interface SortTexts {
   ascending: string;
@@ -123,12 +125,16 @@ function itemRows(
   if (isHeading(first) && sheet.getFreeze().startRow !== first) first += 1;
   let last = endRow;
   const isTotal = (row: number) =>
-    columns.some((column) => rowsIn(formulaAt(row, column)).some((read) => read >= first && read < row));
+    columns.some((column) => {
+      const formula = formulaAt(row, column);
+      return readsOtherRows(formula, { row, column }) && rowsIn(formula).some((read) => read >= first && read < row);
+    });
   while (last > first && isTotal(last)) last -= 1;
   // If subtotals moved with the items, they would add up other rows than before.
   const top = first;
+  const names = columns.map(columnName);
   const isSubtotal = (row: number) =>
-    columns.some((column) => rangesIn(formulaAt(row, column)).some(([from, to]) => from >= top && to < row));
+    columns.some((column) => rangesIn(formulaAt(row, column), names).some(([from, to]) => from >= top && to < row));
   const subtotals = Array.from({ length: last - top + 1 }, (_, index) => top + index).filter(isSubtotal);
   const next = subtotals.find((row) => row >= selectedRow);
   const previous = subtotals.findLast((row) => row < selectedRow);
@@ -144,10 +150,12 @@ function rowsIn(formula: string): number[] {
   return [...references].map(([, number]) => Number(number) - 1);
 }
 
-/** Returns the first and the last row of each range. */
-function rangesIn(formula: string): [from: number, to: number][] {
-  const ranges = formula.matchAll(/(?<![\p{L}\d_.$!'])\$?[A-Z]{1,3}\$?(\d+):\$?[A-Z]{1,3}\$?(\d+)/giu);
-  return [...ranges].map(([, from, to]) => [Number(from) - 1, Number(to) - 1]);
+/** Returns the first and the last row of each range that begins in these columns. A price list beside the table doesn't. */
+function rangesIn(formula: string, columns: readonly string[]): [from: number, to: number][] {
+  const ranges = formula.matchAll(/(?<![\p{L}\d_.$!'])\$?([A-Z]{1,3})\$?(\d+):\$?[A-Z]{1,3}\$?(\d+)/giu);
+  return [...ranges]
+    .filter(([, column = '']) => columns.includes(column.toUpperCase()))
+    .map(([, , from, to]) => [Number(from) - 1, Number(to) - 1]);
 }
 
 /** Numbers come before texts, and empty cells are always last. */
