@@ -5,7 +5,7 @@
  */
 import { uuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud, ProcedureMiddleware, RouteFamily } from '../../contract.ts';
-import { boardInvitationMail, folderInvitationMail } from '../team/organizations/mails.ts';
+import { boardInvitationMail, folderInvitationMail, sendInvitationMail } from '../team/organizations/mails.ts';
 
 const findProjectInvitee = ({ database }: Cloud, inviteId: string) =>
   database.sql<{ email: string; name: string }>(
@@ -40,12 +40,7 @@ function mailInvitee<Invitee>(
     if (!inviteId || (await find(cloud, inviteId)).length) return run();
     const answer = await run();
     const [invitee] = await find(cloud, inviteId);
-    if (invitee) {
-      // The invitation exists, so a failure here must not be reported as a failed invitation.
-      await cloud
-        .sendMail(write(invitee))
-        .catch((error) => console.error('[cloud] An invitation was not sent:', error));
-    }
+    if (invitee) await sendInvitationMail(cloud, write(invitee));
     return answer;
   };
 }

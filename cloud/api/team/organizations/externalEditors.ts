@@ -6,7 +6,7 @@ import type {
 import type { Cloud, CloudUser } from '../../../contract.ts';
 import { endLostConnections } from '../../collaboration/index.ts';
 import { type Queries, refusal, runOnce } from './commands.ts';
-import { boardInvitationMail } from './mails.ts';
+import { boardInvitationMail, sendInvitationMail } from './mails.ts';
 
 interface OfAccess {
   accessId: string;
@@ -70,7 +70,7 @@ export async function inviteEditor(
       return { accessId: sent?.id ?? '', boardId, boardName: sent?.name ?? '' };
     },
   });
-  if (!receipt.replay) await cloud.sendMail(boardInvitationMail(email, boardName));
+  if (!receipt.replay) await sendInvitationMail(cloud, boardInvitationMail(email, boardName));
   return receipt;
 }
 

@@ -2,6 +2,14 @@ import type { Cloud } from '../../../contract.ts';
 
 type Mail = Parameters<Cloud['sendMail']>[0];
 
+/**
+ * Sends the email about an invitation that is already stored. If this fails, the invitation is still in the inbox of the
+ * program. An error here would report it as failed, and the same request again would send no email.
+ */
+export async function sendInvitationMail(cloud: Cloud, mail: Mail): Promise<void> {
+  await cloud.sendMail(mail).catch((error) => console.error('[cloud] An invitation was not sent:', error));
+}
+
 export function invitationMail(to: string, teamName: string): Mail {
   return {
     to,

@@ -9,7 +9,7 @@ import type { Cloud, CloudUser } from '../../../contract.ts';
 import { endLostConnections, isPresent } from '../../collaboration/index.ts';
 import { lockTeam, type Queries, refusal, requireRole, runOnce } from './commands.ts';
 import { GENERAL_FOLDER_NAME } from './folders.ts';
-import { invitationMail, ownershipMail } from './mails.ts';
+import { invitationMail, ownershipMail, sendInvitationMail } from './mails.ts';
 
 const MAX_CANDIDATES = 10;
 
@@ -123,7 +123,7 @@ export async function invite(
     );
     if (sent?.is_new && writeMail) mail = writeMail(email, sent.name);
   });
-  if (mail) await cloud.sendMail(mail);
+  if (mail) await sendInvitationMail(cloud, mail);
   return answer;
 }
 
@@ -251,7 +251,7 @@ export async function requestOwnerTransfer(
     const email = await confirmedEmail(database, targetUserId);
     if (email && team) mail = ownershipMail(email, team.name);
   });
-  if (mail) await cloud.sendMail(mail);
+  if (mail) await sendInvitationMail(cloud, mail);
   return answer;
 }
 

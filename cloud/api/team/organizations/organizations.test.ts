@@ -163,6 +163,23 @@ test('sends another email when an expired invitation is repeated, but not while 
   expect(sendMail).toHaveBeenCalledTimes(2);
 });
 
+test('reports an invitation as sent although its email fails', async () => {
+  const team = await createTeam();
+  const { owner, organizationId } = team;
+  const boardId = await createBoard(team);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const sendMail = vi.spyOn(server.cloud, 'sendMail').mockRejectedValue(new Error('The mail server is down.'));
+  const email = 'guest@example.com';
+  const toTeam = await changePeople(owner, 'invite', { organizationId, email, role: 'editor' });
+  const toBoard = await ask(owner, '/api/team/external-editors/invite', {
+    requestId: randomUUID(),
+    boardId,
+    email,
+  });
+  sendMail.mockResolvedValue();
+  expect([toTeam.success, toBoard.success]).toEqual([true, true]);
+});
+
 test('changes folders and projects once per request, and reports conflicts with newer changes', async () => {
   const team = await createTeam();
   const { owner, organizationId, project, generalFolder } = team;
