@@ -1,12 +1,14 @@
 /** Shows the pages, sheets, slides and office files of all projects in a space. */
-import { FileText, Plus } from 'lucide-react';
+import { FileText, PencilLine, Plus, Trash2 } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LibrarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { CopyItemDialog, copyTargetsOf, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
+import { TrashButton } from '../../documents/items/TrashButton.tsx';
 import { OfficeIcon } from '../../documents/office/OfficeIcon.tsx';
 import { beginOpening } from '../../platform/pages/navigation.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
+import { InlineName } from '../../ui/InlineName.tsx';
 import {
   ActionMenu,
   addToast,
@@ -39,6 +41,7 @@ import {
   listDocuments,
   type MaterialRow,
 } from './documentRows.ts';
+import { listDeletedDocuments, removeDocument, renameDocument, restoreDocument } from './homeDocuments.ts';
 import { copyDocument, findHomeProject, NEW_DOCUMENTS, type NewDocument, openDocument } from './newDocuments.ts';
 import { readDocuments } from './readDocuments.ts';
 
@@ -58,6 +61,7 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
   const [menu, setMenu] = useState<{ file: MaterialRow; anchor: MenuAnchor } | null>(null);
   const [creating, setCreating] = useState<NewDocument | null>(null);
   const [copying, setCopying] = useState<MaterialRow | null>(null);
+  const [renaming, setRenaming] = useState<string | null>(null);
   const { rows = [], categories = [], writable = false } = documents.status === 'ready' ? documents.value : {};
   const category =
     categories.some(({ id }) => id === filter.category) || !filter.category.includes('-') ? filter.category : '';
@@ -68,6 +72,7 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
   const selection = useFileSelection(shown);
   const narrow = (next: Partial<DocumentFilter>) => setFilter((held) => ({ ...held, ...next }));
   const projects = space.boards.filter(({ home }) => !home);
+  const homeId = space.boards.find(({ home }) => home)?.id;
 
   async function move(chosen: readonly MaterialRow[], target: { id: string | null; name: string }): Promise<void> {
     const pages = chosen.filter(({ kind }) => kind === 'doc');
@@ -118,7 +123,29 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
     ...(writable && row.kind === 'doc' && categories.length > 0
       ? moveMenu(categories, (target) => void move(selection.has(row.id) ? selection.files : [row], target))
       : []),
+    ...(writable && row.boardId === homeId && row.kind !== 'doc'
+      ? [
+          { entries: [{ label: t('rename'), icon: PencilLine, run: () => setRenaming(row.id) }] },
+          {
+            entries: [
+              {
+                label: t('remove'),
+                icon: Trash2,
+                danger: true,
+                run: () => void removeDocument(row).then(reload),
+              },
+            ],
+          },
+        ]
+      : []),
   ];
+
+  async function rename(row: MaterialRow, name: string | null): Promise<void> {
+    setRenaming(null);
+    if (!name || name === row.name) return;
+    await renameDocument(row, name);
+    await reload();
+  }
 
   return (
     <div className={styles.browser}>
@@ -159,6 +186,18 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
           value={filter.order}
           onChange={(order) => narrow({ order: DOCUMENT_ORDERS.find((known) => known === order) ?? 'recent' })}
         />
+        {writable && homeId && (
+          <TrashButton
+            texts={{
+              title: t('documents.trash.title'),
+              empty: t('documents.trash.empty'),
+              failed: t('documents.trash.failed'),
+            }}
+            titleOf={({ title }) => title || t('documents.untitled')}
+            list={() => listDeletedDocuments(homeId)}
+            restore={(item) => restoreDocument(item).then(reload)}
+          />
+        )}
         {createButton}
       </header>
       {documents.status === 'ready' && (
@@ -204,6 +243,15 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
             pictureOf={pictureOf}
             titleOf={titleOf}
             detailsOf={(row) => [typeOf(row), row.boardName, row.at > 0 && timeAgo(row.at, i18n.language)]}
+            nameFieldOf={(row) =>
+              renaming === row.id && (
+                <InlineName
+                  name={row.name}
+                  label={t('nameOf', { name: titleOf(row) })}
+                  onDone={(name) => void rename(row, name)}
+                />
+              )
+            }
             menuLabelOf={({ name }) => t('more', { name })}
             menuOf={menu?.file.id ?? null}
             onMenu={setMenu}

@@ -91,6 +91,11 @@ const fileLibrary: English<typeof korean> = {
     failed: 'Couldn’t load the documents',
     homeUnavailable: 'There’s no place for the new document yet. Choose a project first.',
     notMoved: 'Only pages can be sorted into categories.',
+    trash: {
+      title: 'Deleted documents',
+      empty: 'No deleted documents',
+      failed: 'Couldn’t load the deleted documents.',
+    },
   },
   elsewhere: {
     office_one: '{{count}} office file wasn’t uploaded. Drop it on the board instead.',

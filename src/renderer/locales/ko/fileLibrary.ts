@@ -75,6 +75,11 @@ const fileLibrary = {
     failed: '문서 목록을 불러오지 못했어요',
     homeUnavailable: '문서를 만들 곳을 찾지 못했어요. 프로젝트를 먼저 선택해 주세요.',
     notMoved: '페이지만 분류에 넣을 수 있어요.',
+    trash: {
+      title: '삭제한 문서',
+      empty: '삭제한 문서가 없어요',
+      failed: '삭제한 문서를 불러오지 못했어요.',
+    },
   },
   elsewhere: {
     office_other: '오피스 파일 {{count}}개는 보드에 직접 놓아 주세요.',

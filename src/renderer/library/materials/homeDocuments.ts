@@ -1,0 +1,52 @@
+/**
+ * Renames, deletes and restores documents without a project. All others are managed on the screen of their project, and
+ * pages in the list beside them.
+ */
+import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { removeOfficeFile, renameOfficeFile } from '../../documents/office/officeCommands.ts';
+import { restorePage } from '../../documents/pages/pageCommands.ts';
+import { renameSheet, restoreSheet, trashSheet } from '../../documents/sheets/sheetCommands.ts';
+import { describeSlideError } from '../../documents/slides/errorTexts.ts';
+import { deleteSlides, renameSlides, restoreSlides } from '../../documents/slides/list/slideCommands.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import type { MaterialRow } from './documentRows.ts';
+
+export async function renameDocument(row: MaterialRow, title: string): Promise<void> {
+  const { kind, officeKind, documentId: id, boardId } = row;
+  if (officeKind) return renameOfficeFile(boardId, id, title);
+  if (kind === 'sheet') return renameSheet(id, title);
+  // The slides may not be on this computer yet.
+  await withSlideNotice('renameFailed', () => renameSlides(boardId, { id, serverOnly: true }, title));
+}
+
+export async function removeDocument({ kind, officeKind, documentId: id, boardId, name: title }: MaterialRow) {
+  if (officeKind) await removeOfficeFile(boardId, { id, title, kind: officeKind });
+  else if (kind === 'sheet') await trashSheet({ id, boardId, title, updatedAt: null });
+  else await deleteSlides(boardId, { id, title });
+}
+
+export async function listDeletedDocuments(boardId: ProjectId): Promise<readonly TrashedItem[]> {
+  const answer = await invokeMain('item-trash:list', { boardIds: [boardId] });
+  if (!answer.success) throw codedError(answer.error);
+  // Office files are only in the trash while their cut card is being pasted.
+  return answer.items.filter(({ kind }) => kind !== 'office');
+}
+
+export async function restoreDocument(item: TrashedItem): Promise<void> {
+  if (item.kind === 'page') return restorePage(item);
+  if (item.kind === 'sheet') return restoreSheet(item);
+  await withSlideNotice('trash.restoreFailed', () => restoreSlides(item));
+}
+
+async function withSlideNotice(failure: 'renameFailed' | 'trash.restoreFailed', task: () => Promise<void>) {
+  await i18n.loadNamespaces('slideCards');
+  try {
+    await task();
+  } catch (error) {
+    addToast({ type: 'error', title: i18n.t(`slideCards:${failure}`), message: describeSlideError(error) });
+  }
+}
