@@ -76,6 +76,8 @@ export interface HistoryFilters {
   returnMeta?: boolean;
   allowFullScan?: boolean;
   search?: string;
+  /** The search also finds all entries of these types or features, because entries don't contain the names of tools. */
+  searchedTools?: readonly string[];
   /** Returns only these entries. The maximum is 200. */
   ids?: readonly string[];
   boardId?: ProjectId | null;

@@ -39,6 +39,8 @@ export interface HistoryQuery {
   favoritesOnly: boolean;
   /** Words without punctuation. Compare them with `searchPattern`, because the texts have it. */
   search: string;
+  /** The types and features of the tools whose names match the search. */
+  searchedTools: readonly string[];
   /** All spellings under which the requested feature is stored. */
   features: readonly string[];
   domains: readonly string[];
@@ -137,6 +139,7 @@ export function readHistoryQuery(filters: LooseRecord): HistoryQuery {
     includesHidden: Boolean(filters.includeHidden),
     favoritesOnly: Boolean(filters.favoriteOnly),
     search: searchTextOf(firstPresent(filters.search, filters.query)),
+    searchedTools: distinct(listOf(filters.searchedTools).map(textOf)),
     features: featuresOf(textOf(filters.historyFeature) || textOf(filters.imageEditFeature)),
     domains: domainsOf([filters.detailEditVariant, filters.imageEditDomain, filters.domain].find(textOf)),
     focusExtendModes: focusExtendModesOf(filters.focusExtendMode),

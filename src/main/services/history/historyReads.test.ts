@@ -99,9 +99,11 @@ it('repeats a query without the newer columns for an older server', async () => 
     query.get('select')?.includes('history_feature')
       ? refusal("Could not find the 'history_feature' column", 'PGRST204')
       : [{ id: desktopId(1) }];
-  expect(await list({ historyFeature: 'upscaler', search: 'a,b(c)*' })).toEqual([1]);
+  expect(await list({ historyFeature: 'upscaler', search: 'a,b(c)*', searchedTools: ['UPSCALE'] })).toEqual([1]);
   const conditions = test.calls[1]?.query.getAll('or') ?? [];
   expect(conditions[0]).toContain('prompt.ilike."%a%b%c%_%"');
+  expect(conditions[0]).toContain('type.eq."UPSCALE"');
+  expect(conditions[0]).not.toContain('history_feature');
   expect(conditions[1]).toContain('options->requestPolicy->>feature.eq."upscaler"');
   expect(conditions[1]).not.toContain('history_feature');
 });
@@ -131,6 +133,7 @@ it('filters the local copy like the server', async () => {
     [{ focusExtendMode: 'extend' }, [1]],
     [{ search: 'OAK' }, [3, 2]],
     [{ search: 'oak, oiled (matte)' }, [3]],
+    [{ search: 'Enlarge', searchedTools: ['UPSCALE'] }, [2]],
     [{ startDate: '2026-03-02', endDate: '2026-03-02' }, [2]],
     [{ page: 1, pageSize: 2 }, [1]],
     [{ home: true }, []],

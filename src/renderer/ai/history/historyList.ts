@@ -93,12 +93,21 @@ function filtersOf({ tool = 'all', search, month, ids, pageSize = PAGE_SIZE }: H
   const filters: HistoryFilters = {
     types: typesOf(tool),
     ...aiToolOf(tool)?.historyFilters,
-    ...(search?.trim() && { search }),
+    ...(search?.trim() && { search, searchedTools: findToolsByName(search) }),
     ...(month && boundsOf(month)),
   };
   if (!ids) return buildHistoryCardQuery({ ...filters, page, pageSize });
   const chunk = ids.slice(page * IDS_PER_PAGE, (page + 1) * IDS_PER_PAGE);
   return { ...filters, ids: chunk, page: 0, pageSize: IDS_PER_PAGE, payload: 'card' as const, returnMeta: true };
+}
+
+/** Returns the features or types by which the entries of the tools with this text in their name are stored. */
+function findToolsByName(search: string): readonly string[] {
+  const text = search.trim().toLowerCase();
+  // Single letters are in most names.
+  if (text.length < 2) return [];
+  const found = allAiTools().filter(({ label }) => textOf(label).toLowerCase().includes(text));
+  return found.flatMap(({ historyFeatures, historyTypes }) => historyFeatures ?? historyTypes);
 }
 
 /** Returns the limits of a month in local time. The server uses UTC. */

@@ -86,7 +86,7 @@ async function readEntries(db: LocalDatabase, { payload }: HistoryQuery, ids: re
 }
 
 function conditionsOf(query: HistoryQuery, homeUserId: string | null): Condition {
-  const { kind, ids, boardId, types, status, since, until, search } = query;
+  const { kind, ids, boardId, types, status, since, until, search, searchedTools } = query;
   const conditions: (Condition | null)[] = [
     kind === 'home' ? { sql: 'user_id = ?', values: [homeUserId] } : null,
     ids ? { sql: 'id IN (SELECT value FROM json_each(?))', values: [JSON.stringify(ids)] } : null,
@@ -97,7 +97,12 @@ function conditionsOf(query: HistoryQuery, homeUserId: string | null): Condition
     until ? { sql: 'created_at <= ?', values: [until] } : null,
     query.includesHidden ? null : { sql: 'has_local_history = 1', values: [] },
     search
-      ? anyOf(SEARCHED_COLUMNS.map((column) => ({ sql: `${column} LIKE ?`, values: [searchPattern(search)] })))
+      ? anyOf([
+          ...SEARCHED_COLUMNS.map((column) => ({ sql: `${column} LIKE ?`, values: [searchPattern(search)] })),
+          ...(searchedTools.length > 0 ? ['type', 'history_feature'] : []).map((column) =>
+            isOneOf(column, searchedTools),
+          ),
+        ])
       : null,
     ...optionConditionsOf(query),
   ];

@@ -263,7 +263,7 @@ function buildRemoteQuery(
 
 /** A row must match at least one condition of every group. */
 function conditionGroupsOf(query: HistoryQuery, hasCanonical: boolean): string[][] {
-  const { search, features, domains, focusExtendModes, conditions } = query;
+  const { search, searchedTools, features, domains, focusExtendModes, conditions } = query;
   const usesColumns = conditions.canonical && hasCanonical;
   const usesOptions = conditions.legacy || !hasCanonical;
   const isOneOf = (place: string, words: readonly string[]) => words.map((word) => `${place}.eq.${quoted(word)}`);
@@ -272,8 +272,14 @@ function conditionGroupsOf(query: HistoryQuery, hasCanonical: boolean): string[]
   // With all columns, the URL would be too long, because each Korean letter takes nine characters there.
   const searchable = /^[ -~]*$/.test(search) ? SEARCHED_COLUMNS : SEARCHED_TEXTS;
   const searched = searchable.filter((column) => hasCanonical || !CANONICAL_COLUMNS.includes(column));
+  const toolColumns = hasCanonical ? ['type', 'history_feature'] : ['type'];
   return [
-    search ? searched.map((column) => `${column}.ilike.${quoted(searchPattern(patternOf(search)))}`) : [],
+    search
+      ? [
+          ...searched.map((column) => `${column}.ilike.${quoted(searchPattern(patternOf(search)))}`),
+          ...toolColumns.flatMap((column) => isOneOf(column, searchedTools)),
+        ]
+      : [],
     [
       ...(usesColumns ? isOneOf('history_feature', features) : []),
       ...(usesOptions ? inOptions(OPTION_PLACES.feature, features) : []),
