@@ -4,7 +4,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { copyDocument, copyPastedDocuments, followCopiedDocuments } from './copiedDocuments.ts';
+import { copyBeforeSaving, copyDocument, copyPastedDocuments, followCopiedDocuments } from './copiedDocuments.ts';
 import { loadImageDoc, requestImageDoc } from './saving/saveDocument.ts';
 
 vi.mock('./saving/saveDocument.ts', () => ({ requestImageDoc: vi.fn(), loadImageDoc: vi.fn() }));
@@ -34,6 +34,18 @@ test('copies the document of a node that was pasted offline once the connection 
   await vi.waitFor(() => expect(server).toHaveBeenCalledTimes(2));
   expect(server).toHaveBeenLastCalledWith(BOARD_ID, { operation: 'copy', sourceDocId: 'original', ...own });
   stop();
+});
+
+test('copies a document that was duplicated offline before its original is saved again', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const server = vi.mocked(requestImageDoc).mockRejectedValueOnce(new Error('offline'));
+  const own = { docId: 'variant', saveId: 's' };
+  const imageDocSource = { docId: 'edited-later', userId: 'mina' };
+  await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }));
+  server.mockClear();
+  await copyBeforeSaving('edited-later');
+  await copyBeforeSaving('edited-later');
+  expect(server).toHaveBeenCalledExactlyOnceWith(BOARD_ID, { operation: 'copy', sourceDocId: 'edited-later', ...own });
 });
 
 test('copies the pictures first if the document belongs to a team or contains pictures of other users', async () => {

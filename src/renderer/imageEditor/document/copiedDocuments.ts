@@ -25,6 +25,8 @@ const SOURCE_GONE: readonly unknown[] = ['image_doc_not_found', 'board_asset_sou
 
 /** The ids of documents that already exist on the server. */
 const copied = new Set<string>();
+/** Copies that were not created on the server yet, by document id. */
+const waiting = new Map<string, { boardId: ProjectId; node: Pick<BoardNode, 'data'> }>();
 const queue = createKeyedQueue();
 
 /** Starts watching the board for copied nodes. Returns the function that stops it. */
@@ -60,6 +62,17 @@ export async function copyPastedDocuments(boardId: ProjectId, nodes: readonly Bo
   );
 }
 
+/**
+ * Creates the copies of a document that were made offline. Call this before saving the document: the server only has its
+ * latest version, so the copies would contain the new changes.
+ */
+export async function copyBeforeSaving(sourceDocId: string): Promise<void> {
+  const copies = [...waiting.values()].filter(
+    ({ node }) => textOf(recordOf(node.data.imageDocSource).docId) === sourceDocId,
+  );
+  await Promise.all(copies.map(({ boardId, node }) => copyDocument(boardId, node)));
+}
+
 /** Resolves with the reason if the document of a copied node does not exist on the server. */
 export async function copyDocument(
   boardId: ProjectId,
@@ -69,6 +82,7 @@ export async function copyDocument(
   const own = imageDocRefOf(node);
   // Nodes that another user has copied are handled in that user's account.
   if (!own || !textOf(sourceDocId) || userId !== currentExpectedUserId()) return 'copied';
+  if (!copied.has(own.docId)) waiting.set(own.docId, { boardId, node });
   return queue.run(own.docId, async () => {
     if (copied.has(own.docId)) return 'copied';
     try {
@@ -81,6 +95,7 @@ export async function copyDocument(
       }
     }
     copied.add(own.docId);
+    waiting.delete(own.docId);
     return 'copied';
   });
 }

@@ -17,6 +17,7 @@ import { invokeMain } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { isPictureGone } from '../../project/pictures/accountAssets.ts';
 import { composeDocument } from './compositing/composeDocument.ts';
+import { copyBeforeSaving } from './copiedDocuments.ts';
 import { createEditorDocument, type EditorDocument, type SurfaceTriple } from './editorDocument.ts';
 import { tidyUp } from './saving/maintenance.ts';
 import { readSurfaces } from './saving/readSurfaces.ts';
@@ -303,6 +304,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
           attempts = [...attempts, saveId].slice(-MAX_ATTEMPTS);
           // The working copy must contain this save and its pixels, in case the program crashes now.
           await writeCopy(collected);
+          await copyBeforeSaving(docId);
           save = await sendOver({ ...shared, collected, baseSaveId: base }, attempts);
           base = save.saveId;
           attempts = [];
