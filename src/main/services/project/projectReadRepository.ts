@@ -28,6 +28,10 @@ type DeletedIdsAnswer = ProjectCalls['project:list-deleted-board-ids']['answer']
 const EXPECTED_USER_REQUIRED = Object.freeze(refused('account-mismatch', 'project_read_expected_user_required'));
 const ACCOUNT_CHANGED_AT_START = Object.freeze(refused('account-mismatch', 'project_read_account_changed'));
 
+const EDITS_MAX_AGE_MS = 10_000;
+
+type DocumentEdits = ReturnType<typeof readDocumentEdits>;
+
 interface ReadList {
   pRows: LooseRecord[];
   bRows: LooseRecord[];
@@ -40,6 +44,19 @@ export function createProjectReadRepository({
   account,
   cache,
 }: Pick<ProjectParts, 'account' | 'cache'> = projectParts) {
+  let latestEdits: { context: ProjectUserReadContext; askedAt: number; edits: DocumentEdits } | null = null;
+
+  /**
+   * The server returns the edits of all projects at once. The lists of teams and shared projects follow the own one, so they
+   * use its answer.
+   */
+  function documentEditsFor(context: ProjectUserReadContext, { isFirstList }: { isFirstList: boolean }): DocumentEdits {
+    const isFresh = latestEdits !== null && Math.abs(Date.now() - latestEdits.askedAt) < EDITS_MAX_AGE_MS;
+    if (isFirstList || !latestEdits || !isFresh || !account.isContextCurrent(latestEdits.context))
+      latestEdits = { context, askedAt: Date.now(), edits: readDocumentEdits(context) };
+    return latestEdits.edits;
+  }
+
   /** Stores the list in the background, because it was already returned. Errors are only logged. */
   async function keepList(
     context: ProjectUserReadContext,
@@ -113,7 +130,7 @@ export function createProjectReadRepository({
       const context = account.getUserReadContext({ retry: Boolean(forceRemote || sharedOnly || allowTeam) });
       if (!context) return forceRemote || sharedOnly ? AUTH_UNAVAILABLE : cache.readAllProjectsFromSqlite();
       if ((sharedOnly || allowTeam) && context.userId !== expectedUserId) return ACCOUNT_CHANGED_AT_START;
-      const edits = readDocumentEdits(context);
+      const edits = documentEditsFor(context, { isFirstList: !sharedOnly && !allowTeam });
       const withEdits = async (list: ProjectRecord[] | ProjectRefusal) => {
         if (!Array.isArray(list)) return list;
         const projects = withDocumentEdits(list, await edits);

@@ -116,3 +116,17 @@ it.each([false, true])(
     expect(answer).toMatchObject(isSignedInAgain ? { success: false } : projects);
   },
 );
+
+it('asks for the edits of documents once for the lists that are read after each other', async () => {
+  const { account, calls, signInAgain } = testParts(() => []);
+  const cache = { beginList: () => () => true, cacheRemoteProjectsToSqlite: async () => {} };
+  const { readAllProjects } = createProjectReadRepository({ account, cache: cache as never });
+  const countRequests = () => calls.filter(({ name }) => name === 'read_document_edit_times').length;
+  await readAllProjects();
+  await readAllProjects({ sharedOnly: true, expectedUserId: 'user-1' });
+  expect(countRequests()).toBe(1);
+  await readAllProjects();
+  signInAgain();
+  await readAllProjects({ sharedOnly: true, expectedUserId: 'user-1' });
+  expect(countRequests()).toBe(3);
+});
