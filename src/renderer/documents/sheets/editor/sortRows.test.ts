@@ -81,6 +81,24 @@ test('sorts the last items although they use an exchange rate or a price list', 
   expect(rows.map(([name]) => name)).toEqual(['Lamp', 'Chair', 'Hidden', 'Tile']);
 });
 
+test('keeps the numbers of the rows in place', () => {
+  const table = [
+    ['No.', 'Item'],
+    [1, 'Tile'],
+    ['=A4+1', 'Hidden'],
+    ['=A5+1', 'Lamp'],
+    ['=A6+1', 'Chair'],
+  ];
+  const { items } = sorted([], [['Estimate'], [], ...table]);
+  expect(items.map(([number, name]) => [number, name])).toEqual([
+    ['No.', 'Item'],
+    [1, 'Chair'],
+    ['=A4+1', 'Hidden'],
+    ['=A5+1', 'Lamp'],
+    ['=A6+1', 'Tile'],
+  ]);
+});
+
 test('sorts cells with several lines by their text', () => {
   const lines = { p: { id: 'd', documentStyle: {}, body: { dataStream: 'Matte\rwhite\r\n' } } };
   const table = [

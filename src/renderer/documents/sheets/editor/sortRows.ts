@@ -65,10 +65,20 @@ export function sortTable(injector: Injector, isDescending: boolean): SortProble
   const formulaAt: FormulaAt = (row, column) => formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '';
   const column = primary?.actualColumn ?? selected.startColumn;
   const range = tableRange(sheet, selected, column);
-  const rows = itemRows(sheet, range, formulaAt, selected.startRow);
+  // A first column that numbers the rows with formulas such as =A2+1 stays where it is, so that it still counts from 1.
+  const first = range.startColumn;
+  const isNumbering = (row: number, column: number) =>
+    column === first && first < range.endColumn && formulaAt(row, column) === `=${columnName(first)}${row}+1`;
+  const rows = itemRows(
+    sheet,
+    range,
+    (row, column) => (isNumbering(row, column) ? '' : formulaAt(row, column)),
+    selected.startRow,
+  );
+  const startColumn = rows.some((row) => isNumbering(row, first)) ? first + 1 : first;
   const merges = sheet.getMergeData().filter((merge) => Rectangle.intersects(merge, range));
   if (rows.length < 2) return merges.length > 0 ? 'mergedCells' : 'noTable';
-  const items = { ...range, startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0 };
+  const items = { ...range, startColumn, startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0 };
   if (merges.some((merge) => Rectangle.intersects(merge, items))) return 'mergedCells';
   const sorted = sortedRows(rows, (row) => valueIn(sheet.getCellRaw(row, column)), isDescending);
   const order = Object.fromEntries(rows.map((row, index) => [row, sorted[index] ?? row]));
