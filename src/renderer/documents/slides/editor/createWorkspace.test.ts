@@ -99,6 +99,16 @@ test.each([
   expect(surface.canUndo()).toBe(expected);
 });
 
+test('sets the scale after the page has loaded, because the canvas is filled again', async () => {
+  const store = createStore(() => CLOSED_SLIDES);
+  const { surface, setMeasure } = await openPage([], { store });
+  store.setState({ canvasVersion: 1 });
+  setMeasure({ ...BLANK.measure, mmPerPx: 5 });
+  await surface.show({ ...BLANK, own: [], key: 1 });
+  store.setState({});
+  expect(surface.page()?.measure.mmPerPx).toBe(5);
+});
+
 test('undoes the moves of a held arrow key in one step', async () => {
   const { surface, commands } = await openPage([{ type: 'rect', id: 'wall', left: 40, width: 10, height: 10 }]);
   surface.select(surface.ownObjects());
@@ -271,7 +281,7 @@ async function openPage(own: LooseRecord[], more: object = {}) {
     },
     ...more,
   };
-  const { surface, editor, commands, pageTrash, insertPictures, insertText, showPage } = createWorkspace(
+  const { surface, editor, commands, pageTrash, insertPictures, insertText, setMeasure, showPage } = createWorkspace(
     document.createElement('canvas'),
     session as unknown as SlideSession,
     {
@@ -290,6 +300,7 @@ async function openPage(own: LooseRecord[], more: object = {}) {
     pageTrash,
     insertPictures,
     insertText,
+    setMeasure,
     showPage,
     source: source as unknown as PageSource,
   };

@@ -339,7 +339,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     waitingImages: () => waitingImages,
     insertText,
     insertTable,
-    setMeasure: (measure: DrawingPageMeasure) => surface.setMeasure(measure),
+    /** While the page is loading, for example after a page was added, the canvas is about to be replaced. */
+    setMeasure: (measure: DrawingPageMeasure) => waitingInput.run(() => surface.setMeasure(measure)),
     async dispose(onDiskError: () => void): Promise<boolean> {
       const isSaved = await session.close(onDiskError);
       session.connect(null);
