@@ -1,4 +1,5 @@
 /** Finds the block that a command or a handle changes. */
+import type { ResolvedPos } from 'prosemirror-model';
 import { Selection } from 'prosemirror-state';
 import type { PageEditorCore } from './pageSchema.tsx';
 
@@ -13,6 +14,15 @@ function blockAtCursor(editor: PageEditorCore) {
   } catch {
     return undefined; // The selection is not in a block, for example while the whole page is replaced.
   }
+}
+
+/** Returns the id of the innermost block that contains the position. */
+export function blockIdAt(place: ResolvedPos): string | null {
+  for (let depth = place.depth; depth > 0; depth -= 1) {
+    const { id } = place.node(depth).attrs;
+    if (typeof id === 'string') return id;
+  }
+  return null;
 }
 
 /** Moves the cursor to the next block. If there is none, adds a paragraph. */

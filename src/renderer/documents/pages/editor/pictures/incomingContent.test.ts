@@ -289,20 +289,25 @@ test('warns at the end if one of several images could not be saved', async () =>
   await vi.waitUntil(() => update.mock.lastCall?.[0].autoClose === false);
 });
 
-test('adds the remaining images of a page that the user has left', async () => {
+test.each([
+  ['below a line', 'second'],
+  ['in a table cell', 'table'],
+])('adds the remaining images %s of a page that the user has left', async (_case, blockId) => {
   const page = { id: 'p', boardId: 'own', title: '', scopeType: 'personal' } as PageRecord;
   pages.store.setState({ activeBoardId: 'own', selectedPageId: 'p', pagesByBoard: { own: [page] } });
   const changeClosed = vi.spyOn(pages.detail, 'changeClosed').mockResolvedValue(true);
   const editor = openEditor();
-  editor.setTextCursorPosition('first', 'end');
+  const rows = [{ cells: ['Oak', ''] }];
+  editor.insertBlocks([{ id: 'table', type: 'table', content: { type: 'tableContent', rows } } as never], 'second');
+  editor.setTextCursorPosition(blockId, 'end');
   const files = ['oak.png', 'ash.png'].map((name) => new File(['png'], name, { type: 'image/png' }));
   pasteWithPictures(clipboard({}, files), editor);
   editor.unmount();
   await vi.waitUntil(() => changeClosed.mock.calls.length > 0);
   const [id, add] = changeClosed.mock.lastCall ?? [];
-  const content = ['first', 'second'].map((block) => ({ id: block, type: 'paragraph' }));
+  const content = ['first', blockId, 'last'].map((block) => ({ id: block, type: 'paragraph' }));
   const types = add?.(content).map(({ type }) => type);
-  expect([id, types]).toEqual(['p', ['paragraph', 'image', 'image', 'paragraph']]);
+  expect([id, types]).toEqual(['p', ['paragraph', 'paragraph', 'image', 'image', 'paragraph']]);
   pages.store.resetForAccountCleanup();
 });
 

@@ -2,7 +2,6 @@
  * Handles content from other programs that is pasted into a page or dropped on it. Pages can only show stored images.
  */
 import { createExtension, trackPosition } from '@blocknote/core';
-import type { ResolvedPos } from 'prosemirror-model';
 import { Selection, TextSelection } from 'prosemirror-state';
 import { cellAround } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
@@ -12,6 +11,7 @@ import { i18n } from '../../../../locales/index.ts';
 import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
+import { blockIdAt } from '../currentBlock.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
 import { addBlocksToClosedPage } from './closedPage.ts';
@@ -224,14 +224,6 @@ function pasteTargetAt(
     pasteHTML: (html) => apply(() => insert(editor.tryParseHTMLToBlocks(html))),
     pasteMarkdown: (markdown) => apply(() => insert(editor.tryParseMarkdownToBlocks(markdown))),
   };
-}
-
-function blockIdAt(place: ResolvedPos): string | null {
-  for (let depth = place.depth; depth > 0; depth -= 1) {
-    const { id } = place.node(depth).attrs;
-    if (typeof id === 'string') return id;
-  }
-  return null;
 }
 
 function showPasteFailure(): void {

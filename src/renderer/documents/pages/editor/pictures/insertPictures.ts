@@ -1,4 +1,5 @@
 import { trackPosition } from '@blocknote/core';
+import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.ts';
 import { chooseFiles } from '../../../../bridge/index.ts';
@@ -6,7 +7,7 @@ import { i18n } from '../../../../locales/index.ts';
 import { commonFailureTextOr } from '../../../../platform/errors/commonFailures.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
-import { findCurrentBlock, moveCursorBelow } from '../currentBlock.ts';
+import { blockIdAt, findCurrentBlock, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
 import { addToClosedPage } from './closedPage.ts';
@@ -45,18 +46,24 @@ export async function insertPicturesInCell(editor: PageEditorCore, files: readon
   await insertInlinePictures(editor, files, position, Math.max(INLINE_WIDTH, width));
 }
 
-/** The images come before what the user writes at the position during the upload, so that they don't split a word. */
+/**
+ * The images come before what the user writes at the position during the upload, so that they don't split a word. If the
+ * user leaves the page, they are added below the block.
+ */
 async function insertInlinePictures(
   editor: PageEditorCore,
   files: readonly File[],
   start: () => number,
   previewWidth: number,
 ): Promise<void> {
+  const page = openPage();
+  const blockId = blockIdAt(editor.prosemirrorState.doc.resolve(start()));
   let position = start;
   await insertsOf(editor).run(async ({ signal, apply }) => {
-    for (const file of files) {
+    for (const [index, file] of files.entries()) {
       if (signal.aborted) return;
-      const url = await savePicture(editor, file);
+      const url = await savePicture(editor, file, (error) => showFailureOn(page, error));
+      if (editor.headless && page) return addToClosedPage(page, files.slice(index), blockId ?? undefined);
       const image = editor.pmSchema.nodes[PAGE_INLINE_IMAGE_TYPE];
       if (!url || !image) continue;
       const inserted = image.create({ url, name: file.name, previewWidth });
@@ -88,7 +95,7 @@ export async function insertPictures(
       if (signal.aborted) return;
       const url = await savePicture(editor, file, (error) => {
         failures.push(error);
-        if (!page || codeOf(error) !== PAGE_CLOSED) showFailure(error);
+        showFailureOn(page, error);
       });
       if (editor.headless && page) return addToClosedPage(page, files.slice(index), last?.id);
       // The block may have been deleted during the upload.
@@ -137,6 +144,11 @@ export async function savePicture(editor: PageEditorCore, file: File, onFailure 
     onFailure(error);
     return null;
   }
+}
+
+/** If the user has only left the page, `addToClosedPage` uploads the image again and shows the result. */
+function showFailureOn(page: PageRecord | undefined, error: unknown): void {
+  if (!page || codeOf(error) !== PAGE_CLOSED) showFailure(error);
 }
 
 function showFailure(error: unknown): void {
