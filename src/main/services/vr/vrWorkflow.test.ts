@@ -1,4 +1,6 @@
 /** Tests tours with a cloud copy, with a server that stores the copies in memory. */
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ChannelEvent } from '../../../desktop/contract.ts';
@@ -57,7 +59,7 @@ vi.mock('../ai/server/paidAiServerClient.ts', async (original) => ({
   requestJson: async (_path: string, { body }: { body: Sent }) => ({ success: true, receipt: await answer(body) }),
 }));
 
-setUpVrAccount();
+const account = setUpVrAccount();
 let tours: ReturnType<typeof createVrWorkflowHandlers>;
 beforeEach(() => {
   Object.assign(server, { sources: new Map(), isOnline: true, clockAheadMs: 0, delays: new Map() });
@@ -81,6 +83,7 @@ async function publishedTour(title: string): Promise<string> {
     return project.id;
   });
 }
+const isTourFile = (path: string | Buffer) => /vr_project_team_[^/]*\/config\.json$/.test(String(path));
 /** The server does not answer these requests until `finish` is called. `hasBegun` resolves when it receives the first. */
 function holdRequests(action: 'read' | 'save') {
   const { promise: hasBegun, resolve: begin } = Promise.withResolvers<void>();
@@ -214,6 +217,26 @@ it('lists unsent edits of a deleted team tour as soon as the user has left it', 
   const release = run(() => tours.teamSource({ action: 'release', projectId: project.id }));
   await expect(release).rejects.toThrow('vr_team_source_not_found');
   expect((await run(() => tours.list({}))).projects).toMatchObject([{ title: 'Attic' }]);
+});
+
+it('removes the copies of team tours that a colleague has deleted, unless they have unsent edits', async () => {
+  for (const title of ['Loft', 'Attic']) {
+    const { project } = await run(() => tours.create({ title, organizationId: 'org_studio' }));
+    await run(() => tours.teamSource({ action: 'release', projectId: project.id }));
+    if (title === 'Loft') continue;
+    await run(() => tours.load({ projectId: project.id }));
+    await run(() => tours.save({ project: { ...project, title: 'Cellar' } }));
+    server.isOnline = false;
+    await run(() => tours.onWindowClosed());
+  }
+  Object.assign(server, { isOnline: true, sources: new Map() });
+  const copies = () => readdirSync(join(account.userData, 'vr-accounts'), { recursive: true }).filter(isTourFile);
+  await run(() => tours.list({ organizationId: 'org_other' }));
+  await wait(50);
+  expect(copies()).toHaveLength(2);
+  await run(() => tours.list({ organizationId: 'org_studio' }));
+  await vi.waitFor(() => expect(copies()).toHaveLength(1));
+  expect((await run(() => tours.list({}))).projects).toMatchObject([{ title: 'Cellar' }]);
 });
 
 it('lists tours after one failed request, however many team tours have unsent edits', async () => {

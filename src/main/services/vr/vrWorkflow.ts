@@ -104,7 +104,14 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   }
 
   async function listTeam(organizationId: string): Promise<VrTeamProjectListEntry[]> {
-    const [rows, stored] = await Promise.all([team.list({ organizationId }), local.listProjects()]);
+    // First the copies on this computer: one of a tour that a colleague is just creating would look deleted.
+    const stored = await local.listProjects();
+    const rows = await team.list({ organizationId });
+    const listedIds = new Set(rows.map(({ projectId }) => teamSources.localProjectId({ organizationId, projectId })));
+    const missing = stored.projects.filter(({ id }) => isTeamId(id) && !listedIds.has(id));
+    stranded
+      .removeDeleted(organizationId, missing)
+      .catch((error) => console.warn('[vr] copies of deleted tours stay on this computer:', error));
     return rows.map((row) => {
       const { projectId } = row;
       const localId = teamSources.localProjectId({ organizationId, projectId });

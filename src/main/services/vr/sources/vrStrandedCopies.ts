@@ -1,11 +1,13 @@
 /**
  * Keeps edits of team tours that can't be sent any more, because the tour was deleted or the user has left the team
- * while the tour was closed. No list shows such a local copy, so it becomes a tour of the user.
+ * while the tour was closed. No list shows such a local copy, so it becomes a tour of the user. Copies of deleted tours
+ * without such edits are removed.
  */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { VrProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isDefiniteFailure } from '../../../../shared/errors/uncertainFailure.ts';
+import type { VrProject, VrSourceBinding } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
 import type { VrBuilderCoordinator } from '../projects/vrBuilderCoordinator.ts';
 import { readStoredProject } from '../projects/vrProjectFile.ts';
@@ -31,8 +33,7 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
     const project = normalizeVrProject(stored);
     const source = project?.id ? project.teamSource : null;
     if (!project?.id || !source) return 'unchanged';
-    // An update of the program can normalize tours differently, which is not an edit.
-    if (contentHash(stored) === source.savedContentHash || differsOnlyInOpenType(project, source)) {
+    if (isSynced(stored, project, source)) {
       synced.set(id, updatedAt);
       return 'unchanged';
     }
@@ -60,7 +61,24 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
         }
         return isChanged;
       }),
+
+    /** Deletes copies of tours that were deleted from the team. Pass only copies that the list of the team lacks. */
+    removeDeleted: (organizationId: string, copies: readonly VrProjectListEntry[]): Promise<void> =>
+      queue.run('', async () => {
+        for (const { id } of copies) {
+          const stored = await readStoredProject(id);
+          const project = normalizeVrProject(stored);
+          const source = project?.teamSource;
+          if (!project || source?.organizationId !== organizationId || isOpen(id)) continue;
+          if (isSynced(stored, project, source)) await local.deleteProject(id);
+        }
+      }),
   };
+}
+
+/** An update of the program can normalize tours differently, which is not an edit. */
+function isSynced(stored: object, project: VrProject, source: VrSourceBinding): boolean {
+  return contentHash(stored) === source.savedContentHash || differsOnlyInOpenType(project, source);
 }
 
 async function readAccess({ organizationId, projectId }: SourceTarget) {
