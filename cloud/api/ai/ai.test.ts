@@ -5,6 +5,7 @@ import { readMp4DurationSeconds } from '../../../src/shared/ai/videoReferenceInp
 import { personalKey, upsertAsset } from '../assets/objects.ts';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
 import { family } from './index.ts';
+import { jobRunnerOf } from './runner.ts';
 
 let server: Awaited<ReturnType<typeof startTestCloud>>;
 let user: TestUser;
@@ -220,10 +221,26 @@ test('fails a job during which the server has crashed twice', async () => {
   const { body } = await submit('text-to-image', { prompt: 'kitchen' });
   server.settings.TARVEXBRD_AI_JOB_SECONDS = '0';
   await stop?.();
-  await server.cloud.database.sql('update api.job_requests set resumes = 1 where job_id = $1', [body.jobId]);
+  await server.cloud.database.sql('update api.job_requests set drawing_attempts = 2 where job_id = $1', [body.jobId]);
   const stopAgain = family.start?.(server.cloud);
   expect((await finished(body.jobId)).status).toBe('failed');
   await stopAgain?.();
+});
+
+test('completes a job that only waited while the server crashed several times', async () => {
+  server.settings.TARVEXBRD_AI_JOB_SECONDS = '100';
+  const { body } = await submit('text-to-image', { prompt: 'kitchen' });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  for (let crashes = 0; crashes < 3; crashes += 1) {
+    const runner = jobRunnerOf(server.cloud);
+    await runner.resume();
+    const queries = vi.spyOn(server.cloud.database, 'sql').mockRejectedValue(new Error('The server was killed.'));
+    await runner.stop();
+    queries.mockRestore();
+  }
+  server.settings.TARVEXBRD_AI_JOB_SECONDS = '0';
+  await jobRunnerOf(server.cloud).resume();
+  expect((await finished(body.jobId)).status).toBe('completed');
 });
 
 test('completes a job that was interrupted by an outage of the database', async () => {

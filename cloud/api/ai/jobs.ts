@@ -130,16 +130,16 @@ export async function listActiveJobs(database: Sql): Promise<string[]> {
   return rows.map(({ id }) => id);
 }
 
-/** Returns how often the job was resumed after a crash or an outage, including this time. */
-export async function countResume(database: Sql, id: string): Promise<number> {
-  const [request] = await database.sql<{ resumes: number }>(
-    'update api.job_requests set resumes = resumes + 1 where job_id = $1 returning resumes',
+/** Returns how often the drawing of the job has begun, including this time. */
+export async function countDrawingAttempt(database: Sql, id: string): Promise<number> {
+  const [request] = await database.sql<{ drawing_attempts: number }>(
+    'update api.job_requests set drawing_attempts = drawing_attempts + 1 where job_id = $1 returning drawing_attempts',
     [id],
   );
-  return request?.resumes ?? 0;
+  return request?.drawing_attempts ?? 0;
 }
 
 /** Call this when the server stops normally, because the jobs that it interrupts have not caused a crash. */
-export async function resetResumes(database: Sql, ids: readonly string[]): Promise<void> {
-  await database.sql('update api.job_requests set resumes = 0 where job_id = any ($1)', [ids]);
+export async function resetDrawingAttempts(database: Sql, ids: readonly string[]): Promise<void> {
+  await database.sql('update api.job_requests set drawing_attempts = 0 where job_id = any ($1)', [ids]);
 }

@@ -1,7 +1,7 @@
 /** Runs AI jobs in the background, and resumes unfinished ones after a restart or an outage of the database. */
 import { createHash, randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createSingleFlight } from '../../../src/shared/async/singleFlight.ts';
+import { createPermits } from '../../../src/shared/async/permits.ts';
 import type { Cloud, Database } from '../../contract.ts';
 import { personalKey, upsertAsset } from '../assets/objects.ts';
 import { registerTeamAsset, teamKey } from '../team/assets/objects.ts';
@@ -9,13 +9,20 @@ import { createDrawingThread } from './drawing/drawingThread.ts';
 import type { DrawnFile } from './drawing/pictures.ts';
 import { FEATURES } from './features.ts';
 import { type StoredResult, writeGeneration } from './generations.ts';
-import { advanceJob, countResume, type JobRequest, listActiveJobs, readJobRequest, resetResumes } from './jobs.ts';
+import {
+  advanceJob,
+  countDrawingAttempt,
+  type JobRequest,
+  listActiveJobs,
+  readJobRequest,
+  resetDrawingAttempts,
+} from './jobs.ts';
 import { writeTeamHistory } from './teamJobs.ts';
 
 /** Minimum duration of a job, so that programs show its progress. Drawing alone is often faster. */
 const USUAL_SECONDS = 3.4;
 /** A job that crashes the server would otherwise crash it again after every restart. */
-const MAX_RESUMES = 1;
+const MAX_DRAWING_ATTEMPTS = 2;
 const FAILURE_MESSAGE = '결과를 만들지 못했습니다. 다시 시도해 주세요.';
 
 /** One runner per cloud, because tests start several clouds in one process. */
@@ -33,7 +40,8 @@ function createJobRunner(cloud: Cloud) {
   const { database, settings } = cloud;
   const drawingThread = createDrawingThread();
   const running = new Map<string, Promise<void>>();
-  const resuming = createSingleFlight<void>();
+  /** Jobs are drawn one at a time, so that a crash counts only for the job that may have caused it. */
+  const drawings = createPermits(1);
   const stopping = new AbortController();
   const now = () => new Date(cloud.now());
 
@@ -58,7 +66,7 @@ function createJobRunner(cloud: Cloud) {
     await complete(request, drawing);
   }
 
-  async function draw({ feature, body, inputs }: JobRequest) {
+  async function draw({ id, feature, body, inputs }: JobRequest) {
     const pictures: Record<string, Uint8Array> = {};
     for (const [name, key] of Object.entries(inputs)) {
       const bytes = await cloud.objects.read(cloud.buckets.assets, key);
@@ -68,9 +76,13 @@ function createJobRunner(cloud: Cloud) {
     const assignment = FEATURES[feature]?.assign(body, pictures);
     if (!assignment) throw new Error(`Nothing draws "${feature}".`);
     if (settings.TARVEXBRD_AI_OUTCOME === 'failure') throw new Error('The settings ask for a failure.');
-    // Otherwise, a job that was still reading its pictures would open the thread again after `stop` has closed it.
-    stopping.signal.throwIfAborted();
-    return drawingThread.ask('draw', assignment);
+    return drawings.run(async () => {
+      const attempts = await countDrawingAttempt(database, id);
+      if (attempts > MAX_DRAWING_ATTEMPTS) throw new Error('The server has crashed repeatedly during this job.');
+      // Otherwise, a job that was still waiting would open the thread again after `stop` has closed it.
+      stopping.signal.throwIfAborted();
+      return drawingThread.ask('draw', assignment);
+    });
   }
 
   /** Stores the result, the history entry and the job's status in one transaction. */
@@ -128,15 +140,8 @@ function createJobRunner(cloud: Cloud) {
       running.set(id, work);
     },
 
-    /** Simultaneous calls share one pass. Otherwise, each would count as a crash, and the job would fail. */
-    resume(): Promise<void> {
-      return resuming.run('', async () => {
-        for (const id of await listActiveJobs(database)) {
-          if (running.has(id)) continue;
-          if ((await countResume(database, id)) <= MAX_RESUMES) this.run(id);
-          else await fail(id, new Error('The server has crashed repeatedly during this job.'));
-        }
-      });
+    async resume(): Promise<void> {
+      for (const id of await listActiveJobs(database)) this.run(id);
     },
 
     async stop(): Promise<void> {
@@ -145,7 +150,9 @@ function createJobRunner(cloud: Cloud) {
       stopping.abort();
       await drawingThread.close();
       await Promise.all(running.values());
-      await resetResumes(database, interrupted).catch((error) => console.error('[cloud] AI jobs not updated:', error));
+      await resetDrawingAttempts(database, interrupted).catch((error) =>
+        console.error('[cloud] AI jobs not updated:', error),
+      );
     },
   };
 }
