@@ -17,7 +17,7 @@ import { textOf as translate } from '../../locales/index.ts';
 import { imageDocRefOf } from '../document/documentOnBoard.ts';
 import { type Canvas, drawOn } from '../document/surfaces.ts';
 import { contentBoxes } from '../editor/hitLayers.ts';
-import { addResultAbove, changeLayers } from '../editor/layerEdits.ts';
+import { addResultAbove, changeLayers, isResultClipped } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
 import {
   boxAfter,
@@ -105,7 +105,8 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   const { sourceId, sentIds, activeId = null } = run.run;
   document.change(
     (each) => {
-      const added = addResultAbove(each, topOf(each, sourceId), layer, activeId);
+      const clipped = isResultClipped(each, sourceId, run.place) && { clipped: true as const };
+      const added = addResultAbove(each, topOf(each, sourceId), { ...layer, ...clipped }, activeId);
       // Hide the source: otherwise, it would be visible through the transparent parts of the result.
       if (run.run.sourceless || run.place.keepSource) return added;
       // Without a source layer, the whole picture was sent. Layers that were added since must stay visible.

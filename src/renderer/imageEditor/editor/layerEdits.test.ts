@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import type { ImageDocument, ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import {
+  addLayerAbove,
   addResultAbove,
   groupLayers,
+  isResultClipped,
   moveLayers,
   removeLayers,
   resizeCanvas,
@@ -66,6 +68,20 @@ test('activates an AI result unless the user has continued on another layer', ()
   expect(addResultAbove(doc, 'd', raster('result'), 'c').activeLayerId).toBe('result');
   const elsewhere = addResultAbove(doc, 'd', raster('result'), 'a');
   expect([order(elsewhere.layers), elsewhere.activeLayerId]).toEqual(['a g(b c) d result', 'c']);
+});
+
+test('adds a layer above those that are clipped to the active one', () => {
+  const layers = [raster('photo'), raster('sofa'), { ...raster('brightness'), clipped: true as const }, raster('lamp')];
+  const room = { ...doc, layers };
+  expect(order(addLayerAbove(room, 'sofa', raster('new')).layers)).toBe('photo sofa brightness new lamp');
+  const isClipped = (id: string | null, keepSource: boolean) => isResultClipped(room, id, { keepSource });
+  // The result of a cut-out replaces the sofa, and gets its brightness.
+  expect([isClipped('sofa', true), isClipped('sofa', false)]).toEqual([true, false]);
+  expect([isClipped('brightness', false), isClipped('lamp', true), isClipped(null, true)]).toEqual([
+    true,
+    false,
+    false,
+  ]);
 });
 
 test('activates the next layer below after a deletion', () => {

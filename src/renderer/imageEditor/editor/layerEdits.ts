@@ -64,11 +64,37 @@ export function placeOf(doc: ImageDocument, id: string): LayerPlace | null {
   return index < 0 ? null : { parentId: parent?.id ?? null, index };
 }
 
-/** Adds a layer above the given one, or on top of all layers, and makes it active. */
+/**
+ * Adds a layer above the given one, or on top of all layers, and makes it active. Layers that are clipped to the given one
+ * stay below. Otherwise, they would be clipped to the new layer: for example, a sofa would lose its brightness.
+ */
 export function addLayerAbove(doc: ImageDocument, belowId: string | null, layer: ImageLayer): ImageDocument {
+  const clipped = layer.clipped ? undefined : clippedAbove(doc, belowId).at(-1);
+  return addDirectlyAbove(doc, clipped?.id ?? belowId, layer);
+}
+
+function addDirectlyAbove(doc: ImageDocument, belowId: string | null, layer: ImageLayer): ImageDocument {
   const below = belowId ? placeOf(doc, belowId) : null;
   const place = below ? { ...below, index: below.index + 1 } : { parentId: null, index: doc.layers.length };
   return { ...doc, layers: insertLayers(doc.layers, place, [layer]), activeLayerId: layer.id };
+}
+
+/** Returns the clipped layers that follow directly above a layer. */
+function clippedAbove(doc: ImageDocument, id: string | null): Layers {
+  const place = id ? placeOf(doc, id) : null;
+  if (!place) return [];
+  const above = (childrenOf(doc.layers, place.parentId) ?? []).slice(place.index + 1);
+  const end = above.findIndex(({ clipped }) => !clipped);
+  return end < 0 ? above : above.slice(0, end);
+}
+
+/**
+ * Returns true if the AI result of a layer must be clipped as well: because its source is, or because other layers are
+ * clipped to the source and would otherwise only show on the result.
+ */
+export function isResultClipped(doc: ImageDocument, sourceId: string | null, { keepSource = false }): boolean {
+  const source = findLayer(doc.layers, sourceId);
+  return source?.clipped === true || (keepSource && clippedAbove(doc, sourceId).length > 0);
 }
 
 /**
@@ -82,7 +108,7 @@ export function addResultAbove(
   layer: ImageLayer,
   firstId: string | null,
 ): ImageDocument {
-  const added = addLayerAbove(doc, belowId, layer);
+  const added = addDirectlyAbove(doc, belowId, layer);
   const { activeLayerId } = doc;
   return [null, belowId, firstId].includes(activeLayerId) ? added : activateLayer(added, activeLayerId);
 }
