@@ -98,6 +98,13 @@ test('leaves the edited table cell when the board stops accepting edits, because
   expect(canvas.state.getState().cells).toBeNull();
 });
 
+test('stops editing a text that another user locks, because the next letters would still be saved', () => {
+  const { canvas } = open();
+  canvas.editText('note');
+  canvas.edit([{ type: 'nodes.patch', patches: [{ id: 'note', set: { data: { locked: true } } }] }]);
+  expect(canvas.state.getState().editing).toBeNull();
+});
+
 test('goes on editing a table cell when a dropped image appears', () => {
   const { canvas } = open();
   const table = createTableNode({});

@@ -155,6 +155,8 @@ export function createCanvas({
     if (content === before.content) return;
     const { scene, selection, editing, awaitingText, cells } = state.getState();
     const next = content.nodes === before.content.nodes ? scene : sceneOf(content, scene);
+    // Another user may have deleted or locked the node while its text was being edited.
+    const isWritable = (nodeId: string) => next.byId.has(nodeId) && next.byId.get(nodeId)?.node.data.locked !== true;
     state.setState({
       scene: next,
       selection: {
@@ -162,8 +164,8 @@ export function createCanvas({
         edges: withoutMissing(selection.edges, content.edges),
         strokes: withoutMissing(selection.strokes, content.flowStrokes),
       },
-      editing: editing && next.byId.has(editing) ? editing : null,
-      awaitingText: awaitingText && next.byId.has(awaitingText) ? awaitingText : null,
+      editing: editing && isWritable(editing) ? editing : null,
+      awaitingText: awaitingText && isWritable(awaitingText) ? awaitingText : null,
       cells: cells && updatedCellSelection(next, cells, { before: scene, isOwnChange: board.isOwnChange() }),
     });
   });

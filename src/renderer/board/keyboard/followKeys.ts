@@ -19,12 +19,13 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   const releaseFields = followTypedFields();
   const releaseEditing = canvas.state.subscribe(({ editing, cells, scene }, before) => {
     if (scene === before.scene || canvas.board.isOwnChange()) return;
-    const isTextDeleted = before.editing !== null && editing === null && !scene.byId.has(before.editing);
-    const isCellDeleted = before.cells?.selection.mode === 'editing' && cells === null;
-    if (!isTextDeleted && !isCellDeleted) return;
+    const edited = scene.byId.get(before.editing ?? before.cells?.nodeId ?? '')?.node;
+    // Locking a text or a table also ends its editing.
+    const isLocked = edited?.data.locked === true;
+    const isTextClosed = before.editing !== null && editing === null && (!edited || isLocked);
+    const isCellClosed = before.cells?.selection.mode === 'editing' && cells === null;
+    if (!isTextClosed && !isCellClosed) return;
     ignoreNextLetters();
-    // Locking a table also ends the editing of its cells.
-    const isLocked = scene.byId.get(before.cells?.nodeId ?? '')?.node.data.locked === true;
     if (!isLocked) showBoardNotice('canvas:notices.editedTextDeleted', { type: 'warning' });
   });
 
