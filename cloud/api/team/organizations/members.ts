@@ -242,6 +242,12 @@ export async function requestOwnerTransfer(
     );
     if (known?.is_same) return;
     if (known) throw refusal('team_request_reused');
+    // The owner may offer it again after a lost answer, which must not send a second email.
+    const [open] = await database.sql(
+      `select from organization_owner_transfers where organization_id = $1 and target_user_id = $2 and status = 'pending'`,
+      [organizationId, targetUserId],
+    );
+    if (open) return;
     await cancelTransfer(database, organizationId);
     const [team] = await database.sql<{ name: string }>(
       `insert into organization_owner_transfers (id, organization_id, target_user_id, requested_by) values ($1, $2, $3, $4)

@@ -140,8 +140,8 @@ test('sends one email about an offer of the ownership, and keeps a newer offer w
   const [mina, jun] = [await join(owner, organizationId), await join(owner, organizationId)];
   const [older, newer] = [randomUUID(), randomUUID()].map((requestId) => ({ organizationId, requestId }));
   const sendMail = vi.spyOn(server.cloud, 'sendMail').mockClear();
-  for (const _ of ['first', 'repeated']) {
-    await changePeople(owner, 'owner-transfer/request', { ...older, targetUserId: mina.id });
+  for (const requestId of [older?.requestId, older?.requestId, randomUUID()]) {
+    await changePeople(owner, 'owner-transfer/request', { organizationId, requestId, targetUserId: mina.id });
   }
   expect(sendMail.mock.calls).toEqual([[expect.objectContaining({ to: mina.email })]]);
   await changePeople(owner, 'owner-transfer/request', { ...newer, targetUserId: jun.id });

@@ -43,8 +43,6 @@ export function createTeamMembership({
 }) {
   const store = createStore<TeamsState>(() => ({ status: 'loading', membership: NO_TEAMS, busyKey: null }));
   const send = createRequestIds();
-  /** Replaced when a transfer is canceled. Otherwise, offering it to the same member again could repeat the canceled one. */
-  let sendTransfer = createRequestIds();
   let lastRead = 0;
 
   function show(membership: TeamMembership): void {
@@ -140,23 +138,23 @@ export function createTeamMembership({
         invoke('team-organization:revoke-member', { ...accountOfCommand(), organizationId, targetUserId }),
       ),
 
+    /**
+     * Always uses a new request id. After a lost answer, the member may have declined the offer, and the same id would
+     * not offer it again. The server ignores the request if the offer is still open.
+     */
     requestOwnerTransfer: (organizationId: string, targetUserId: string) =>
       runMembershipAction(`transfer-request:${targetUserId}`, () =>
-        sendTransfer([organizationId, targetUserId], (requestId) =>
-          invoke('team-organization:request-owner-transfer', {
-            ...accountOfCommand(),
-            organizationId,
-            requestId,
-            targetUserId,
-          }),
-        ),
+        invoke('team-organization:request-owner-transfer', {
+          ...accountOfCommand(),
+          organizationId,
+          requestId: crypto.randomUUID(),
+          targetUserId,
+        }),
       ),
-    cancelOwnerTransfer(organizationId: string, requestId: string): Promise<boolean> {
-      sendTransfer = createRequestIds();
-      return runMembershipAction(`transfer-cancel:${requestId}`, () =>
+    cancelOwnerTransfer: (organizationId: string, requestId: string) =>
+      runMembershipAction(`transfer-cancel:${requestId}`, () =>
         invoke('team-organization:cancel-owner-transfer', { ...accountOfCommand(), organizationId, requestId }),
-      );
-    },
+      ),
     acceptOwnerTransfer: (organizationId: string, requestId: string) =>
       runMembershipAction(`transfer-accept:${requestId}`, () =>
         invoke('team-organization:accept-owner-transfer', { ...accountOfCommand(), organizationId, requestId }),

@@ -43,10 +43,9 @@ it('creates only one team if the answer to the first attempt is lost', async () 
   expect(third).not.toBe(first);
 });
 
-it('offers the ownership again after an offer with a lost answer was canceled', async () => {
+it('offers the ownership again after an offer with a lost answer was declined', async () => {
   const { teams, calls } = open([new Error('fetch failed')]);
   await expect(teams.requestOwnerTransfer('org_1', 'x')).rejects.toThrow('fetch failed');
-  await teams.cancelOwnerTransfer('org_1', String(calls[0]?.requestId));
   await teams.requestOwnerTransfer('org_1', 'x');
   expect(calls.at(-1)?.requestId).not.toBe(calls[0]?.requestId);
 });
