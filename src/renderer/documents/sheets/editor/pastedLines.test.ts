@@ -6,9 +6,10 @@ test.each([
   ['<p>Oak</p><p><b>Wal</b>nut</p>', 'Oak|Walnut'],
   ['<ul><li><p>Oak</p></li><li><p>Ash</p></li></ul>', 'Oak|Ash'],
   ['<h2>Prices</h2><table><tr><td><p>Oak</p><p>5</p></td></tr></table><div>Total</div>', 'PricesOak5|Total'],
+  ['<table><tr><td>5</td></tr></table><br><p><b>Sum</b> 5<br>incl. tax</p>', '5|Sum 5|incl. tax'],
   ['<p>Oak <i>veneer</i><br>Ash</p>', 'Oak veneer|Ash'],
 ])('separates the lines of %s', (html, expected) => {
   const page = new DOMParser().parseFromString(separateLines(html), 'text/html');
-  for (const lineBreak of page.querySelectorAll('br')) lineBreak.replaceWith('|');
+  for (const lineBreak of page.querySelectorAll('br, tr + tr')) lineBreak.before('|');
   expect(page.body.textContent).toBe(expected);
 });

@@ -25,22 +25,43 @@ export function keepPastedLines(injector: Injector): void {
   };
 }
 
-/** Adds a line break between texts of different paragraphs, because the editor only begins a new cell at line breaks. */
+/**
+ * Adds a line break between texts of different paragraphs, because the editor only begins a new cell at line breaks. Texts
+ * below a table become its last rows, because the editor would put them above it.
+ */
 export function separateLines(html: string): string {
   if (KNOWN_SOURCES.test(html)) return html;
   const page = new DOMParser().parseFromString(html, 'text/html');
+  const tables = [...page.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'));
+  const tableAbove = (node: Node) =>
+    tables.findLast((table) => table.compareDocumentPosition(node) & Node.DOCUMENT_POSITION_FOLLOWING);
   const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT);
   let last: Element | null = null;
+  let cell: HTMLTableCellElement | null = null;
   let hasChanged = false;
   while (texts.nextNode()) {
     const text = texts.currentNode as Text;
     const block = text.parentElement?.closest(BLOCKS) ?? null;
     if (!text.data.trim() || text.parentElement?.closest('table, style')) continue;
-    if (last && block !== last) {
+    const table = tableAbove(text);
+    if (table) {
+      let part: ChildNode = text;
+      while (part.parentElement && part.parentElement !== block) part = part.parentElement;
+      const isNewLine = block !== last || part.previousSibling instanceof HTMLBRElement;
+      if (!cell || isNewLine || !table.contains(cell)) cell = table.insertRow().insertCell();
+      cell.append(part);
+      hasChanged = true;
+    } else if (last && block !== last) {
       text.before(page.createElement('br'));
       hasChanged = true;
     }
     last = block;
+  }
+  // These would become empty rows above the table.
+  for (const lineBreak of page.querySelectorAll('br')) {
+    if (lineBreak.closest('table') || !tableAbove(lineBreak)) continue;
+    lineBreak.remove();
+    hasChanged = true;
   }
   return hasChanged ? page.documentElement.outerHTML : html;
 }
