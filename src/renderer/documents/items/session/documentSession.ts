@@ -78,10 +78,10 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
    * them. Returns false if there are none.
    */
   async function takeOverDraft(doc: Doc): Promise<boolean> {
-    if (doc.ownsDraft || doc.saving) return false;
+    if (doc.ownsDraft || doc.saving || (await drafts.isHeldElsewhere(doc.id))) return false;
     const other: Doc = openDocumentOf(doc.id, drafts);
     await readChanges(other);
-    if (!hasUnsentChanges(other) || (await drafts.isHeldElsewhere(doc.id)) || doc.ownsDraft || doc.saving) return false;
+    if (!hasUnsentChanges(other) || doc.ownsDraft || doc.saving) return false;
     const { content, revision, unanswered, title } = other;
     doc.ownsDraft = true;
     doc.title ??= title;
