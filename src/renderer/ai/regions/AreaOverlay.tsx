@@ -7,6 +7,7 @@ import { type PointerEvent, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { sortByAreaDesc } from '../../../shared/vision/boxGeometryHelper.ts';
+import { CLICK_DISTANCE } from '../../board/gestures/gesture.ts';
 import { alphaOf, isMaskEmpty, type MaskShape, maskSurface } from '../kit/mask/maskShapes.ts';
 import { type AnalysisItem, analysisItemCenter } from './analysis/analysisItems.ts';
 import { itemName } from './areaName.ts';
@@ -107,9 +108,6 @@ export function AnalysisPins({ items, size, chosenIds, onChoose }: AnalysisPinsP
   });
 }
 
-/** In screen pixels. Shorter drags count as clicks. */
-const SMALLEST_DRAG = 4;
-
 /** Passes a drag that starts on a label to the tool below. Otherwise, brush strokes could not start there. */
 function passDragOn(event: PointerEvent<HTMLElement>): void {
   event.stopPropagation();
@@ -118,7 +116,7 @@ function passDragOn(event: PointerEvent<HTMLElement>): void {
   if (!surface || event.button !== 0) return;
   const stop = new AbortController();
   const follow = ({ clientX, clientY }: MouseEvent) => {
-    if (Math.hypot(clientX - start.clientX, clientY - start.clientY) < SMALLEST_DRAG) return;
+    if (Math.hypot(clientX - start.clientX, clientY - start.clientY) < CLICK_DISTANCE) return;
     stop.abort();
     surface.dispatchEvent(new window.PointerEvent('pointerdown', start));
   };

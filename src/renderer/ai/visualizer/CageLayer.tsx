@@ -3,6 +3,7 @@ import { type KeyboardEvent, type PointerEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { RoomCage } from '../../../shared/vision/roomCage.ts';
+import { CLICK_DISTANCE } from '../../board/gestures/gesture.ts';
 import {
   type CageDrag,
   type CageTarget,
@@ -19,8 +20,6 @@ interface CageLayerProps {
   onChange: (cage: RoomCage) => void;
 }
 
-/** In screen pixels. A shorter drag counts as a click. */
-const SMALLEST_DRAG = 4;
 const EDGES = ['top', 'right', 'bottom', 'left'] as const;
 /** The distance for one press of an arrow key, as a share of the picture. */
 const STEP = 0.005;
@@ -55,7 +54,7 @@ export function CageLayer({ size, cage, onChange }: CageLayerProps) {
       if (!drag.current) return;
       const { from, hasMoved, ...dragged } = drag.current;
       // The mouse often moves a little during a click. Any change of the room discards the measured sizes of its walls.
-      if (!hasMoved && Math.hypot(event.clientX - from.x, event.clientY - from.y) < SMALLEST_DRAG) return;
+      if (!hasMoved && Math.hypot(event.clientX - from.x, event.clientY - from.y) < CLICK_DISTANCE) return;
       drag.current.hasMoved = true;
       onChange(dragPerspectiveCage({ ...dragged, isFree: event.altKey }, pointOf(event)));
     },

@@ -3,6 +3,7 @@ import { type KeyboardEvent, type PointerEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import { figureAddress } from '../../../../shared/drawing/figures.ts';
+import { CLICK_DISTANCE } from '../../../board/gestures/gesture.ts';
 import { areaName } from '../areaName.ts';
 import type { Area } from '../areas.ts';
 import styles from './Figures.module.css';
@@ -18,9 +19,6 @@ interface FigureLayerProps {
   /** `isContinued` is true if the change belongs to the same drag as the last one. */
   onChange: (id: string, changes: Partial<Figure>, isContinued: boolean) => void;
 }
-
-/** In screen pixels. A shorter drag counts as a click. */
-const SMALLEST_DRAG = 4;
 
 interface Drag {
   kind: 'move' | 'resize';
@@ -55,7 +53,7 @@ export function FigureLayer({ areas, size, activeId, isLocked, onChoose, onChang
     if (!dragged || !frame) return;
     const { kind, from, figure, hasMoved } = dragged;
     // The mouse often moves a little during a click, which only selects the figure.
-    if (!hasMoved && Math.hypot(clientX - from.x, clientY - from.y) < SMALLEST_DRAG) return;
+    if (!hasMoved && Math.hypot(clientX - from.x, clientY - from.y) < CLICK_DISTANCE) return;
     const by = { x: (clientX - from.x) / frame.width, y: (clientY - from.y) / frame.height };
     const changes = kind === 'move' ? { foot: footAt(figure, by) } : { height: limitHeight(figure.height - by.y) };
     onChange(id, changes, hasMoved);
