@@ -5,7 +5,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { Refusal } from '../api/refusal.ts';
-import { createCodeCheck } from '../api/vrPublishing/reportCodes.ts';
+import { createCodeCheck, readCurrentCode } from '../api/vrPublishing/reportCodes.ts';
 import type { Cloud } from '../contract.ts';
 import { readBody } from '../http/request.ts';
 import { readBuiltFile, TOUR_VIEWER } from './builtFiles.ts';
@@ -89,7 +89,8 @@ export function createPublicPages(cloud: Cloud) {
 
   async function findReport(slug: string): Promise<(PublicPage & { report_code: string }) | null> {
     const page = await store.findPage(slug);
-    return page?.report_code ? { ...page, report_code: page.report_code } : null;
+    const code = page && (await readCurrentCode(cloud, page.id));
+    return code ? { ...page, report_code: code } : null;
   }
 
   async function showReport(visit: Visit, slug: string): Promise<void> {

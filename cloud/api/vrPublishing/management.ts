@@ -10,7 +10,7 @@ import type { Cloud, CloudUser, RouteHandler } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { ownerFields, ownerOf, projectField } from './owners.ts';
 import { classify, findPage, type PageRow, statusOf } from './pages.ts';
-import { openCode, sealCode } from './reportCodes.ts';
+import { openCode, readCurrentCode, sealCode } from './reportCodes.ts';
 
 type ListedPage = PageRow & { visit_count: string | number; leads: string | number };
 
@@ -58,14 +58,23 @@ export const managementRoutes: Record<string, RouteHandler> = {
   async 'POST /api/vr/publish/report/password'({ user, body }, cloud) {
     const { password, ...request } = requireBody(codeBody, body, 'vr_publish_payload_invalid');
     const page = await requirePage(cloud, user, request);
-    await update(cloud, page, 'report_code', sealCode(cloud, page.id, password));
+    await cloud.database.sql(
+      'update api.vr_publications set report_code = $2, report_code_readers = array[$3::uuid] where id = $1',
+      [page.id, sealCode(cloud, page.id, password), user.id],
+    );
     return { body: { success: true, slug: page.slug, reportEnabled: true } };
   },
 
   async 'POST /api/vr/publish/report/access-code/reveal'({ user, body }, cloud) {
     const page = await requirePage(cloud, user, requireBody(slugBody, body, 'vr_publish_payload_invalid'));
-    if (!page.report_code) throw new Refusal(404, 'vr_report_password_required');
-    return { body: { accessCode: openCode(cloud, page.id, page.report_code) } };
+    const code = await readCurrentCode(cloud, page.id);
+    if (!code) throw new Refusal(404, 'vr_report_password_required');
+    await cloud.database.sql(
+      `update api.vr_publications set report_code_readers = array_append(array_remove(report_code_readers, $2::uuid), $2::uuid)
+       where id = $1`,
+      [page.id, user.id],
+    );
+    return { body: { accessCode: openCode(cloud, page.id, code) } };
   },
 
   async 'POST /api/vr/publish/report/disable'({ user, body }, cloud) {

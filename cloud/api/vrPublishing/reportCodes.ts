@@ -2,7 +2,7 @@
  * The access code for a page's report. It is encrypted instead of hashed, because its owner can look it up again, and
  * because a hash of six digits is easy to reverse. The key and the limited number of attempts protect it.
  */
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, randomBytes, randomInt } from 'node:crypto';
 import type { Cloud } from '../../contract.ts';
 import { isSameText } from '../../secrets.ts';
 import { Refusal } from '../refusal.ts';
@@ -27,6 +27,26 @@ export function openCode(cloud: Cloud, pageId: string, sealed: string): string {
   const decipher = createDecipheriv(ALGORITHM, cloud.secretKey('vr report codes'), bytes.subarray(0, NONCE_BYTES));
   decipher.setAAD(Buffer.from(pageId)).setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
   return Buffer.concat([decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString('utf8');
+}
+
+/**
+ * Returns the encrypted code of a page, or null if it has no report. The code is replaced first if somebody who knew it
+ * has left the team. Otherwise, they could still read the contact details of visitors. Members can look up the new code.
+ */
+export async function readCurrentCode(cloud: Cloud, pageId: string): Promise<string | null> {
+  const newCode = String(randomInt(1_000_000)).padStart(6, '0');
+  await cloud.database.sql(
+    `update api.vr_publications p set report_code = $2, report_code_readers = '{}'
+     where id = $1 and organization_id is not null and report_code is not null and exists (
+       select from unnest(report_code_readers) reader where not exists (
+         select from organization_members m where m.organization_id = p.organization_id and m.user_id = reader))`,
+    [pageId, sealCode(cloud, pageId, newCode)],
+  );
+  const [page] = await cloud.database.sql<{ report_code: string | null }>(
+    'select report_code from api.vr_publications where id = $1',
+    [pageId],
+  );
+  return page?.report_code ?? null;
 }
 
 export function createCodeCheck(cloud: Cloud) {

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestCloud } from '../testCloud.ts';
+import { startTestCloud, type TestUser } from '../testCloud.ts';
 import { family as writeLeases } from '../writeLease/index.ts';
 import { family } from './index.ts';
 
@@ -34,6 +34,28 @@ test('continues a publication whose uploads take longer than its lease', async (
   }
   server.clock.time += 31 * 60 * 1000;
   expect((await prepare()).body).toEqual({ error: 'vr_publish_operation_abandoned' });
+});
+
+test('replaces the access code of a report when a member who knows it leaves the team', async () => {
+  const { sql } = server.cloud.database;
+  const [owner, member] = [await server.signUp('owner@example.com'), await server.signUp('member@example.com')];
+  await sql(`insert into organizations (id, name, created_by) values ('org_studio', 'Studio', $1)`, [owner.id]);
+  await sql(
+    `insert into organization_members (organization_id, user_id, role) values ('org_studio', $1, 'owner'), ('org_studio', $2, 'editor')`,
+    [owner.id, member.id],
+  );
+  await sql(
+    `insert into api.vr_publications (organization_id, project_id, slug, expires_at) values ('org_studio', 'x', 'villa', '2031-01-01')`,
+  );
+  const page = { slug: 'villa', organizationId: 'org_studio' };
+  const reveal = async (user: TestUser) =>
+    (await user.post('/api/vr/publish/report/access-code/reveal', page)).body.accessCode;
+  await owner.post('/api/vr/publish/report/password', { ...page, password: '123456' });
+  expect([await reveal(member), await reveal(owner)]).toEqual(['123456', '123456']);
+  await sql('delete from organization_members where user_id = $1', [member.id]);
+  const code = await reveal(owner);
+  expect(code).toMatch(/^(?!123456)\d{6}$/);
+  expect(await reveal(owner)).toBe(code);
 });
 
 test('refuses an update for a team that the user has left with a code that ends it', async () => {
