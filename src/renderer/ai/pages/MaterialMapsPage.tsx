@@ -5,12 +5,12 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { useOnlineRetry } from '../../platform/useOnlineRetry.ts';
 import { addToast, Message, Skeleton } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { boardForResult } from '../kit/page/useResultBoard.ts';
 import { useTool } from '../kit/page/useTool.ts';
 import { sourceFor } from '../kit/source/sourcePicture.ts';
+import { useLoadedAsset } from '../kit/viewer/useLoadedAsset.ts';
 import { failureText } from '../run/failures.ts';
 import { addMapsToBoard, generatePbrMaps, type MaterialMaps, saveMap } from '../textures/materialMaps.ts';
 import { PBR_KINDS, PBR_LABELS } from '../textures/pbrMaps.ts';
@@ -25,7 +25,7 @@ export default function MaterialMapsPage({ params }: PageProps) {
   const maps = useMaterialMaps(assets, source?.assetId ?? null);
 
   async function addAll(): Promise<void> {
-    if (!source || !maps || maps === 'failed') return;
+    if (!source || !maps || maps === 'missing') return;
     try {
       const target = boardForResult(board)?.board;
       if (!target) throw codedError('board_read_only');
@@ -55,47 +55,36 @@ export default function MaterialMapsPage({ params }: PageProps) {
       stage={source && <Maps maps={maps} />}
       action={{
         label: t('texture.putMaps'),
-        isPossible: maps !== null && maps !== 'failed' && board.session !== null && !board.session.viewOnly,
+        isPossible: maps !== null && maps !== 'missing' && board.session !== null && !board.session.viewOnly,
         run: () => void addAll(),
       }}
     />
   );
 }
 
-type LoadedMaps = MaterialMaps | 'failed' | null;
+type LoadedMaps = MaterialMaps | 'missing' | null;
 
 function useMaterialMaps(assets: ReadableAssets, assetId: string | null): LoadedMaps {
-  const [made, setMade] = useState<{ assetId: string; maps: LoadedMaps } | null>(null);
-  const attempt = useOnlineRetry(made?.maps === 'failed');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
-  useEffect(() => {
-    let isCurrent = true;
-    if (!assetId) return;
-    void generatePbrMaps(assets, assetId)
-      .catch((error) => {
-        console.warn('[ai] the maps of a material could not be made:', messageOf(error));
-        return 'failed' as const;
-      })
-      .then((maps) => isCurrent && setMade({ assetId, maps }));
-    return () => {
-      isCurrent = false;
-    };
-  }, [assets, assetId, attempt]);
-  return made?.assetId === assetId ? made.maps : null;
+  return useLoadedAsset(assets, assetId, (id) =>
+    generatePbrMaps(assets, id).catch((error) => {
+      console.warn('[ai] the maps of a material could not be made:', messageOf(error));
+      throw error;
+    }),
+  );
 }
 
 function Maps({ maps }: { maps: LoadedMaps }) {
   const { t } = useTranslation('tools');
   const [addresses, setAddresses] = useState<readonly string[]>([]);
   useEffect(() => {
-    if (!maps || maps === 'failed') return;
+    if (!maps || maps === 'missing') return;
     const opened = PBR_KINDS.map((kind) => URL.createObjectURL(maps[kind]));
     setAddresses(opened);
     return () => {
       for (const address of opened) URL.revokeObjectURL(address);
     };
   }, [maps]);
-  if (maps === 'failed') return <Message icon={CircleAlert} title={t('texture.mapsFailed')} />;
+  if (maps === 'missing') return <Message icon={CircleAlert} title={t('texture.mapsFailed')} />;
   if (!maps) return <Skeleton width="100%" height="100%" />;
   return (
     <div className={styles.mapRoom}>

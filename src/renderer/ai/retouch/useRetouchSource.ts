@@ -1,7 +1,6 @@
-import { useEffect, useState } from 'react';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
-import { useOnlineRetry } from '../../platform/useOnlineRetry.ts';
+import { useLoadedAsset } from '../kit/viewer/useLoadedAsset.ts';
 import { measurePicture } from './retouchWork.ts';
 import type { PictureFacts, RetouchSource } from './retouchWorker.ts';
 
@@ -12,23 +11,12 @@ export interface OpenedPicture {
 
 /** Returns the picture file with its measurements, or null while it is loading. */
 export function useRetouchSource(assets: ReadableAssets, assetId: string | null): OpenedPicture | 'missing' | null {
-  const [opened, setOpened] = useState<{ assetId: string; picture: OpenedPicture | 'missing' } | null>(null);
-  const attempt = useOnlineRetry(opened?.picture === 'missing');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
-  useEffect(() => {
-    let isCurrent = true;
-    if (!assetId) return;
-    void openPicture(assets, assetId)
-      .catch((error) => {
-        console.warn('[Retouch] a picture could not be opened:', messageOf(error));
-        return 'missing' as const;
-      })
-      .then((picture) => isCurrent && setOpened({ assetId, picture }));
-    return () => {
-      isCurrent = false;
-    };
-  }, [assets, assetId, attempt]);
-  return opened?.assetId === assetId ? opened.picture : null;
+  return useLoadedAsset(assets, assetId, (id) =>
+    openPicture(assets, id).catch((error) => {
+      console.warn('[Retouch] a picture could not be opened:', messageOf(error));
+      throw error;
+    }),
+  );
 }
 
 export async function openPicture(assets: ReadableAssets, assetId: string): Promise<OpenedPicture> {
