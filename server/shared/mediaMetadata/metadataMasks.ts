@@ -16,6 +16,19 @@ export interface ByteReader {
   read(position: number, length: number): Promise<Buffer>;
 }
 
+/** Passes on the pieces of a whole file without the metadata. */
+export async function* hideMetadataIn<Piece extends Uint8Array>(
+  pieces: AsyncIterable<Piece>,
+  masks: readonly Mask[],
+): AsyncGenerator<Piece> {
+  let position = 0;
+  for await (const piece of pieces) {
+    hideMetadata(piece, position, masks);
+    position += piece.length;
+    yield piece;
+  }
+}
+
 /** Changes a part of the file that begins at `position`. */
 export function hideMetadata(piece: Uint8Array, position: number, masks: readonly Mask[]): void {
   for (const { start, end, content } of masks) {

@@ -1,5 +1,5 @@
 import { findMetadata } from './findMetadata.ts';
-import { hideMetadata } from './metadataMasks.ts';
+import { hideMetadataIn } from './metadataMasks.ts';
 
 /** The last byte is included. */
 export interface ByteRange {
@@ -14,11 +14,5 @@ export async function* withoutMetadata(
 ): AsyncGenerator<Uint8Array> {
   const read = async (start: number, length: number) =>
     Buffer.concat(await Array.fromAsync(stream({ start, end: start + length - 1 })));
-  const masks = await findMetadata({ size, read });
-  let position = 0;
-  for await (const piece of stream()) {
-    hideMetadata(piece, position, masks);
-    position += piece.length;
-    yield piece;
-  }
+  yield* hideMetadataIn(stream(), await findMetadata({ size, read }));
 }

@@ -1,6 +1,6 @@
 /** Exports a tour as a ZIP archive that works in any browser, without a network and without this program. */
 
-import { hideMetadata, type Mask } from '../../../../../server/shared/mediaMetadata/metadataMasks.ts';
+import { hideMetadataIn, type Mask } from '../../../../../server/shared/mediaMetadata/metadataMasks.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { buildVrExportManifest, type VrExportManifest } from '../../../../shared/vr/exports/vrExportManifest.ts';
 import {
@@ -125,10 +125,7 @@ function assetEntry({ jsArchivePath, sourcePath, assetId, mimeType }: VrExportAs
 
 async function* base64Of(pieces: AsyncIterable<Uint8Array>, masks: readonly Mask[], task: ExportTask) {
   let rest = new Uint8Array();
-  let position = 0;
-  for await (const piece of pieces) {
-    hideMetadata(piece, position, masks);
-    position += piece.length;
+  for await (const piece of hideMetadataIn(pieces, masks)) {
     task.advance(piece.length);
     const bytes = Buffer.concat([rest, piece]);
     // Base64 can only be joined at groups of three bytes.

@@ -5,7 +5,7 @@
 
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { hideMetadata } from '../../../../../server/shared/mediaMetadata/metadataMasks.ts';
+import { hideMetadataIn } from '../../../../../server/shared/mediaMetadata/metadataMasks.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../../shared/ids.ts';
 import { MAX_PUBLISHED_TOUR_BYTES, MAX_PUBLISHED_TOUR_VIDEO_BYTES } from '../../../../shared/limits.ts';
@@ -167,12 +167,7 @@ async function requireSafeAssetSource({ assetId, sourcePath }: VrExportAssetSour
 async function hashFile({ sourcePath, masks }: FileSource): Promise<string> {
   try {
     const hash = createHash('sha256');
-    let position = 0;
-    for await (const piece of await files.createReadStream(sourcePath)) {
-      hideMetadata(piece, position, masks);
-      position += piece.length;
-      hash.update(piece);
-    }
+    for await (const piece of hideMetadataIn(await files.createReadStream(sourcePath), masks)) hash.update(piece);
     return hash.digest('hex');
   } catch (cause) {
     throw packageError('hash_failed', cause);
