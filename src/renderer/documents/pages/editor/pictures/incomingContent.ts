@@ -14,7 +14,7 @@ import { noteInsert } from '../../state/pictureInserts.ts';
 import { blockIdAt } from '../currentBlock.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
-import { addBlocksToClosedPage } from './closedPage.ts';
+import { addBlocksToClosedPage, addToClosedPage } from './closedPage.ts';
 import { insertPictures, insertPicturesInCell, requireOpenPage } from './insertPictures.ts';
 import { readBlocksOfOtherProject } from './otherProjectPictures.ts';
 import {
@@ -164,12 +164,16 @@ async function insertFromBoard(
   range: { from: number; to: number },
 ): Promise<void> {
   const end = trackPosition(editor, range.to);
+  const page = openPage();
+  const blockId = blockIdAt(editor.prosemirrorState.doc.resolve(range.to));
   if (copied.html) pasteTargetAt(editor, range).pasteHTML(copied.html);
   try {
     const images = await insertsOf(editor).run(async ({ signal }) => {
       const read = await noteInsert(copied.readImages());
       return signal.aborted ? [] : read;
     });
+    if (images.length === 0) return;
+    if (editor.headless && page) return await addToClosedPage(page, images, blockId ?? undefined);
     requireOpenPage(editor);
     await insertFiles(editor, images, end());
   } catch (error) {
