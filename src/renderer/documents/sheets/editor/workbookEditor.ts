@@ -43,6 +43,7 @@ import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
+import { searchBeforeReplacing } from './replaceSearch.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
 import { addSortMenu, type SortProblem, type SortTexts } from './sortRows.ts';
 import { withStoredResources } from './storedResources.ts';
@@ -249,6 +250,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepPastedCellsEmpty(univer.__getInjector());
         keepPastedLines(univer.__getInjector());
         addNewRowsToTotals(univer.__getInjector());
+        searchBeforeReplacing(univer.__getInjector());
         addSortMenu(api, univer.__getInjector(), {
           texts: options.sortTexts,
           isEditable: () => isEditable,
