@@ -68,9 +68,8 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
         for (const { id } of copies) {
           const stored = await readStoredProject(id);
           const project = normalizeVrProject(stored);
-          const source = project?.teamSource;
-          if (!project || source?.organizationId !== organizationId || isOpen(id)) continue;
-          if (isSynced(stored, project, source)) await local.deleteProject(id);
+          if (!project?.id || project.teamSource?.organizationId !== organizationId || isOpen(id)) continue;
+          if (isSynced(stored, project, project.teamSource)) await local.deleteProject(id);
         }
       }),
   };
