@@ -1,11 +1,11 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { createCanvas } from '../canvas/canvas.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 import { newSticker } from '../tools/newNodes.ts';
-import { changeStickerShape } from './selectionEdits.ts';
+import { alignSelection, changeStickerShape } from './selectionEdits.ts';
 
 test.each([
   ['of the usual size', 1, { width: 240, height: 88 }, 14],
@@ -18,4 +18,20 @@ test.each([
   canvas.select({ nodes: [node.id] });
   changeStickerShape(canvas, 'callout');
   expect(canvas.content().nodes).toMatchObject([{ style, data: { stickerShape: 'callout', textStyle: { fontSize } } }]);
+});
+
+test('reverts an alignment if another user has aligned the same items in the other direction meanwhile', async () => {
+  const places = [0, 300, 600].map((x) => ({ x, y: x / 2 }));
+  const nodes = places.map((position, index) => {
+    return { id: `item${index}`, type: 'referenceNode', position, style: { width: 100, height: 100 }, data: {} };
+  });
+  const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes } });
+  const board = createOpenBoard({ boardId: 'b', backEnd });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  canvas.select({ nodes: nodes.map(({ id }) => id) });
+  alignSelection(canvas, 'left');
+  const positions = () => canvas.content().nodes.map(({ position }) => position);
+  expect(positions()).toEqual(places.map(({ y }) => ({ x: 0, y })));
+  backEnd.adopt({ nodes: canvas.content().nodes.map((node) => ({ ...node, position: { x: 0, y: 0 } })) });
+  await vi.waitFor(() => expect(positions()).toEqual(places.map(({ x }) => ({ x, y: 0 }))));
 });

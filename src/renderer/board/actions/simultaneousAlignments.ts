@@ -1,0 +1,46 @@
+import { pause } from '../../../shared/async/pause.ts';
+import { overlaps } from '../../../shared/board/geometry/rects.ts';
+import type { CommitResult } from '../../../shared/board/model.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import type { SceneItem } from '../canvas/scene.ts';
+import { arrangeEdits } from '../gestures/frameMembers.ts';
+import { shiftedBy } from '../gestures/gesture.ts';
+
+/** Changes of others are shown a moment after they have arrived. */
+const SHOWN_AFTER_MS = 200;
+
+/**
+ * Reverts an alignment if another user has aligned the same items in the other direction before receiving it. Otherwise, all
+ * items would end up in one pile. `before` are the items before the alignment.
+ */
+export function revertIfPiled(canvas: BoardCanvasCore, before: readonly SceneItem[], result: CommitResult): void {
+  const itemsNow = () => {
+    const { byId } = canvas.storedScene();
+    return before.flatMap(({ id }) => byId.get(id) ?? []);
+  };
+  const aligned = itemsNow();
+  if (!result.ok || before.length < 2 || isPile(aligned)) return;
+  const revert = () => {
+    const patches = itemsNow().map(({ id, x, y, node }) => {
+      const [former, own] = [before, aligned].map((items) => items.find((item) => item.id === id));
+      // The other user has changed only the other coordinate, which is kept.
+      const travel = { x: own?.x === x ? (former?.x ?? x) - x : 0, y: own?.y === y ? (former?.y ?? y) - y : 0 };
+      return { id, set: { position: shiftedBy(node.position, travel) } };
+    });
+    canvas.edit(arrangeEdits(canvas, patches), 'none');
+  };
+  const release = canvas.board.store.subscribe(({ content }, last) => {
+    if (content.nodes === last.content.nodes || canvas.board.isOwnChange()) return;
+    const items = itemsNow();
+    if (items.length < 2 || !isPile(items)) return;
+    release();
+    // All listeners must first get the change of the other user.
+    queueMicrotask(revert);
+  });
+  const saved = result.receipt.savedRemotely.catch(() => null);
+  void saved.then(() => pause(SHOWN_AFTER_MS)).then(release);
+}
+
+function isPile(items: readonly SceneItem[]): boolean {
+  return items.every((item) => items.every((other) => overlaps(item, other)));
+}
