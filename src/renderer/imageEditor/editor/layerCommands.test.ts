@@ -155,6 +155,28 @@ test('undoes the moves of two layers separately', () => {
   expect(first).not.toBe(second);
 });
 
+test.each([
+  { ids: ['sofa'], expected: ['photo', 'sofa', 'fabric', 'shadow'] },
+  { ids: ['photo', 'sofa'], expected: ['photo', 'sofa', 'fabric', 'shadow'] },
+  // The sofa keeps its outline, so the shadow can stay clipped to it.
+  { ids: ['fabric'], expected: ['sofa', 'fabric'] },
+])('merges $ids without separating clipped layers from their base', async ({ ids, expected }) => {
+  const layer = { type: 'raster', visible: true, x: 0, y: 0, width: 0, height: 0 };
+  const layers = [
+    { ...layer, id: 'photo' },
+    { ...layer, id: 'sofa' },
+    { ...layer, id: 'fabric', clipped: true },
+    { ...layer, id: 'shadow', clipped: true },
+    { ...layer, id: 'lamp' },
+  ];
+  const document = { surfaces: { get: () => undefined }, change: vi.fn() };
+  const ui = { getState: () => ({ selectedIds: new Set(ids) }) };
+  const doc = () => ({ width: 100, height: 50, layers });
+  createLayerCommands({ document, ui, doc, chooseLayer() {} } as unknown as ImageEditor).mergeDown();
+  await vi.waitFor(() => expect(document.change).toHaveBeenCalled());
+  expect(composeDocument.mock.lastCall?.[2]).toMatchObject({ layers: expected.map((id) => ({ id })) });
+});
+
 test.each(['flatten', 'mergeVisible', 'mergeDown'] as const)(
   'asks before %s deletes a hidden layer in a group',
   (command) => {

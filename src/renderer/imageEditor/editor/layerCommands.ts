@@ -42,6 +42,7 @@ import {
   topLayers,
   unclipped,
   ungroupLayer,
+  withClipped,
   withLayers,
 } from './layerEdits.ts';
 import { COMMON_FIELDS, newLayerId, newRasterLayer, numberedName } from './newLayers.ts';
@@ -238,7 +239,8 @@ export function createLayerCommands(editor: ImageEditor) {
       if (layers.length > 1) {
         // Hidden layers stay as they are, because the merged layer only contains what is visible.
         const visible = layers.filter((layer) => layer.visible);
-        if (visible.length > 1) mergeInPlace(visible, visible.at(-1)?.name ?? first.name);
+        const merged = withClipped(doc(), new Set(visible.map(({ id }) => id)));
+        if (visible.length > 1) mergeInPlace(topLayers(doc().layers, merged), visible.at(-1)?.name ?? first.name);
         else notifyEditor('imageEditor:notices.nothingToMerge');
         return;
       }
@@ -253,7 +255,8 @@ export function createLayerCommands(editor: ImageEditor) {
       const below = siblings[(place?.index ?? 0) - 1];
       if (!below) return;
       // Hidden pixels would be lost, because the merged layer only contains what is visible.
-      if (below.visible && first.visible) mergeInPlace([below, first], below.name);
+      const merged = topLayers(siblings, withClipped(doc(), new Set([below.id, first.id])));
+      if (below.visible && first.visible) mergeInPlace(merged, below.name);
       else notifyEditor('imageEditor:notices.nothingToMerge');
     },
     async flatten(): Promise<void> {

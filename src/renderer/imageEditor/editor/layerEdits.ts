@@ -79,6 +79,20 @@ function addDirectlyAbove(doc: ImageDocument, belowId: string | null, layer: Ima
   return { ...doc, layers: insertLayers(doc.layers, place, [layer]), activeLayerId: layer.id };
 }
 
+/**
+ * Adds the visible layers that must be merged together with these, because they are clipped to one of them. Otherwise, the
+ * fabric of a sofa would cover the whole photo after the sofa was merged with it.
+ */
+export function withClipped(doc: ImageDocument, ids: LayerIds): LayerIds {
+  const bases = [...ids].filter((id) => !findLayer(doc.layers, id)?.clipped);
+  const clipped = bases.flatMap((id) => {
+    const above = clippedAbove(doc, id);
+    // A single base keeps its outline, so the layers above the merged ones can stay clipped to it.
+    return bases.length > 1 ? above : above.slice(0, above.findLastIndex((layer) => ids.has(layer.id)) + 1);
+  });
+  return new Set([...ids, ...clipped.filter(({ visible }) => visible).map(({ id }) => id)]);
+}
+
 /** Returns the clipped layers that follow directly above a layer. */
 function clippedAbove(doc: ImageDocument, id: string | null): Layers {
   const place = id ? placeOf(doc, id) : null;
