@@ -150,6 +150,16 @@ export function createBoardReview({
     return reason;
   }
 
+  /** Sends a new comment. If only the answer is lost, the comment has arrived and must not be offered as unsent. */
+  async function changeWithComment<Channel extends 'board-review:create-thread' | 'board-review:add-comment'>(
+    channel: Channel,
+    input: Omit<BoardReviewCalls[Channel]['argument'], keyof typeof common>,
+  ): Promise<ReviewFailure | null> {
+    const failure = await change(channel, input);
+    const comments = store.getState().threads.flatMap((thread) => thread.comments);
+    return comments.some(({ id }) => id === input.commentId) ? null : failure;
+  }
+
   async function send<Channel extends ChangeChannel>(channel: Channel, input: object): Promise<ReviewFailure | null> {
     let request: object = { ...common, ...input };
     for (let attempt = 1; ; attempt += 1) {
@@ -189,9 +199,9 @@ export function createBoardReview({
     /** Loads the threads again. There is no notification when an item with comments moves to another board. */
     refresh: () => void read(),
     begin: (anchor: BoardReviewAnchor, canvasId: BoardId, { ids, ...comment }: NewReviewComment) =>
-      change('board-review:create-thread', { ...ids, anchor, canvasId, ...comment }),
+      changeWithComment('board-review:create-thread', { ...ids, anchor, canvasId, ...comment }),
     answer: (thread: BoardReviewThread, parentCommentId: string | null, { ids, ...comment }: NewReviewComment) =>
-      change('board-review:add-comment', {
+      changeWithComment('board-review:add-comment', {
         ...versionOf(thread),
         commentId: ids.commentId,
         parentCommentId,

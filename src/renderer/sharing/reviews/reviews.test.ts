@@ -67,6 +67,20 @@ it('a comment on an outdated thread is sent again with the same id and the newes
 });
 
 it.each([
+  ['arrived', null],
+  ['is missing', 'failed'],
+])('after a lost answer, reports whether the comment %s', async (_case, failure) => {
+  const { review, server } = openReview({
+    'board-review:add-comment': () => {
+      if (failure === null) server.thread = threadOf(2, [{ id: 'c1', ...said('me', '2026-01-02') }]);
+      return { success: false, error: 'unknown' };
+    },
+  });
+  const comment = { ids: { threadId: 't1', commentId: 'c1' }, body: 'Oak', mediaAssetIds: [] };
+  expect(await review.answer(server.thread, null, comment)).toBe(failure);
+});
+
+it.each([
   ['after an own reply', 'me', null],
   ['but not if a colleague has replied, too', 'other', 'moved-on'],
 ])('resolves a thread %s', async (_case, author, failure) => {
