@@ -261,6 +261,47 @@ test.each<[string, { draws: boolean; opens: string }, boolean]>([
   expect(changePages).toHaveBeenCalledTimes(isRestored ? 2 : 1);
 });
 
+test('undoes the move of a page after the drawings that followed it, and before those that preceded it', async () => {
+  Object.assign(document, { fonts: { load: async () => [] } });
+  const store = createStore(() => CLOSED_SLIDES);
+  const order = () => store.getState().document?.pages.map(({ id }) => id);
+  const changePages = async ({ pageIds }: { pageIds: string[] }) => {
+    const { overlayJson } = source.content();
+    const { background: canvasBackground, measure } = BLANK;
+    const page = { id: 'plan', chromeOverrides: {}, canvasBackground, measure };
+    showDocument(pageIds, { ...page, overlayJson: JSON.parse(JSON.stringify(overlayJson)) });
+    await showPage();
+  };
+  const showDocument = (ids: string[], page: object) => {
+    const pages = ids.map((id) => ({ id }));
+    const look = { masterPage: {}, pageSetup: {}, documentBackground: BLANK.background };
+    store.setState(({ canvasVersion }) => ({
+      document: { ...look, activePageId: 'plan', pages, page } as never,
+      canvasVersion: canvasVersion + 1,
+    }));
+  };
+  const { surface, source, showPage, pageMoves } = await openPage([], { store, changePages });
+  showDocument(['plan', 'hall', 'attic'], {});
+  await surface.show({ ...BLANK, own: [], key: 1 });
+  const draw = (id: string) => {
+    surface.add(new Rect({ id, width: 10, height: 10 }));
+    surface.commit();
+  };
+  draw('wall');
+  await pageMoves.move('attic', 0);
+  draw('door');
+  const steps = [];
+  for (let step = 0; step < 3; step += 1) {
+    await surface.undo();
+    steps.push([order()?.[0], surface.ownObjects().length]);
+  }
+  expect(steps).toEqual([
+    ['attic', 1],
+    ['plan', 1],
+    ['plan', 0],
+  ]);
+});
+
 const BLANK = {
   width: 800,
   height: 600,
@@ -281,22 +322,20 @@ async function openPage(own: LooseRecord[], more: object = {}) {
     },
     ...more,
   };
-  const { surface, editor, commands, pageTrash, insertPictures, insertText, setMeasure, showPage } = createWorkspace(
-    document.createElement('canvas'),
-    session as unknown as SlideSession,
-    {
+  const { surface, editor, commands, pageMoves, pageTrash, insertPictures, insertText, setMeasure, showPage } =
+    createWorkspace(document.createElement('canvas'), session as unknown as SlideSession, {
       words: () => ({}) as never,
       stampLabel: () => '',
       author: () => '',
       choosePictures: async () => [],
       onFailure() {},
-    },
-  );
+    });
   await surface.show({ ...BLANK, own });
   return {
     surface,
     editor,
     commands,
+    pageMoves,
     pageTrash,
     insertPictures,
     insertText,

@@ -31,6 +31,7 @@ import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
 import { createLinkOpening } from './linkOpening.ts';
 import { createObjectCommands } from './objectCommands.ts';
+import { createPageMoves } from './pageMoves.ts';
 import { createPageTrash } from './pageTrash.ts';
 import { selectAdded } from './selectAdded.ts';
 import { watchTyping } from './typingPause.ts';
@@ -64,6 +65,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     onSelection: () => editor.refresh(),
     onView: () => editor.followView(),
   });
+  const pageMoves = createPageMoves(session, surface.latestStep);
   /** True if the canvas will be filled with the same objects, for example because its page was renamed or moved. */
   let keepsHistory = false;
   session.store.subscribe(({ canvasVersion, document, isMasterOpen }, before) => {
@@ -81,6 +83,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       // Undo must restore a page that was deleted after the last change of this one.
       !pageTrash.isChanging() &&
       isSameValue(parsedJson(JSON.stringify(content().overlayJson)), overlayJson);
+    if (!keepsHistory) pageMoves.forget();
     if (losesSteps || (isSamePage && !pageTrash.isChanging())) pageTrash.forgetUndo();
   });
   const numberBase = () => {
@@ -302,12 +305,15 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     if (editor.undoPoint()) return;
     surface.endTextEditing();
     if (cancelable.cancelLatest()) return;
-    if (surface.canUndo()) await trackInsert(surface.undo());
+    const moved = pageMoves.undo();
+    if (moved) await moved.catch(ports.onFailure);
+    else if (surface.canUndo()) await trackInsert(surface.undo());
     else await pageTrash.undo().catch(ports.onFailure);
   }
 
   return {
     session,
+    pageMoves,
     pageTrash,
     surface: {
       ...surface,

@@ -26,9 +26,10 @@ export interface HeaderProps {
 
 export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, onPrint }: HeaderProps) {
   const { t } = useTranslation('markup');
-  const { surface, session, pageTrash } = useWorkspace();
+  const { surface, session, pageMoves, pageTrash } = useWorkspace();
   const { canUndo, canRedo, zoom } = useEditor((state) => state);
   const hasDeletedPage = useStore(pageTrash.deleted, (ids) => ids.length > 0);
+  const hasMovedPage = useStore(pageMoves.moves, (moves) => moves.length > 0);
   const canEdit = useSlides(({ access }) => access === 'editing');
   const percent = Math.round(zoom * 100);
   useOwnBar();
@@ -74,7 +75,7 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, o
         extra={
           <>
             <UndoButtons
-              canUndo={(canUndo || hasDeletedPage) && canEdit}
+              canUndo={(canUndo || hasDeletedPage || hasMovedPage) && canEdit}
               canRedo={canRedo && canEdit}
               undo={() => void surface.undo()}
               redo={() => void surface.redo()}

@@ -37,7 +37,7 @@ import { keyNameOf } from './useShortcuts.ts';
 /** The list of all pages with thumbnails. */
 export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   const { t } = useTranslation('markup');
-  const { session, pageTrash, surface, commands, whenLoaded } = useWorkspace();
+  const { session, pageMoves, pageTrash, surface, commands, whenLoaded } = useWorkspace();
   const { document, isMasterOpen, access } = useSlides((state) => state);
   const [menu, setMenu] = useState<{ pageId: string; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
@@ -59,11 +59,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
     work.catch((error: unknown) => {
       addToast({ type: 'error', title: t('pages.failed'), message: describeSlideError(error) });
     });
-  const order = (pageId: string, to: number) => {
-    const ids = pages.map(({ id }) => id).filter((id) => id !== pageId);
-    ids.splice(to, 0, pageId);
-    return attempt(session.changePages({ operation: 'reorder-pages', pageIds: ids }));
-  };
+  const order = (pageId: string, to: number) => attempt(pageMoves.move(pageId, to));
 
   async function remove(page: PublicDrawingPageSummary): Promise<void> {
     const index = pages.findIndex(({ id }) => id === page.id);
