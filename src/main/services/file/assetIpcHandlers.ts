@@ -23,6 +23,7 @@ import { scheduleAbortedBoardImportAssetsForCurrentAccount } from './assets/save
 import { releaseDraftNormalizedReferences } from './assets/save/draftReferences.ts';
 import { cloneSharedAssetToAccount } from './assets/save/sharedAssetClone.ts';
 import { awaitUpload } from './assets/upload/assetBackgroundUploads.ts';
+import { hasInterruptedUploads } from './assets/upload/interruptedUploads.ts';
 import { readChosenFile } from './localFileAccess.ts';
 import type { AssetLocalFirstUploadCoordinator } from './localFirst/assetLocalFirstUploadCoordinator.ts';
 import { captureAssetLocalFirstRoute, createLocalFirstPageWatch } from './localFirst/localFirstRoutes.ts';
@@ -65,7 +66,9 @@ export function registerAssetHandlers(
   channels.handle(ASSET.MEDIA_ADDRESS, async (request) => media.addressOf(request));
   channels.handle(ASSET.HAS_UNSENT_IMAGES, async ({ expectedUserId: userId }) => {
     const { localFirst, teamAssets } = assetStorePorts;
-    return (await localFirst.hasUnsent(userId)) || teamAssets.hasUnsent(userId);
+    return (
+      (await localFirst.hasUnsent(userId)) || (await teamAssets.hasUnsent(userId)) || hasInterruptedUploads(userId)
+    );
   });
   channels.handle(ASSET.DELETE, deleteLocalAssetCache);
   channels.handle(ASSET.GET_REFERENCE_USAGE, getAssetReferenceUsage);

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createAssetUploadRecoveryJournal } from './assetUploadRecoveryJournal.ts';
 import { createAssetUploadServerExecution } from './assetUploadServerExecution.ts';
-import { finishInterruptedUploads } from './interruptedUploads.ts';
+import { finishInterruptedUploads, hasInterruptedUploads } from './interruptedUploads.ts';
 
 const ID = '22222222-2222-4222-8222-222222222222';
 const scope = { userId: '11111111-1111-4111-8111-111111111111', generation: 1 };
@@ -42,6 +42,7 @@ it('sends an image after the next start if the session had expired offline when 
     await expect(offline.upload({ ...asset, fileExt: 'png', buffer })).rejects.toMatchObject(refused);
   }
   expect(begin).not.toHaveBeenCalled();
+  expect(await hasInterruptedUploads(scope.userId, journal)).toBe(true);
 
   const online = start({ isSessionUsable: true });
   expect(await finishInterruptedUploads(scope, { journal, ...online })).toEqual({
@@ -50,4 +51,5 @@ it('sends an image after the next start if the session had expired offline when 
     refused: 0,
   });
   expect(begin).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ checksumSha256: assetId }));
+  expect(await hasInterruptedUploads(scope.userId, journal)).toBe(false);
 });

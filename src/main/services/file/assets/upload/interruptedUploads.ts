@@ -6,7 +6,11 @@ import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { isUncertain } from '../../../../../shared/errors/uncertainFailure.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 import { isNetworkFailure } from '../../../../utils/http.ts';
-import { type AssetUploadRecoveryJournal, openAssetUploadRecoveryJournal } from './assetUploadRecoveryJournal.ts';
+import {
+  type AssetUploadRecoveryJournal,
+  type AssetUploadRecoveryRecord,
+  openAssetUploadRecoveryJournal,
+} from './assetUploadRecoveryJournal.ts';
 import * as execution from './assetUploadServerExecution.ts';
 
 export interface InterruptedUploadsOptions {
@@ -43,8 +47,8 @@ export async function finishInterruptedUploads(
       const recoveryIdentity = { writeId, beginRequestId, finalizeRequestId };
       const { result, alreadyReleased } = await settle({ ...asset, sizeBytes, recoveryIdentity });
       // If the lease had expired, for example overnight, it was only released, and the image was never sent.
-      const isStored = result !== null || (record.state === 'releasing' && record.releaseReason === 'completed');
-      if (!isStored && !alreadyReleased) await upload({ ...asset, buffer: await loadBuffer(record) });
+      if (result === null && !isStored(record) && !alreadyReleased)
+        await upload({ ...asset, buffer: await loadBuffer(record) });
       counts.finished += 1;
     } catch (error) {
       counts.pending += 1;
@@ -53,4 +57,16 @@ export async function finishInterruptedUploads(
     }
   }
   return counts;
+}
+
+/** Returns whether images of the account exist only on this computer, because their upload runs or was interrupted. */
+export async function hasInterruptedUploads(
+  userId: string,
+  journal = openAssetUploadRecoveryJournal(),
+): Promise<boolean> {
+  return (await journal.list(userId)).some((record) => !isStored(record));
+}
+
+function isStored(record: AssetUploadRecoveryRecord): boolean {
+  return record.state === 'releasing' && record.releaseReason === 'completed';
 }
