@@ -8,7 +8,7 @@ import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 import { followClipboard } from './boardClipboard.ts';
 
-test('copies the selected item although the text of a comment is still selected', () => {
+test('copies selected words of a comment, but the selected item after a click on the board', () => {
   // Node.js does not have this function yet.
   Object.assign(Object.getPrototypeOf(new TextEncoder().encode()), { toBase64: () => 'clip' });
   const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: { textHtml: 'Oak' } };
@@ -22,15 +22,15 @@ test('copies the selected item although the text of a comment is still selected'
   const stop = followClipboard(canvas, element);
   canvas.select({ nodes: ['note'] });
   const setData = vi.fn();
-  const copyAfterClickOn = (clicked: HTMLElement) => {
-    clicked.focus();
-    // Unlike browsers, jsdom clears the selection when the focus moves.
-    getSelection()?.selectAllChildren(comment);
+  const copy = () =>
     comment.dispatchEvent(Object.assign(new Event('copy', { bubbles: true }), { clipboardData: { setData } }));
-  };
-  copyAfterClickOn(comment);
+  // The key press has already moved the focus to the board.
+  element.focus();
+  getSelection()?.selectAllChildren(comment);
+  copy();
   expect(setData).not.toHaveBeenCalled();
-  copyAfterClickOn(element);
+  element.dispatchEvent(new Event('pointerdown'));
+  copy();
   expect(setData).toHaveBeenCalledWith('text/plain', 'Oak');
   stop();
 });

@@ -84,16 +84,16 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     // The board's context menu is rendered outside the board page, but its commands still apply to the board.
     const isByMenu = menus.contextMenu !== null;
     return {
-      hasTextSelection: hasTextSelection(),
+      hasTextSelection: getSelection()?.isCollapsed === false,
       isPanelOwner: !isByMenu && (isEditingText(target) || !isOnBoardPage(element, target)),
       hasBoardSelection: selection.nodes.size + selection.strokes.size > 0,
     };
   }
 
-  /** Ignores text beside the board, such as a comment: it stays selected when the user clicks an item on the board. */
-  function hasTextSelection(): boolean {
-    const { isCollapsed = true, anchorNode = null } = getSelection() ?? {};
-    return !isCollapsed && (document.activeElement !== element || element.contains(anchorNode));
+  /** Text beside the board, such as a comment, stays selected after a click on an item. Ctrl+C would copy it. */
+  function clearTextSelection(): void {
+    const selected = getSelection();
+    if (selected?.isCollapsed === false && !element.contains(selected.anchorNode)) selected.removeAllRanges();
   }
 
   function copyBoardSelection(event: ClipboardEvent): boolean {
@@ -134,6 +134,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   document.addEventListener('copy', copyBoardSelection, { signal });
   document.addEventListener('cut', (event) => void cutBoardSelection(event), { signal });
   document.addEventListener('paste', (event) => void paste(event), { signal });
+  element.addEventListener('pointerdown', clearTextSelection, { capture: true, signal });
   element.addEventListener(
     'pointermove',
     ({ clientX, clientY }) => {
