@@ -48,8 +48,11 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   let open: Doc | null = null;
   /** Documents that are still being saved after the user has left them. */
   const closings = new Map<string, Promise<unknown>>();
-  /** Closed documents whose draft can't be sent before the user has opened them and decided, with the reason. */
-  const undecided = new Map<string, string>();
+  /**
+   * Closed documents whose draft can't be sent before the user has opened them and decided. A draft with another revision is
+   * a new one: the user has decided in another window.
+   */
+  const undecided = new Map<string, { reason: string; revision: number }>();
   const debouncedSave = createDebouncedRun(() => open && void save(open), SAVE_TIMES);
   const debouncedDraft = createDebouncedRun(() => open && void persistTyping(open), DRAFT_TIMES);
   const lease = createDocumentLease({ kind, leases, show });
@@ -180,16 +183,19 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   async function sendDraft(id: string): Promise<boolean> {
     // Several callers can wait for the same document, and only one may send it.
     await waitForClosing(id);
-    if (undecided.has(id)) return false;
     const sending = drafts.unlessHeld(id, async () => {
       const doc: Doc = openDocumentOf(id, drafts);
       await readDraft(doc, kind.parseContent);
+      if (undecided.get(id)?.revision === doc.revision) return;
+      undecided.delete(id);
       const sent = await save(doc);
       clearTimeout(doc.retry);
       await lease.release(doc);
       const reason = !sent.success && sent.error === kind.errors.tooLarge ? sent.error : doc.conflict;
       // Try again later if somebody else is editing, or if the document is deleted: it can be restored.
-      if (reason && ![kind.errors.locked, ...kind.errors.final].includes(reason)) undecided.set(id, reason);
+      if (reason && ![kind.errors.locked, ...kind.errors.final].includes(reason)) {
+        undecided.set(id, { reason, revision: doc.revision });
+      }
     });
     closings.set(id, sending);
     await sending.finally(() => closings.delete(id));
@@ -341,7 +347,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     sendDraft,
     readUnsent,
     /** Returns whether `sendDraft` found a newer version on the server, so that the user has to choose one. */
-    hasDraftConflict: (id: string): boolean => undecided.get(id) === kind.errors.conflict,
+    hasDraftConflict: (id: string): boolean => undecided.get(id)?.reason === kind.errors.conflict,
 
     /** Checks for changes of other users and renews the lease, until the returned function is called. */
     watch(): () => void {

@@ -299,6 +299,17 @@ test('sends a page that was closed offline, unless it is open in another window 
   expect(await other.detail.sendDraft('p')).toBe(false);
   expect(other.detail.hasDraftConflict('p')).toBe(true);
   expect([server.page.content, server.holder, server.draftsOf('a').length]).toEqual([text('theirs'), null, 1]);
+  expect([await other.detail.sendDraft('p'), other.detail.hasDraftConflict('p')]).toEqual([false, true]);
+
+  // The user decides in the first window, and goes on writing there.
+  await first.detail.openPage('p');
+  await first.detail.resolveConflict('theirs');
+  await typeOffline(first, 'later');
+  await first.detail.closePage();
+  Object.assign(server, { isOffline: false, holder: null });
+  expect(await other.detail.sendDraft('p')).toBe(true);
+  expect([server.page.content, other.detail.hasDraftConflict('p')]).toEqual([text('later'), false]);
+  expect(await other.detail.sendDraft('p'), 'nothing is unsent').toBe(true);
 });
 
 test('stays read-only while it tries to save a letter that was typed after somebody else had begun', async () => {
