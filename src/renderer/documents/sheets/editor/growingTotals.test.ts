@@ -51,6 +51,7 @@ test.each([
   ['=SUM($E$2:$E$9)*1.1', '=C10*D10', '=SUM($E$2:$E$10)*1.1'],
   ['=SUMIFS(E2:E9,$B$2:$B$9,"Oak")', null, '=SUMIFS(E2:E10,$B$2:$B$10,"Oak")'],
   ['=SUM(E2:E9)', '=C10*$H$1', '=SUM(E2:E10)'],
+  ['=SUM(E2:E9)', "=거실!E20+SUM('Bath 2'!E2:E9)", '=SUM(E2:E10)'],
   // These are no items of the table, or not the range above.
   ['=SUM(E2:E9)', '=SUM(E2:E9)*0.1', '=SUM(E2:E9)'],
   ['=SUM(E2:E9)', '=$D$8*0.1', '=SUM(E2:E9)'],

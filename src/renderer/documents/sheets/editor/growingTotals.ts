@@ -76,13 +76,16 @@ export function withNewRow(
   return [...total.matchAll(ranges)].some(isOfColumn) ? total.replace(ranges, `$1${row + 1}`) : total;
 }
 
+/** A cell or range of another tab, such as the sum of a room in =Kitchen!E20. */
+const OTHER_TAB = /(?:'(?:[^']|'')+'|[\p{L}\d_.]+)!\$?[A-Z]{1,3}\$?\d+(?::\$?[A-Z]{1,3}\$?\d+)?/giu;
+
 /**
  * Returns whether the formula is a total, a subtotal or a tax, not an item of the table. An item can also read a fixed cell,
- * such as the exchange rate in =C10*$H$1.
+ * such as the exchange rate in =C10*$H$1, and other tabs.
  */
 export function readsOtherRows(formula: string, { row, column }: { row: number; column: number }): boolean {
   const name = columnName(column);
-  const read = [...formula.matchAll(/\$?([A-Z]{1,3})(\$?)(\d+)/gi)];
+  const read = [...formula.replace(OTHER_TAB, '').matchAll(/\$?([A-Z]{1,3})(\$?)(\d+)/gi)];
   const others = read.filter(([, , , number]) => Number(number) !== row + 1);
   const areFixed = others.every(([, letters, dollar]) => dollar && letters?.toUpperCase() !== name);
   return others.length > 0 && (others.length === read.length || !areFixed);
