@@ -47,8 +47,8 @@ export interface EditDraft {
 }
 
 export interface AiPanelState {
-  /** The surfaces and objects that the analysis has found in a document. */
-  found: { docId: string; items: readonly AnalysisItem[] } | null;
+  /** The surfaces and objects that the analysis has found, and the document as it was then. */
+  found: { doc: ImageDocument; items: readonly AnalysisItem[] } | null;
   /**
    * The layer whose settings were reopened. It is left out of the next run, so that the run starts from the same
    * picture.

@@ -10,7 +10,7 @@ import { Button } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useImageEditor } from '../../page/editorContext.ts';
 import { aiPanel } from '../aiPanelState.ts';
-import { analyzeEditorPicture, areaOfItem, pictureOf } from '../pictureAnalysis.ts';
+import { analyzeEditorPicture, areaOfItem, itemInDocument, pictureOf } from '../pictureAnalysis.ts';
 import styles from './AiPanel.module.css';
 
 /** Lists the surfaces and objects in the picture. A click selects one, so that the edit only changes this item. */
@@ -19,14 +19,15 @@ export function FoundItems() {
   const { editor } = useImageEditor();
   const { docId } = editor.doc();
   const found = useStore(aiPanel, (state) => state.found);
-  const items = found?.docId === docId ? found.items : [];
+  const items = found?.doc.docId === docId ? found.items : [];
   const [isSearching, setSearching] = useState(false);
 
   async function search(): Promise<void> {
     setSearching(true);
     try {
+      const doc = editor.doc();
       const analysis = await analyzeEditorPicture(pictureOf(editor));
-      aiPanel.setState({ found: { docId, items: analysis.items } });
+      aiPanel.setState({ found: { doc, items: analysis.items } });
       if (analysis.items.length === 0) notifyEditor('imageEditor:ai.nothingFound');
     } catch (error) {
       console.warn('[image editor] the picture could not be analyzed:', messageOf(error));
@@ -37,7 +38,8 @@ export function FoundItems() {
   }
 
   async function select(item: AnalysisItem): Promise<void> {
-    const area = await editor.work(() => areaOfItem(editor, item));
+    const current = found && itemInDocument(item, found.doc, editor.doc());
+    const area = current && (await editor.work(() => areaOfItem(editor, current)));
     if (area) editor.document.select(area);
     else if (area === null) notifyEditor('imageEditor:notices.noObject');
   }
