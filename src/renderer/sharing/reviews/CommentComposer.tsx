@@ -5,7 +5,9 @@ import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
+import { accountAssets } from '../../project/pictures/accountAssets.ts';
 import { fileDropPasteHandlers, MOST_PHOTOS, uploadReviewPhoto } from '../../project/pictures/reviewPhotos.ts';
 import { addToast, Button, IconButton } from '../../ui/index.ts';
 import type { NewReviewComment } from './boardReview.ts';
@@ -54,7 +56,7 @@ const NOTHING: WrittenComment = { words: '', photos: [], ids: { threadId: '', co
 const NO_DRAFT: Draft = { ...NOTHING, sending: [] };
 /** Drafts outlive the composer. Otherwise, closing it would lose photos, and reopening it could send a text twice. */
 const drafts = createStore<Readonly<Record<string, Draft>>>(() => ({}));
-const readEarlierWords = persistComments(drafts);
+const readEarlierComment = persistComments(drafts);
 const newIds = () => ({ threadId: crypto.randomUUID(), commentId: crypto.randomUUID() });
 // The key contains the account, so that the next user doesn't see the draft.
 const draftKey = (userId: string, name: string) => `${userId} ${name}`;
@@ -92,6 +94,17 @@ export function moveDraft(userId: string, from: string, to: string, { isLost = f
   return true;
 }
 
+/** Returns an empty list if the photo can't be read any more. */
+async function readUploadedPhoto(assetId: string): Promise<readonly ChosenPhoto[]> {
+  try {
+    const file = await readPictureFile(accountAssets, assetId);
+    return [{ key: crypto.randomUUID(), address: URL.createObjectURL(file), assetId }];
+  } catch (error) {
+    console.warn('[board-review] a photo of an unsent comment could not be read:', messageOf(error));
+    return [];
+  }
+}
+
 /**
  * An unsent comment returns to the start of the text field. If several ones fail, the latest must therefore return first
  * to keep their order.
@@ -126,12 +139,15 @@ export function CommentComposer({
   // The browser starts before a restored draft. What the user types next would be in front of it.
   useEffect(() => textField.current?.setSelectionRange(END, END), [textField]);
   useEffect(() => {
-    void readEarlierWords(key).then((earlier) => {
-      if (!earlier) return;
-      // The user may have begun to type before the earlier text was read.
+    const restore = (earlier: Partial<WrittenComment>) =>
+      // The user may have begun to type before the earlier comment was read.
       drafts.setState(({ [key]: draft = NO_DRAFT }) => ({
-        [key]: { ...draft, ...join({ ...NOTHING, words: earlier }, draft), ids: newIds() },
+        [key]: { ...draft, ...join({ ...NOTHING, ...earlier }, draft), ids: newIds() },
       }));
+    void readEarlierComment(key).then(async ({ words: earlierWords, assetIds }) => {
+      if (earlierWords) restore({ words: earlierWords });
+      const earlierPhotos = (await Promise.all(assetIds.slice(0, MOST_PHOTOS).map(readUploadedPhoto))).flat();
+      if (earlierPhotos.length > 0) restore({ photos: earlierPhotos });
     });
   }, [key]);
   const body = words.trim();

@@ -13,8 +13,10 @@ function createComputer() {
     remove: async () => void disk.delete(key),
   });
   return function openWindow() {
-    const store = createStore<Readonly<Record<string, { words: string; sending?: { words: string }[] }>>>(() => ({}));
-    return { store, restore: persistComments(store, { of } as Pick<Drafts, 'of'>) };
+    type Written = { words: string; photos?: { assetId: string | null }[] };
+    const store = createStore<Readonly<Record<string, Written & { sending?: Written[] }>>>(() => ({}));
+    const restoreComment = persistComments(store, { of } as Pick<Drafts, 'of'>);
+    return { store, restoreComment, restore: async (key: string) => (await restoreComment(key)).words };
   };
 }
 
@@ -35,6 +37,13 @@ test('restores an unsent comment in the next window, but not a sent one', async 
     '',
     'Too dark\n\nLamp?',
   ]);
+});
+
+test('restores the photos of an unsent comment whose upload was complete', async () => {
+  const openWindow = createComputer();
+  openWindow().store.setState({ reply: { words: '', photos: [{ assetId: 'hall' }, { assetId: null }] } });
+  await windowClose.flush();
+  expect(await openWindow().restoreComment('reply')).toEqual({ words: '', assetIds: ['hall'] });
 });
 
 test('restores a comment if the window closes before the server has answered', async () => {

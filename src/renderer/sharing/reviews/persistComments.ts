@@ -1,6 +1,6 @@
 import type { StoreApi } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
-import { textOf } from '../../../shared/records/looseValues.ts';
+import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { createDrafts, type Drafts } from '../../platform/drafts/drafts.ts';
 
@@ -17,33 +17,52 @@ export const unsentDraftName = (boardId: string, threadId: string) => `${boardId
 
 const persistedKeyOf = (key: string) => key.split(UNSENT, 1)[0] ?? key;
 
-interface CommentDraft {
+interface WrittenComment {
   words: string;
-  sending?: readonly { words: string }[];
+  photos?: readonly { assetId: string | null }[];
 }
 
+interface CommentDraft extends WrittenComment {
+  sending?: readonly WrittenComment[];
+}
+
+export interface UnsentComment {
+  words: string;
+  /** The photos whose upload was complete. */
+  assetIds: readonly string[];
+}
+
+const NOTHING: UnsentComment = { words: '', assetIds: [] };
+
 /** Includes the comments that are still being sent: if the window closes before the answer, they may be lost. */
-const unsentWords = ({ words, sending = [] }: CommentDraft) =>
-  [...sending.map((comment) => comment.words), words].filter((text) => text.trim() !== '').join('\n\n');
+function unsentOf(drafts: readonly CommentDraft[]): UnsentComment {
+  const written = drafts.flatMap((draft) => [...(draft.sending ?? []), draft]);
+  return {
+    words: written.flatMap(({ words }) => (words.trim() ? words : [])).join('\n\n'),
+    assetIds: written.flatMap(({ photos = [] }) => photos.flatMap(({ assetId }) => assetId ?? [])),
+  };
+}
+
+const isSame = (one: UnsentComment, other: UnsentComment) =>
+  one.words === other.words && one.assetIds.join() === other.assetIds.join();
 
 /**
- * Persists the texts of unsent comments on this computer. Otherwise, they would be lost when the window closes. The
- * returned function reads the text of an earlier window, but only once: later, the store has the latest text.
+ * Persists unsent comments on this computer. Otherwise, they would be lost when the window closes. The returned function
+ * reads the comment of an earlier window, but only once: later, the store has the latest one.
  */
 export function persistComments(
   store: StoreApi<Readonly<Record<string, CommentDraft>>>,
   drafts: Pick<Drafts, 'of'> = createDrafts('review-comment'),
-): (key: string) => Promise<string> {
+): (key: string) => Promise<UnsentComment> {
   const known = new Set<string>();
   const changed = new Set<string>();
   let running = Promise.resolve();
   const saving = createDebouncedRun(() => void save(), SAVE_TIMES);
 
-  const persistedWords = (persistedKey: string) =>
-    Object.entries(store.getState())
-      .filter(([key]) => persistedKeyOf(key) === persistedKey)
-      .flatMap(([, draft]) => unsentWords(draft) || [])
-      .join('\n\n');
+  function persistedComment(persistedKey: string): UnsentComment {
+    const entries = Object.entries(store.getState()).filter(([key]) => persistedKeyOf(key) === persistedKey);
+    return unsentOf(entries.map(([, draft]) => draft));
+  }
 
   function save(): Promise<void> {
     saving.cancel();
@@ -51,8 +70,8 @@ export function persistComments(
     running = running.then(async () => {
       for (const key of changed) {
         changed.delete(key);
-        const words = persistedWords(key);
-        await (words ? drafts.of(key).write(words) : drafts.of(key).remove());
+        const comment = persistedComment(key);
+        await (isSame(comment, NOTHING) ? drafts.of(key).remove() : drafts.of(key).write({ ...comment }));
       }
     });
     return running;
@@ -60,7 +79,7 @@ export function persistComments(
 
   store.subscribe((now, before) => {
     for (const [key, draft] of Object.entries(now)) {
-      if (draft === before[key] || unsentWords(draft) === unsentWords(before[key] ?? { words: '' })) continue;
+      if (draft === before[key] || isSame(unsentOf([draft]), unsentOf([before[key] ?? NOTHING]))) continue;
       known.add(persistedKeyOf(key));
       changed.add(persistedKeyOf(key));
       saving.schedule();
@@ -85,8 +104,11 @@ export function persistComments(
   windowClose.holdWork({ freeze() {}, thaw() {}, drain: () => untilSent().then(save) });
 
   return async (key) => {
-    if (known.has(persistedKeyOf(key))) return '';
+    if (known.has(persistedKeyOf(key))) return NOTHING;
     known.add(key);
-    return textOf(await drafts.of(key).read());
+    const saved = await drafts.of(key).read();
+    const { words, assetIds } = recordOf(saved);
+    // Earlier versions saved only the text.
+    return { words: textOf(words) || textOf(saved), assetIds: listOf(assetIds).map(textOf).filter(Boolean) };
   };
 }
