@@ -86,16 +86,16 @@ test('keeps the numbers of the rows in place', () => {
     ['No.', 'Item'],
     [1, 'Tile'],
     ['=A4+1', 'Hidden'],
-    ['=A5+1', 'Lamp'],
-    ['=A6+1', 'Chair'],
+    ['=IF(B6="","",A5+1)', 'Lamp'],
+    ['=MAX(A$4:A6)+1', 'Chair'],
   ];
   const { items } = sorted([], [['Estimate'], [], ...table]);
   expect(items.map(([number, name]) => [number, name])).toEqual([
     ['No.', 'Item'],
     [1, 'Chair'],
     ['=A4+1', 'Hidden'],
-    ['=A5+1', 'Lamp'],
-    ['=A6+1', 'Tile'],
+    ['=IF(B6="","",A5+1)', 'Lamp'],
+    ['=MAX(A$4:A6)+1', 'Tile'],
   ]);
 });
 

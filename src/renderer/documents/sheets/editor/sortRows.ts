@@ -65,10 +65,10 @@ export function sortTable(injector: Injector, isDescending: boolean): SortProble
   const formulaAt: FormulaAt = (row, column) => formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '';
   const column = primary?.actualColumn ?? selected.startColumn;
   const range = tableRange(sheet, selected, column);
-  // A first column that numbers the rows with formulas such as =A2+1 stays where it is, so that it still counts from 1.
+  // A first column that numbers the rows stays where it is, so that it still counts from 1.
   const first = range.startColumn;
   const isNumbering = (row: number, column: number) =>
-    column === first && first < range.endColumn && formulaAt(row, column) === `=${columnName(first)}${row}+1`;
+    column === first && first < range.endColumn && countsOn(formulaAt(row, column), `${columnName(first)}${row}`);
   const rows = itemRows(
     sheet,
     range,
@@ -84,6 +84,11 @@ export function sortTable(injector: Injector, isDescending: boolean): SortProble
   const order = Object.fromEntries(rows.map((row, index) => [row, sorted[index] ?? row]));
   injector.get(ICommandService).syncExecuteCommand(ReorderRangeCommand.id, { unitId, subUnitId, range: items, order });
   return null;
+}
+
+/** Returns whether the formula adds 1 to the cell above, such as =A2+1, =IF(B3="","",A2+1) or =MAX(A$2:A2)+1. */
+function countsOn(formula: string, above: string): boolean {
+  return new RegExp(`(?<![\\p{L}\\d!])\\$?${above}\\)?\\+1(?![\\d.])`, 'iu').test(formula);
 }
 
 /** The text of a cell with several lines or formats is in `p`, and its `v` is empty. */
