@@ -55,7 +55,9 @@ export function createConcurrentTexts() {
     const item = itemOf(types, nodeId, key);
     const before = mergeBaseOf(key, value);
     if (!item || before === undefined) return;
-    const { stretches = [] } = texts.get(placeOf({ nodeId, key })) ?? {};
+    const earlier = texts.get(placeOf({ nodeId, key }));
+    // The writes before a deletion belong to another value. Merging them again could restore deleted words.
+    const stretches = earlier?.since === 'deleted' ? [] : (earlier?.stretches ?? []);
     const last = stretches.at(-1);
     const isContinued = last && item.origin && idOf(item.origin) === [...last.writes.keys()].at(-1);
     const text = { nodeId, key, stretches: isContinued ? stretches : [...stretches, { before, writes: new Map() }] };
