@@ -2,6 +2,15 @@
 import { expect, test } from 'vitest';
 import { separateLines } from './pastedLines.ts';
 
+test('moves the text below a table of Word into its last row', () => {
+  const word = 'xmlns:w="urn:schemas-microsoft-com:office:word"';
+  const text = (words: string) => `<p class="MsoNormal"><span>${words}</span></p>`;
+  const html = `<html ${word}><body>${text('Oak')}${text('Ash')}<table><tr><td>5</td></tr></table>${text('Sum')}${text('&nbsp;')}</body></html>`;
+  const { body } = new DOMParser().parseFromString(separateLines(html), 'text/html');
+  const lines = [...body.querySelectorAll('br, p, tr')].map(({ tagName, textContent }) => `${tagName} ${textContent}`);
+  expect(lines).toEqual(['P Oak', 'P Ash', 'TR 5', 'TR Sum']);
+});
+
 test.each([
   ['<p>Oak</p><p><b>Wal</b>nut</p>', 'Oak|Walnut'],
   ['<ul><li><p>Oak</p></li><li><p>Ash</p></li></ul>', 'Oak|Ash'],

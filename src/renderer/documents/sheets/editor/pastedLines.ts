@@ -9,6 +9,8 @@ const HTML = 'text/html';
 const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, dt, dd, pre, blockquote, section, article, header, body';
 /** The editor separates the paragraphs of these programs itself. */
 const KNOWN_SOURCES = /UniverNormal|lark-|urn:schemas-microsoft-com:office/i;
+/** Contains only a table, which can be very long. */
+const EXCEL = /urn:schemas-microsoft-com:office:excel/i;
 
 export function keepPastedLines(injector: Injector): void {
   const clipboard = injector.get(ISheetClipboardService);
@@ -30,7 +32,8 @@ export function keepPastedLines(injector: Injector): void {
  * below a table become its last rows, because the editor would put them above it.
  */
 export function separateLines(html: string): string {
-  if (KNOWN_SOURCES.test(html)) return html;
+  if (EXCEL.test(html)) return html;
+  const isSeparated = KNOWN_SOURCES.test(html);
   const page = new DOMParser().parseFromString(html, 'text/html');
   const tables = [...page.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'));
   const tableAbove = (node: Node) =>
@@ -51,16 +54,16 @@ export function separateLines(html: string): string {
       if (!cell || isNewLine || !table.contains(cell)) cell = table.insertRow().insertCell();
       cell.append(part);
       hasChanged = true;
-    } else if (last && block !== last) {
+    } else if (last && block !== last && !isSeparated) {
       text.before(page.createElement('br'));
       hasChanged = true;
     }
     last = block;
   }
   // These would become empty rows above the table.
-  for (const lineBreak of page.querySelectorAll('br')) {
-    if (lineBreak.closest('table') || !tableAbove(lineBreak)) continue;
-    lineBreak.remove();
+  for (const empty of page.querySelectorAll('br, p, div')) {
+    if (empty.textContent.trim() || empty.closest('table') || !tableAbove(empty)) continue;
+    empty.remove();
     hasChanged = true;
   }
   return hasChanged ? page.documentElement.outerHTML : html;
