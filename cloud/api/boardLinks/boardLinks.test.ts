@@ -290,6 +290,16 @@ test('ignores a guest who replaces or removes the presence of another one', asyn
   expect(kims.getLocalState()).toMatchObject({ guestName: 'Kim' });
 });
 
+test('keeps people connected whose session id a guest copies', async () => {
+  const { token } = await createLink();
+  const kim = connect(await enter(token, 'Kim'));
+  await kim.arrived();
+  const eve = connect(await enter(token, 'Eve'));
+  eve.provider.awareness?.setLocalStateField('sessionId', kim.provider.awareness?.getLocalState()?.sessionId);
+  await vi.waitFor(() => expect(kim.provider.awareness?.states.size).toBe(2), PATIENCE);
+  expect(kim.ended).not.toHaveBeenCalled();
+});
+
 test('sends live changes through a view link, but accepts none', async () => {
   const viewLink = await createLink({ kind: 'view' });
   const opened = await ask(viewLink.token);

@@ -304,10 +304,13 @@ export function openRooms(cloud: Cloud) {
 
   /**
    * Allows one connection per window. Returns false if an older one is still open; it is closed, and the window must
-   * retry.
+   * retry. Everybody on the board can read the session ids, so only those of the same person count. Otherwise, a guest
+   * could disconnect members.
    */
   function claimSession(document: Document, seat: Seat, sessionId: string): boolean {
-    const others = seatsOf(document).filter((other) => other !== seat && other.sessionId === sessionId);
+    const others = seatsOf(document).filter(
+      (other) => other !== seat && other.sessionId === sessionId && personOf(other) === personOf(seat),
+    );
     if (others.length) {
       for (const { socket } of others) socket.terminate();
       end(seat.socket, CLOSE_REASONS.pending);
@@ -477,6 +480,10 @@ export function openRooms(cloud: Cloud) {
       sockets.close();
     },
   };
+}
+
+function personOf({ userId, guest }: Seat): string | null {
+  return isSeated(guest) ? guest.id : userId;
 }
 
 function isSeated(guest: Seat['guest']): guest is SeatedGuest {
