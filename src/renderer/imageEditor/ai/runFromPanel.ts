@@ -75,9 +75,7 @@ async function runImageEdit(
     area === 'current' ? currentSelection(editor) : selectionOfArea(area, editor.doc());
   const areas = wanted.map(areaOf);
   // If one of the requests is for the whole picture, the result is not masked.
-  const outline = areas.every((area) => area !== null)
-    ? areas.map((area) => area && selectionOutlinePath(area)).join('')
-    : '';
+  const outlines = areas.every((area) => area !== null) ? areas.map(selectionOutlinePath) : [];
   const change: PlainRecord = {
     name: cutText(wanted.flatMap(({ prompt }) => prompt.trim() || []).join(', '), 60),
   };
@@ -88,9 +86,9 @@ async function runImageEdit(
     boardId,
     placement,
     async settings(source) {
-      const store = async (path: string) =>
-        path ? storePicture(await maskFileOf(path, source), { boardId, feature: tool }) : '';
-      if (outline) change.maskAssetId = await store(outline);
+      const store = async (paths: readonly string[]) =>
+        paths.length > 0 ? storePicture(await maskFileOf(paths, source), { boardId, feature: tool }) : '';
+      if (outlines.length > 0) change.maskAssetId = await store(outlines);
       const settings: ImageEditSettings = {
         ...quality,
         ...source.size,
@@ -102,7 +100,7 @@ async function runImageEdit(
               id,
               prompt,
               reference: reference && (await storedReference(reference, boardId)),
-              maskAssetId: await store(area ? selectionOutlinePath(area) : ''),
+              maskAssetId: await store(area ? [selectionOutlinePath(area)] : []),
             };
           }),
         ),
@@ -131,7 +129,7 @@ async function runErase(editor: ImageEditor, { scope }: AiPanelState, boardId: P
     boardId,
     placement: { keepSource: true, change },
     async settings(source: PreparedSource) {
-      const mask = await maskFileOf(selectionOutlinePath(selection), source);
+      const mask = await maskFileOf([selectionOutlinePath(selection)], source);
       const maskAssetId = await storePicture(mask, { boardId, feature: tool });
       change.maskAssetId = maskAssetId;
       const { width, height } = source.size;
@@ -187,7 +185,7 @@ async function runFocusExtend(editor: ImageEditor, state: AiPanelState, boardId:
     placement: { at, ownSize: place.ownSize, keepSource: true, change },
     async settings(source) {
       const subjectAssetId = selection
-        ? await storePicture(await maskFileOf(selectionOutlinePath(selection), source), { boardId, feature: tool })
+        ? await storePicture(await maskFileOf([selectionOutlinePath(selection)], source), { boardId, feature: tool })
         : '';
       if (!isExtended) change.maskAssetId = subjectAssetId;
       // The picture that is sent has already been cropped to the frame.

@@ -155,8 +155,11 @@ async function storeSource(
   return { assetId, size, box, matrix: doc.matrix ?? IDENTITY, layerId: layer?.id ?? null, boardId };
 }
 
-/** Returns a mask in the size of the source that is white inside the outline. */
-export function maskFileOf(outline: string, { size, box }: PreparedSource): Promise<Blob> {
+/** Returns a mask in the size of the source that is white inside the outlines. */
+export function maskFileOf(
+  outlines: readonly string[],
+  { size, box }: Pick<PreparedSource, 'size' | 'box'>,
+): Promise<Blob> {
   const mask = createCanvas(size.width, size.height);
   const pen = penOf(mask);
   pen.fillStyle = 'black';
@@ -164,6 +167,8 @@ export function maskFileOf(outline: string, { size, box }: PreparedSource): Prom
   pen.scale(size.width / box.width, size.height / box.height);
   pen.translate(-box.x, -box.y);
   pen.fillStyle = 'white';
-  pen.fill(new Path2D(outline));
+  // One at a time. In a common path, areas that were drawn in opposite directions would cancel each other where they
+  // overlap.
+  for (const outline of outlines) pen.fill(new Path2D(outline));
   return mask.convertToBlob({ type: 'image/png' });
 }
