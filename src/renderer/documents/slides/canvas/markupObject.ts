@@ -47,6 +47,8 @@ export interface MarkupFields {
   /** The user's color for the mark. The status of a review can temporarily replace it. */
   sornMarkColor?: string;
   sornMarkScale?: number;
+  /** The id of the shape into which the text was typed. */
+  sornLabelOf?: string | undefined;
   sornReviewCloud?: { width: number; height: number; scale: number };
   sornMeasure?: MeasureMark;
   sornTable?: TableModel;
@@ -92,6 +94,7 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornCalloutAnchor',
   'sornMarkColor',
   'sornMarkScale',
+  'sornLabelOf',
   'sornReviewCloud',
   'sornMeasure',
   'sornTable',

@@ -16,6 +16,7 @@ import { createHistory, type History } from './history.ts';
 import { attachHitTest } from './hitTest.ts';
 import { newObjectId } from './markupObject.ts';
 import { drawPicture } from './pageObjects.ts';
+import { createShapeLabels } from './shapeLabels.ts';
 import { attachSnapping } from './snapping.ts';
 import { createStoredObjects, type MediaAddress, storedObject } from './storedObjects.ts';
 import { attachUnderlays } from './underlays.ts';
@@ -94,6 +95,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       .getObjects()
       .filter((object) => !object.sornMasterObject && !object.sornDraft && object.sornRole !== 'background');
 
+  const labels = createShapeLabels(canvas, ownObjects);
+
   /** Returns the objects in the form in which they are stored. */
   function storedObjects(): LooseRecord[] {
     // `toObject` of the canvas converts the coordinates in a multiple selection to those of the page. `toObject` of an
@@ -124,6 +127,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     for (const object of master) object.set({ sornMasterObject: true, excludeFromExport: true });
     canvas.add(createPaper(next, next.background), ...own, ...master);
     for (const object of [...own, ...master]) applyAccess(object);
+    labels.remember();
     const state = stateOf();
     if (next.keepsHistory) history.replaceCurrent(state);
     else history = createHistory(state);
@@ -172,8 +176,10 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   function commit(key?: string): void {
     if (isSwapping) return;
     changeCount += 1;
+    labels.follow();
     refreshLegend();
     if (history.record(stateOf(), key)) ports.onChange();
+    labels.remember();
     ports.onSelection();
     canvas.requestRenderAll();
   }
@@ -191,6 +197,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       history.insert(added, startedAt, new Map(before.map((json, index) => [json, texts[index] ?? json])));
       ports.onChange();
     }
+    labels.remember();
     ports.onSelection();
     canvas.requestRenderAll();
   }
@@ -234,6 +241,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.add(...objects.filter((object) => object !== undefined), ...master);
     // Measures that were pasted after an undo are also on the pages of later steps, but not in their legends.
     if (refreshLegend()) history.replaceCurrent(stateOf());
+    labels.remember();
     ports.onChange();
     // Without its selection, the color that the user chooses next would change the background of the page.
     if (canvas.getActiveObjects().length === 0) select(ownObjects().filter(({ id }) => selectedIds.has(id)));

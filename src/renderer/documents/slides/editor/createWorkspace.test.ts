@@ -210,6 +210,19 @@ test('keeps a text open while pasted objects arrive, and pastes them again', asy
   text.exitEditing();
 });
 
+test('copies and deletes shapes with the texts that were typed into them', async () => {
+  const { surface, commands } = await openPage([]);
+  const shape = new Rect({ id: 'sofa', width: 100, height: 40 });
+  surface.add(shape, new IText('Sofa', { sornLabelOf: 'sofa' }));
+  surface.select([shape]);
+  await commands.duplicate();
+  const [, , copy, copiedLabel] = surface.ownObjects();
+  expect(copiedLabel?.sornLabelOf).toBe(copy?.id);
+  surface.select([shape]);
+  commands.remove();
+  expect(surface.ownObjects()).toEqual([copy, copiedLabel]);
+});
+
 test('copies an image of the selection for boards, unless it only has texts', async () => {
   const drawn = vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockReturnValue();
   const { surface, commands } = await openPage([]);

@@ -9,6 +9,7 @@ import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { isLocked } from '../canvas/controls.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
+import { renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { boxOf } from '../objects/geometry.ts';
@@ -40,7 +41,8 @@ const COPY_SCALE = 2;
 
 export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) {
   const { canvas, select, commit } = surface;
-  const free = () => surface.selected().filter((object) => !isLocked(object));
+  const selectedWithLabels = () => withLabels(surface.selected(), surface.ownObjects());
+  const free = () => selectedWithLabels().filter((object) => !isLocked(object));
   /** Copies load their images first. Two at once would get the same place, and their review marks the same number. */
   const copies = createKeyedQueue();
 
@@ -49,7 +51,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     return { ...ports.source, objects, images };
   }
 
-  const storedSelection = () => storedObjectsOf(surface.selected());
+  const storedSelection = () => storedObjectsOf(selectedWithLabels());
 
   function storedObjectsOf(objects: readonly FabricObject[]): LooseRecord[] {
     const ids = new Set<unknown>(objects.map(({ id }) => id));
@@ -87,6 +89,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     const records: LooseRecord[] = [];
     let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
     const distance = distanceToCopies(objects);
+    const newIds = new Map<unknown, string>();
     let failure: unknown;
     for (const object of objects) {
       const isHere = source.documentId === ports.source.documentId;
@@ -98,11 +101,13 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
             return null;
           });
       if (!adopted) continue;
+      const id = newObjectId();
+      newIds.set(object.id, id);
       const review = isRecord(object.sornReview) && { ...object.sornReview, ...idAndNumber(number++) };
       records.push({
         ...adopted,
         ...(review && { sornReview: review }),
-        id: newObjectId(),
+        id,
         sornLocked: false,
         left: Number(object.left) + distance,
         top: Number(object.top) + distance,
@@ -111,6 +116,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     if (failure) ports.onFailure(failure);
     if (records.length === 0) return [];
     const created = await createStoredObjects(records, ports.mediaAddress);
+    renewLabelLinks(created, newIds);
     const ids = new Set<unknown>(records.map(({ id }) => id));
     const placed = () => surface.ownObjects().filter(({ id }) => ids.has(id));
     apply(() => {
@@ -191,7 +197,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     selectAll: () => select(surface.ownObjects().filter((object) => !isLocked(object))),
     order(direction: StackDirection): void {
       const own = surface.ownObjects();
-      const objects = surface.selected();
+      const objects = selectedWithLabels();
       const lowest = canvas.getObjects().findIndex(({ sornRole }) => sornRole === 'background') + 1;
       const highest = lowest + own.length - 1;
       const moves: Record<StackDirection, (object: FabricObject, index: number) => number> = {
@@ -233,7 +239,13 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       canvas.remove(group);
       const parts = group.removeAll();
       // The copies of a group contain objects with the same ids.
-      for (const part of parts) part.id = newObjectId();
+      const newIds = new Map<unknown, string>();
+      for (const part of parts) {
+        const id = newObjectId();
+        newIds.set(part.id, id);
+        part.id = id;
+      }
+      renewLabelLinks(parts, newIds);
       surface.add(...parts);
       select(parts);
       commit();

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { Rect } from 'fabric';
+import { Rect, type Textbox } from 'fabric';
 import { expect, test } from 'vitest';
 import { createStore } from 'zustand';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
@@ -35,6 +35,25 @@ test.each([
   const middle = objects.at(-1)?.getCenterPoint();
   expect(middle?.x).toBeCloseTo(260, -1);
   expect(middle?.y).toBeCloseTo(100, -1);
+});
+
+test('moves a shape and the text that was typed into it together', () => {
+  const { surface, store, awaitText } = openEditing();
+  const shape = new Rect({ left: 200, top: 100, width: 300, height: 120 });
+  surface.add(shape);
+  awaitText(shape);
+  store.getState().openText?.done('Living room');
+  const [, label] = surface.ownObjects() as [Rect, Textbox];
+  const places = () => surface.ownObjects().map((object) => Math.floor(object.getCenterPoint().x));
+  surface.select([shape]);
+  shape.set({ left: 260 });
+  surface.commit();
+  expect(places()).toEqual([260, 260]);
+  surface.select([label]);
+  label.set({ left: label.left + 40 });
+  surface.canvas.fire('object:moving', { target: label } as never);
+  surface.commit();
+  expect(places()).toEqual([300, 300]);
 });
 
 test.each([

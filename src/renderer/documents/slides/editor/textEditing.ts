@@ -142,7 +142,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
           if (!text.trim()) return;
           const { x, y } = object.getCenterPoint();
           const words = createText(text, { left: x - width / 2, top: y, width }, style);
-          words.set({ textAlign: 'center', top: y - words.height / 2 });
+          words.set({ textAlign: 'center', top: y - words.height / 2, sornLabelOf: object.id });
           surface.add(words);
           surface.select([words]);
           surface.commit();

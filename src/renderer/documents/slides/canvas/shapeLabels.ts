@@ -1,0 +1,68 @@
+/** Texts that were typed into a shape are separate objects in front of it. They move with the shape. */
+import type { Canvas, FabricObject, Point } from 'fabric';
+import { isLocked } from './controls.ts';
+
+export function createShapeLabels(canvas: Canvas, ownObjects: () => FabricObject[]) {
+  /** The distance of each label from the center of its shape, after the last change. */
+  let distances = new Map<FabricObject, Point>();
+
+  function labelsWithShape(): [label: FabricObject, shape: FabricObject][] {
+    const objects = ownObjects();
+    return objects
+      .filter(({ sornLabelOf }) => sornLabelOf)
+      .flatMap((label) => {
+        const shape = objects.find(({ id }) => id === label.sornLabelOf);
+        return shape ? [[label, shape] as [FabricObject, FabricObject]] : [];
+      });
+  }
+
+  /** Moves the labels to their shapes, except for labels that the user has selected. */
+  function follow(): void {
+    const selected = canvas.getActiveObjects();
+    for (const [label, shape] of labelsWithShape()) {
+      const distance = distances.get(label);
+      if (distance && !selected.includes(label)) moveTo(label, shape.getCenterPoint().add(distance));
+    }
+  }
+
+  canvas.on('object:scaling', follow);
+  canvas.on('object:moving', () => {
+    follow();
+    // A label covers the middle of its shape, where most users start to drag.
+    const selected = canvas.getActiveObjects();
+    for (const [label, shape] of labelsWithShape()) {
+      const distance = distances.get(label);
+      if (!distance || !selected.includes(label) || selected.includes(shape) || isLocked(shape)) continue;
+      moveTo(shape, label.getCenterPoint().subtract(distance));
+    }
+  });
+
+  return {
+    follow,
+    /** Call it after every change, and when other objects are on the canvas. */
+    remember(): void {
+      distances = new Map(
+        labelsWithShape().map(([label, shape]) => [label, label.getCenterPoint().subtract(shape.getCenterPoint())]),
+      );
+    },
+  };
+}
+
+function moveTo(object: FabricObject, center: Point): void {
+  // Rounding errors would otherwise become changes of the page.
+  if (center.distanceFrom(object.getCenterPoint()) < 0.01) return;
+  object.setPositionByOrigin(center, 'center', 'center');
+  object.setCoords();
+}
+
+/** Adds the labels of the given shapes, so that they are copied and deleted with them. */
+export function withLabels(objects: readonly FabricObject[], own: readonly FabricObject[]): FabricObject[] {
+  const ids = new Set(objects.map(({ id }) => id));
+  const labels = own.filter(({ id, sornLabelOf }) => sornLabelOf && ids.has(sornLabelOf) && !ids.has(id));
+  return [...objects, ...labels];
+}
+
+/** Call it after objects got new ids. Otherwise, a copied label would move with the original shape. */
+export function renewLabelLinks(objects: readonly FabricObject[], newIds: ReadonlyMap<unknown, string>): void {
+  for (const object of objects) if (object.sornLabelOf) object.sornLabelOf = newIds.get(object.sornLabelOf);
+}
