@@ -311,6 +311,33 @@ test.each([
   pages.store.resetForAccountCleanup();
 });
 
+test('adds the blocks of another project to a page that the user has left', async () => {
+  const page = { id: 'p', boardId: 'own', title: '', scopeType: 'personal' } as PageRecord;
+  pages.store.setState({ activeBoardId: 'own', selectedPageId: 'p', pagesByBoard: { own: [page] } });
+  const changeClosed = vi.spyOn(pages.detail, 'changeClosed').mockResolvedValue(true);
+  const editor = openEditor();
+  editor.setTextCursorPosition('first', 'end');
+  const copied = BlockNoteEditor.create({ schema: pageSchema }).blocksToFullHTML([
+    { type: 'heading', content: 'Oak' },
+    { type: 'image', props: { url: 'tarvexbrd-asset:oak' } },
+  ]);
+  const data = {
+    'blocknote/html': copied,
+    'text/html': `<img data-asset-id="oak" src="${EMBEDDED}">`,
+    'tarvexbrd/page-project': 'other',
+  };
+  expect(pasteWithPictures(clipboard(data), editor)).toBe(true);
+  editor.unmount();
+  await waitForInserts();
+  const added = changeClosed.mock.lastCall?.[1]([{ id: 'first', type: 'paragraph' }]);
+  expect(added).toMatchObject([
+    { id: 'first' },
+    { type: 'heading', content: [{ text: 'Oak' }] },
+    { type: 'image', props: { url: 'tarvexbrd-asset:saved-png' } },
+  ]);
+  pages.store.resetForAccountCleanup();
+});
+
 test('reports images as missing if the user has left the page meanwhile', async () => {
   const report = vi.spyOn(console, 'error').mockReturnValue();
   const editor = openEditor();

@@ -68,8 +68,10 @@ function takeFromOtherProject(
 function ownContentTarget(editor: PageEditorCore): (html: string) => void {
   const { selection } = editor.prosemirrorState;
   const [from, to] = [trackPosition(editor, selection.from), trackPosition(editor, selection.to)];
+  const target = pasteTargetAt(editor, { from: selection.from, to: selection.to });
   return (html) => {
-    requireOpenPage(editor);
+    // The user has left the page. Blocks that were cut from another page would be lost.
+    if (editor.headless) return target.pasteHTML(html);
     const current = editor.prosemirrorState.selection;
     if (current.eq(selection)) return editor.pasteHTML(html, true);
     const cursor = trackPosition(editor, current.head);
