@@ -64,7 +64,11 @@ describe('CSV files', () => {
 });
 
 test.each([
-  ['quoted amounts', 'Item,Price\nOak,"1,250,000"\nElm," ₩12,500 "\nAsh,"-1,250.50"', [1250000, 12500, -1250.5]],
+  [
+    'quoted amounts',
+    'Item,Price\nOak,"1,250,000"\nElm," ₩12,500 "\nAsh,"-1,250.50"\nFir,500원',
+    [1250000, 12500, -1250.5, 500],
+  ],
   ['semicolons', 'Estimate\n\nItem;Price\n"Oak; oiled";12,500\nElm, raw;500', [12500, 500]],
   ['decimal commas', 'Item;Price\nOak;12,5\nElm;1.250,50\nAsh;1.250', [12.5, 1250.5, 1250]],
   ['tabs', 'Item\tPrice\nOak, oiled\t12,500\nElm\t1.5', [12500, 1.5]],
@@ -80,6 +84,7 @@ test.each([
   ['1.10', '0.00'],
   ['8801234567890', '0'],
   ['"1,200"', '#,##0'],
+  ['"1,200원"', '#,##0"원"'],
 ])('gives the CSV number %s a format in which it looks the same', (text, pattern) => {
   const cell = csvToWorkbook(Buffer.from(text), 'x').sheets.sheet1?.cellData?.[0]?.[0];
   expect(cell?.s).toEqual(pattern && { n: { pattern } });

@@ -17,7 +17,7 @@ const BYTE_ORDER_MARKS = [
  * Numbers with or without separators for thousands, as spreadsheet programs write them. Everything else, for example 007,
  * 02-123-4567 or 1e3, is kept as text.
  */
-const NUMBER = /^(-?)([₩￦$€]?)(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.\d{1,15})?)$/;
+const NUMBER = /^(-?)([₩￦$€]?)(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.\d{1,15})?)((?: ?원)?)$/;
 const DECIMALS = /^[-₩￦$€]*(?:0([.,])\d+|[\d.,]*\d([.,])(?:\d{1,2}|\d{4,}))$/;
 const THOUSANDS = /^[-₩￦$€]*[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)$/;
 
@@ -149,14 +149,14 @@ function decimalMarkOf(records: readonly string[][], separator: string): Decimal
 function csvCell(field: string, decimalMark: DecimalMark): CellSnapshot {
   const given = field.trim();
   const amount = decimalMark === ',' ? given.replace(/[.,]/g, (mark) => (mark === ',' ? '.' : ',')) : given;
-  const [, sign, currency, innerSign, digits = ''] = NUMBER.exec(amount) ?? [];
+  const [, sign, currency, innerSign, digits = '', unit = ''] = NUMBER.exec(amount) ?? [];
   if (!digits || (sign && innerSign)) return { v: field, t: 1 };
   const v = Number(`${sign || innerSign}${digits.replaceAll(',', '')}`);
-  const isAmount = currency !== '' || digits.includes(',');
+  const isAmount = currency !== '' || unit !== '' || digits.includes(',');
   const [whole = '', decimals = ''] = digits.split('.');
   // Without a format, spreadsheets show the item "1.10" as 1.1, and a barcode as 8.80123E+12.
   if (!isAmount && !decimals.endsWith('0') && whole.length <= GENERAL_DIGITS) return { v };
-  const pattern = `${currency && `"${currency}"`}${isAmount ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}`;
+  const pattern = `${currency && `"${currency}"`}${isAmount ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}${unit && `"${unit}"`}`;
   return { v, s: { n: { pattern } } };
 }
 
