@@ -59,7 +59,9 @@ export function createLayerAssets(ports: LayerAssetPorts, owner: LayerAssetOwner
   const { team, scope, expectedUserId } = owner;
 
   async function read(assetId: string): Promise<LayerImageFile> {
-    return team ? readOfTeam(assetId, team.boardId) : readOfAccount(assetId);
+    if (team) return readOfTeam(assetId, team.boardId);
+    // Try the account's own assets first. On a shared board, a layer may also belong to another user.
+    return readThrough(owner.sharedBoardId ? [null, owner.sharedBoardId] : [null], assetId);
   }
 
   async function readOfTeam(assetId: string, boardId: ProjectId): Promise<LayerImageFile> {
@@ -70,12 +72,11 @@ export function createLayerAssets(ports: LayerAssetPorts, owner: LayerAssetOwner
     } catch (error) {
       if (TEAM_ACCOUNT_CODES.includes(codeOf(error))) throw codedError(ACCOUNT_CHANGED);
     }
-    throw codedError('layer_asset_unavailable');
+    // The team's client refuses images over 20 MB, but earlier versions stored such AI results.
+    return readThrough([boardId], assetId);
   }
 
-  /** Tries the account's own assets first. On a shared board, a layer may also belong to another user. */
-  async function readOfAccount(assetId: string): Promise<LayerImageFile> {
-    const boards = owner.sharedBoardId ? [null, owner.sharedBoardId] : [null];
+  async function readThrough(boards: readonly (string | null)[], assetId: string): Promise<LayerImageFile> {
     for (const sharedBoardId of boards) {
       const source = { assetId, sharedBoardId, repairSource: 'layer_engine', r2Context: 'asset_repair' };
       const picture = await ports.resolveAssetForRead(source);

@@ -116,6 +116,16 @@ test('saves a composite locally while there is no connection, but never one of a
   expect(await compose([], { team })).toMatchObject({ ok: true, assetObjectId: 'object' });
 });
 
+test('reads AI results of a team that are too large for its client', async () => {
+  const readTeamAsset = async () => {
+    throw codedError('team_asset_desktop_read_mismatch');
+  };
+  const { handleLayerComposite: composeLarge } = createLayerChannels({ ports: { ...ports, readTeamAsset }, engine });
+  const team = { boardId: 'teamboard_1', feature: 'layer', draftId: 'draft' };
+  const request = { expectedUserId: 'mina', baseAssetId: PHOTO, frame, layers: [], team };
+  expect(await composeLarge(request)).toMatchObject({ ok: true });
+});
+
 test('sends exactly the fields of an operation to the layer store, for the signed-in account', async () => {
   const sent: unknown[] = [];
   let current = true;
