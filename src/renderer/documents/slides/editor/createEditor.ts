@@ -277,7 +277,9 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       const objects = surface.selected();
       const { selection: before, cells, openText } = get();
       const selection = selectionRecordOf(objects);
-      const isOther = selection?.id !== before?.id;
+      // If another object is added to the selection, its id is still that of the table. Delete would then only clear the
+      // cells that were selected before.
+      const isOther = selection?.id !== before?.id || selection?.count !== before?.count;
       const table = objects[0]?.sornTable;
       // Undo can remove the selected rows or columns. The next change would then reach the last cells of the table.
       const isRemoved = table && cells && (cells.endRow >= table.rows || cells.endColumn >= table.columns);

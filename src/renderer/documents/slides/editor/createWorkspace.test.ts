@@ -193,6 +193,16 @@ test('cuts the texts of selected cells, and not their table', async () => {
   expect(copiedObjects('')).toBeNull();
 });
 
+test('deselects the cells of a table when another object is added to the selection', async () => {
+  const { surface, editor } = await openPage([]);
+  surface.add(createTableObject(createTable(1, 2)), new Rect({ width: 10, height: 10 }));
+  const [table] = surface.ownObjects();
+  surface.select(table ? [table] : []);
+  editor.store.setState({ cells: { row: 0, column: 0, endRow: 0, endColumn: 0, mode: 'cell' } });
+  surface.select(surface.ownObjects());
+  expect(editor.store.getState().cells).toBeNull();
+});
+
 test('keeps a text open while pasted objects arrive, and pastes them again', async () => {
   const { surface, editor, commands, source } = await openPage([]);
   surface.add(new Rect({ width: 10, height: 10 }));
