@@ -206,7 +206,9 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
   // Undo may have removed selected layers or changed the size of the document.
   document.state.subscribe(({ doc: next }, { doc: last }) => {
     if (next === last) return;
-    const { selectedIds, isFitted, editsMask } = ui.getState();
+    const { selectedIds, isFitted, editsMask, textId, textStart } = ui.getState();
+    // Otherwise, all letters would go to a text field that no longer exists, and shortcuts would not work.
+    if (textId && !textStart && !findLayer(next.layers, textId)) ui.setState({ textId: null });
     const left = [...selectedIds].filter((id) => findLayer(next.layers, id));
     const hasActive = next.activeLayerId === null || left.includes(next.activeLayerId);
     if (left.length < selectedIds.size || !hasActive) {

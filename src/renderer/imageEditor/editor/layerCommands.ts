@@ -194,7 +194,11 @@ export function createLayerCommands(editor: ImageEditor) {
       const clean = cutText(name.trim(), MAX_LAYER_NAME_LENGTH);
       if (clean) patch(id, { name: clean });
     },
-    remove: () => document.change((each) => removeLayers(each, chosen())),
+    remove(): void {
+      // An open text would stay open, and the next letters would create it again.
+      ui.setState({ textId: null });
+      document.change((each) => removeLayers(each, chosen()));
+    },
     move: (ids: ReadonlySet<string>, place: LayerPlace) => document.change((each) => moveLayers(each, ids, place)),
     /** Moves the layer one step up or down among its siblings. */
     shift(by: 1 | -1): void {
