@@ -91,7 +91,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   }
 
   /** Text beside the board, such as a comment, stays selected after a click on an item. Ctrl+C would copy it. */
-  function clearTextSelection(): void {
+  function deselectTextBeside(): void {
     const selected = getSelection();
     if (selected?.isCollapsed === false && !element.contains(selected.anchorNode)) selected.removeAllRanges();
   }
@@ -134,7 +134,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   document.addEventListener('copy', copyBoardSelection, { signal });
   document.addEventListener('cut', (event) => void cutBoardSelection(event), { signal });
   document.addEventListener('paste', (event) => void paste(event), { signal });
-  element.addEventListener('pointerdown', clearTextSelection, { capture: true, signal });
+  element.addEventListener('pointerdown', deselectTextBeside, { capture: true, signal });
   element.addEventListener(
     'pointermove',
     ({ clientX, clientY }) => {
