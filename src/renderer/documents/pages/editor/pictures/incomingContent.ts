@@ -208,9 +208,8 @@ function pasteTargetAt(
   const page = openPage();
   const blockId = blockIdAt(editor.prosemirrorState.doc.resolve(range.from));
   const insert = (blocks: PagePartialBlock[]) => {
-    // Until the images are copied, the page doesn't show the pasted text either, and the user may have left it. The images of
-    // a team page could no longer be saved for the team.
-    if (editor.headless && page?.scopeType === 'personal') {
+    // Until the images are copied, the page doesn't show the pasted text either, and the user may have left it.
+    if (editor.headless && page) {
       void addBlocksToClosedPage(page, blocks as unknown as PageBlock[], blockId ?? undefined).then((isAdded) => {
         if (!isAdded) showPasteFailure();
       });

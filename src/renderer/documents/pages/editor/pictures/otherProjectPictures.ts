@@ -2,13 +2,15 @@
  * Copies the images and the linked Hangul documents of blocks that were copied on a page of another project. Members of
  * this project may not be able to read the originals, and edits to a linked document would change the other project.
  */
+import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import type { ProjectId } from '../../../../../shared/ids.ts';
 import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { PAGE_OFFICE_LINK_TYPE } from '../../../../../shared/pages/pageOfficeLinkContract.ts';
+import { invokeMain } from '../../../../bridge/index.ts';
 import { createBoardAssets } from '../../../../project/pictures/accountAssets.ts';
 import { callOffice } from '../../../office/officeCalls.ts';
 import { pages } from '../../state/index.ts';
-import { uploadPageImage } from './pagePictures.ts';
+import { openPage, uploadPageImage } from './pagePictures.ts';
 
 /** The clipboard type for the id of the project in which blocks were copied. */
 const SOURCE_PROJECT = 'tarvexbrd/page-project';
@@ -32,11 +34,14 @@ export function readBlocksOfOtherProject(
   const links = [...body.querySelectorAll<HTMLElement>(`[data-content-type="${PAGE_OFFICE_LINK_TYPE}"]`)];
   if (pictures.length + links.length === 0) return null;
   const embedded = embeddedImages(data.getData('text/html'));
+  // The user may open another page meanwhile.
+  const page = openPage();
   return async () => {
     const copies = new Map<string, string | null>();
     for (const { dataset } of pictures) {
       const assetId = parsePageAssetUrl(dataset.url) ?? '';
-      if (!copies.has(assetId)) copies.set(assetId, await copyImage(projectId, assetId, embedded.get(assetId)));
+      if (!copies.has(assetId))
+        copies.set(assetId, await copyImage({ projectId, assetId, embedded: embedded.get(assetId) }, page));
     }
     for (const picture of pictures) {
       const copy = copies.get(parsePageAssetUrl(picture.dataset.url) ?? '');
@@ -65,7 +70,10 @@ async function copyOfficeFile(fileId: string, targetBoardId: ProjectId): Promise
   }
 }
 
-async function copyImage(projectId: string, assetId: string, embedded: string | undefined): Promise<string | null> {
+async function copyImage(
+  { projectId, assetId, embedded }: { projectId: string; assetId: string; embedded: string | undefined },
+  page: PageRecord | undefined,
+): Promise<string | null> {
   try {
     const image = await createBoardAssets(projectId)
       .readFile(assetId)
@@ -74,7 +82,7 @@ async function copyImage(projectId: string, assetId: string, embedded: string | 
         if (!embedded) throw error;
         return blobOf(embedded);
       });
-    return await uploadPageImage(image);
+    return await uploadPageImage(image, invokeMain, page);
   } catch (error) {
     console.warn('[pages] an image of another project could not be copied:', error);
     return null;

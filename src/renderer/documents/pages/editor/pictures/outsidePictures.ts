@@ -4,9 +4,10 @@
  */
 
 import { summarizeDataUrl } from '../../../../../shared/ai/dataUrlSummary.ts';
+import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { codedError, codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
 import { type AccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../../../bridge/index.ts';
-import { addressOfStoredImage, uploadPageImage } from './pagePictures.ts';
+import { addressOfStoredImage, openPage, uploadPageImage } from './pagePictures.ts';
 
 export interface CopyOutcome {
   /** The key is the original address. The value is empty if copying failed. */
@@ -47,11 +48,13 @@ export async function copyOutsideImagesForPaste(
   scope: AccountScope,
   invoke: InvokeMain = invokeMain,
 ): Promise<CopyOutcome> {
+  // The user may open another page meanwhile, and a team could not read the images of an account.
+  const page = openPage();
   const copied = new Map<string, string>();
   let failedCount = 0;
   for (const url of new Set(addresses.flatMap((address) => outsideAddress(address) ?? []))) {
     try {
-      copied.set(url, (await storeOutsideImage(url, scope, invoke)) ?? '');
+      copied.set(url, (await storeOutsideImage(url, scope, invoke, page)) ?? '');
     } catch (error) {
       requireAccount(scope);
       console.warn('[pages] external image copy failed:', summarizeDataUrl(url), codeOf(error) ?? messageOf(error));
@@ -63,15 +66,20 @@ export async function copyOutsideImagesForPaste(
   return { copied, failedCount, copiedCount: copied.size - failedCount };
 }
 
-async function storeOutsideImage(url: string, scope: AccountScope, invoke: InvokeMain): Promise<string | null> {
+async function storeOutsideImage(
+  url: string,
+  scope: AccountScope,
+  invoke: InvokeMain,
+  page: PageRecord | undefined,
+): Promise<string | null> {
   if (url.startsWith(LOCAL_FILE)) throw codedError('page_image_file_required');
   const type = EMBEDDED_PICTURE.exec(url)?.[1];
   if (type) {
     const bytes = Uint8Array.fromBase64(decodeURIComponent(url.slice(url.indexOf(',') + 1)));
-    return uploadPageImage(new Blob([bytes], { type }), invoke);
+    return uploadPageImage(new Blob([bytes], { type }), invoke, page);
   }
   const { assetId } = await invoke('asset:copy-external-image', { expectedUserId: scope.userId ?? '', url });
-  return addressOfStoredImage(assetId);
+  return addressOfStoredImage(assetId, invoke, page);
 }
 
 /** Returns false if there are no external images, so that the editor can handle the paste. */

@@ -98,8 +98,14 @@ export async function storePageImage(
 }
 
 /** Returns the page address of an image that is already in the account's storage. */
-export async function addressOfStoredImage(assetId: string): Promise<string | null> {
-  return isOnTeamPage() ? uploadPageImage(await accountAssets.readFile(assetId)) : toPageAssetUrl(assetId);
+export async function addressOfStoredImage(
+  assetId: string,
+  invoke: InvokeMain,
+  page: PageRecord | undefined,
+): Promise<string | null> {
+  return page?.scopeType === 'team'
+    ? uploadPageImage(await accountAssets.readFile(assetId), invoke, page)
+    : toPageAssetUrl(assetId);
 }
 
 async function saveForAccount(file: Blob, invoke: InvokeMain): Promise<string | null> {
