@@ -4,6 +4,7 @@ import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { copyNodeFiles } from '../../board/clipboard/clipboardDocuments.ts';
+import { finishOnBoard } from '../board/finishOnBoard.ts';
 import { changeSettings, generateDock } from '../board/generateDock.ts';
 import { createMediaNode } from '../board/mediaNode.ts';
 import { storePoster } from '../videos/depictVideo.ts';
@@ -35,7 +36,12 @@ export function pictureIdOf(entry: HistoryEntry): string | null | undefined {
 }
 
 /** Returns false if the picture no longer exists. */
-export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<boolean> {
+export function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<boolean> {
+  // Preparing a video takes seconds. It would be missing if the user opened another board of the project meanwhile.
+  return finishOnBoard(canvas, () => addEntry(canvas, entry));
+}
+
+async function addEntry(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<boolean> {
   const { resultAssetId: assetId } = entry;
   const isVideo = isVideoEntry(entry);
   const usualMime = isModelEntry(entry) ? 'model/gltf-binary' : 'image/png';

@@ -8,6 +8,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
+import { finishOnBoard } from '../../ai/board/finishOnBoard.ts';
 import { createMediaNode } from '../../ai/board/mediaNode.ts';
 import { storePoster } from '../../ai/videos/depictVideo.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -21,12 +22,18 @@ const isOfKind = (kind: 'video' | 'model_3d', { fileExt }: DraggedItem) =>
 
 export const isLibraryMedia = (item: DraggedItem) => isOfKind('video', item) || isOfKind('model_3d', item);
 
+interface MediaPlace {
+  at: Point;
+  addition: PendingAddition;
+}
+
 /** Returns null if the item was added, or if the user has canceled that. */
-export async function putMedia(
-  canvas: BoardCanvasCore,
-  item: DraggedItem,
-  { at, addition }: { at: Point; addition: PendingAddition },
-): Promise<Refusal> {
+export function putMedia(canvas: BoardCanvasCore, item: DraggedItem, place: MediaPlace): Promise<Refusal> {
+  // Storing a video takes seconds. It would be missing if the user opened another board of the project meanwhile.
+  return finishOnBoard(canvas, () => storeAndAdd(canvas, item, place));
+}
+
+async function storeAndAdd(canvas: BoardCanvasCore, item: DraggedItem, { at, addition }: MediaPlace): Promise<Refusal> {
   const { boardId } = canvas.board;
   try {
     const stored = await importToAccount(item);
