@@ -6,6 +6,7 @@ import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { completeStyle } from '../kit/presets/presetGroups.ts';
 import type { StylizeSettings } from '../tools/stylize.ts';
+import { finishOnBoard } from './finishOnBoard.ts';
 import { runTool } from './runTool.ts';
 
 /**
@@ -19,10 +20,14 @@ export function useStyleRun(canvas: BoardCanvasCore) {
     if (!settings.style) return;
     setStartingId(settings.style.id);
     try {
-      const style = await completeStyle(settings.style);
-      // The picture may have been changed or deleted while the prompt was loading.
-      const item = canvas.state.getState().scene.byId.get(id);
-      if (item) runTool(canvas, item, 'stylise', { ...settings, style });
+      const { style: chosen } = settings;
+      // If the board was closed while the prompt is loading, the result would be on no board.
+      await finishOnBoard(canvas, async () => {
+        const style = await completeStyle(chosen);
+        // The picture may have been changed or deleted meanwhile.
+        const item = canvas.state.getState().scene.byId.get(id);
+        if (item) runTool(canvas, item, 'stylise', { ...settings, style });
+      });
     } catch (error) {
       console.warn('[ai] a style could not be read:', messageOf(error));
       addToast({ type: 'error', message: textOf('aiTools:presets.failed') });

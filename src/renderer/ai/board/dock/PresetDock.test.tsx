@@ -12,7 +12,7 @@ const { byId, completeStyle, runTool } = vi.hoisted(() => ({
   runTool: vi.fn(),
 }));
 vi.mock('../../../board/canvas/CanvasContext.ts', () => ({
-  useCanvas: () => ({ state: { getState: () => ({ scene: { byId } }) } }),
+  useCanvas: () => ({ assets: {}, state: { getState: () => ({ scene: { byId } }) } }),
 }));
 vi.mock('./PictureDock.tsx', () => ({
   PictureDock: ({ children }: { children: (item: SceneItem) => unknown }) => children({ id: 'photo' } as SceneItem),
