@@ -131,6 +131,7 @@ async function list({ cloud, owner }: SourceCall): Promise<object> {
     projectId: row.project_id,
     title: row.title,
     sceneCount: row.scene_count,
+    revision: row.revision,
     createdAt: row.created_at.toISOString(),
     updatedAt: row.updated_at.toISOString(),
     thumbnailAssetId: thumbnailOf(JSON.parse(row.project)),

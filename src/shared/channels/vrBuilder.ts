@@ -29,6 +29,10 @@ export interface VrProjectListEntry {
   createdAt: string | null;
   sceneCount: number;
   status: string;
+  /** The revision of the cloud copy that this computer last loaded or saved. */
+  cloudRevision?: number;
+  /** True if the tour was changed here and elsewhere. The user chooses a version after opening it. */
+  hasConflict?: boolean;
 }
 
 /** A tour of a team. Open it with `organizationId` and `projectId`. */

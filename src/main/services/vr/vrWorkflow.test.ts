@@ -26,6 +26,8 @@ interface Sent {
 const server = vi.hoisted(() => ({
   sources: new Map<string, Source>(),
   isOnline: true,
+  /** Its answer to requests for a list. */
+  listed: [] as object[],
   /** How far its clock is ahead of this computer's. */
   clockAheadMs: 0,
   /** What the server waits for before it answers a request, by action. */
@@ -34,7 +36,7 @@ const server = vi.hoisted(() => ({
 
 async function answer({ action, projectId, organizationId, sessionId, project }: Sent): Promise<object> {
   if (!server.isOnline) throw new TypeError('fetch failed');
-  if (action === 'list') return { projects: [] };
+  if (action === 'list') return { projects: server.listed };
   if (action === 'create') server.sources.set(projectId, { project, revision: 0, sessionId: null });
   const source = server.sources.get(projectId);
   const family = organizationId ? 'team' : 'personal';
@@ -62,7 +64,7 @@ vi.mock('../ai/server/paidAiServerClient.ts', async (original) => ({
 const account = setUpVrAccount();
 let tours: ReturnType<typeof createVrWorkflowHandlers>;
 beforeEach(() => {
-  Object.assign(server, { sources: new Map(), isOnline: true, clockAheadMs: 0, delays: new Map() });
+  Object.assign(server, { sources: new Map(), listed: [], isOnline: true, clockAheadMs: 0, delays: new Map() });
   // The user cancels every dialog.
   const host = {
     application: { folder: () => '/documents' },
@@ -217,6 +219,28 @@ it('lists unsent edits of a deleted team tour as soon as the user has left it', 
   const release = run(() => tours.teamSource({ action: 'release', projectId: project.id }));
   await expect(release).rejects.toThrow('vr_team_source_not_found');
   expect((await run(() => tours.list({}))).projects).toMatchObject([{ title: 'Attic' }]);
+});
+
+it.each([undefined, 'org_studio'])('marks a tour in the list that was also changed elsewhere (%s)', async (team) => {
+  const organizationId = team as string;
+  const { project } = team
+    ? await run(() => tours.create({ title: 'Loft', organizationId }))
+    : await run(async () => tours.load({ projectId: await publishedTour('Loft') }));
+  await run(() => tours.onWindowClosed());
+  const [[projectId = '', source] = []] = server.sources;
+  const list = async () => {
+    server.listed = [{ projectId, title: 'Loft', revision: source?.revision }];
+    const { projects } = await run(() => tours.list(team ? { organizationId } : {}));
+    return projects.map(({ hasConflict }) => hasConflict);
+  };
+  await run(() => tours.load({ projectId: project.id }));
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  server.isOnline = false;
+  await run(() => tours.onWindowClosed());
+  server.isOnline = true;
+  expect(await list()).toEqual([false]);
+  Object.assign(source ?? {}, { revision: 9 });
+  expect(await list()).toEqual([true]);
 });
 
 it('removes the copies of team tours that a colleague has deleted, unless they have unsent edits', async () => {

@@ -26,7 +26,7 @@ import { SOURCE_UNREACHABLE } from './sources/vrSourceSession.ts';
 import { createVrSourceThumbnails } from './sources/vrSourceThumbnails.ts';
 import { createVrStrandedCopies, UNREACHABLE_CODES } from './sources/vrStrandedCopies.ts';
 import type { VrListedSource } from './sources/vrTeamSourceClient.ts';
-import { sendUnsentEdits } from './sources/vrUnsentEdits.ts';
+import { readUnsentTarget, sendUnsentEdits } from './sources/vrUnsentEdits.ts';
 import { createVrActiveProjects } from './vrActiveProjects.ts';
 import { createVrExportWorkflow } from './vrExportWorkflow.ts';
 import { createVrPublishWorkflow } from './vrPublishWorkflow.ts';
@@ -112,27 +112,33 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     stranded
       .removeDeleted(organizationId, missing)
       .catch((error) => console.warn('[vr] copies of deleted tours stay on this computer:', error));
-    return rows.map((row) => {
+    const entries = rows.map(async (row) => {
       const { projectId } = row;
       const localId = teamSources.localProjectId({ organizationId, projectId });
       const copy = stored.projects.find(({ id }) => id === localId);
-      const entry = cloudEntry(teamSources, { organizationId, projectId }, row, copy);
+      const entry = await cloudEntry(teamSources, { organizationId, projectId }, row, copy);
       return { ...entry, organizationId, projectId, editor: row.editor };
     });
+    return Promise.all(entries);
   }
 
-  function cloudEntry(
+  async function cloudEntry(
     family: VrSourceFamilyRules,
     target: SourceTarget,
     row: VrListedSource,
     copy?: VrProjectListEntry,
-  ): VrProjectListEntry {
+  ): Promise<VrProjectListEntry> {
     const { projectId: id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId: remoteId } = row;
+    const isNewVersion =
+      copy?.cloudRevision !== undefined && row.revision !== null && copy.cloudRevision < row.revision;
+    // Without this, the user would notice only on opening the tour that its edits were never sent.
+    const hasConflict = isNewVersion && (await readUnsentTarget(copy.id)) !== null;
     // The local copy has edits that are not in the cloud yet, or the first publication was interrupted.
     const isNeverSaved = createdAt === updatedAt;
-    if (copy && (isNeverSaved || (copy.updatedAt ?? '') > (updatedAt ?? ''))) return { ...copy, id };
+    if (copy && (isNeverSaved || (copy.updatedAt ?? '') > (updatedAt ?? ''))) return { ...copy, id, hasConflict };
     const thumbnailAssetId = copy?.thumbnailAssetId ?? (remoteId && thumbnails.note({ family, target, remoteId }));
-    return { id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId, status: copy?.status ?? 'draft' };
+    const status = copy?.status ?? 'draft';
+    return { id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId, status, hasConflict };
   }
 
   async function listPersonal(): Promise<VrProjectListEntry[]> {
@@ -149,7 +155,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     });
     for (const row of rows) {
       const { projectId } = row;
-      entries.set(projectId, cloudEntry(personalSources, { projectId }, row, entries.get(projectId)));
+      entries.set(projectId, await cloudEntry(personalSources, { projectId }, row, entries.get(projectId)));
     }
     return [...entries.values()].sort((one, other) => ((one.updatedAt ?? '') < (other.updatedAt ?? '') ? 1 : -1));
   }

@@ -22,6 +22,7 @@ const vrBuilder: English<typeof korean> = {
     scenes_one: '{{count}} scene',
     scenes_other: '{{count}} scenes',
     editing: '{{name}} is editing',
+    conflict: 'Conflicting edits',
     empty: 'Turn your panoramas into a tour',
     emptyDetail: 'Add 360° photos as scenes and link them. Clients can then walk through the rooms themselves.',
     failed: 'Couldn’t load your tours.',

@@ -18,6 +18,7 @@ const vrBuilder = {
     more: '{{name}} 메뉴',
     scenes_other: '장면 {{count}}개',
     editing: '{{name}} 님이 편집 중',
+    conflict: '수정 내용 충돌',
     empty: '파노라마로 둘러보는 투어를 만들어 보세요',
     emptyDetail: '360° 사진을 장면으로 추가하고 서로 연결하면 고객이 공간을 직접 둘러볼 수 있어요.',
     failed: '투어 목록을 불러오지 못했어요.',

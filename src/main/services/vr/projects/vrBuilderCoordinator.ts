@@ -142,6 +142,7 @@ function listEntryOf(project: Readonly<Record<string, unknown>>): VrProjectListE
   const scenes = recordOf(project.scenes);
   const startScene = recordOf(memberOf(scenes, resolveVrProjectStartSceneId(project) ?? ''));
   const createdAt = cleanNullableString(project.createdAt);
+  const { revision } = recordOf(project.teamSource ?? project.personalSource);
   return {
     id: String(project.id),
     title: cleanString(project.title, DEFAULT_PROJECT_TITLE),
@@ -150,6 +151,7 @@ function listEntryOf(project: Readonly<Record<string, unknown>>): VrProjectListE
     createdAt,
     sceneCount: Object.keys(scenes).length,
     status: cleanString(project.status, 'draft'),
+    ...(typeof revision === 'number' && { cloudRevision: revision }),
   };
 }
 

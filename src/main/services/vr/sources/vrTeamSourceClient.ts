@@ -44,6 +44,7 @@ const listedProject = z.object({
   projectId: z.string(),
   title: z.string().catch(''),
   sceneCount: wholeNumber().catch(0),
+  revision: wholeNumber().nullable().catch(null),
   createdAt: z.string().nullable().catch(null),
   updatedAt: z.string().nullable().catch(null),
   thumbnailAssetId: z.string().regex(SOURCE_ASSET_ID).nullable().catch(null),

@@ -37,7 +37,7 @@ export async function sendUnsentEdits(
 }
 
 /** Returns null if the tour has no cloud copy, or no edits that the copy lacks. */
-async function readUnsentTarget(id: string): Promise<SourceTarget | null> {
+export async function readUnsentTarget(id: string): Promise<SourceTarget | null> {
   const stored = await readStoredProject(id);
   const project = normalizeVrProject(stored);
   if (!project?.id) return null;

@@ -223,6 +223,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
                     <p className={`${card.detail} ${styles.detail}`}>
                       <span>{t('list.scenes', { count: entry.sceneCount })}</span>
                       {entry.updatedAt && <span>{timeAgo(Date.parse(entry.updatedAt), i18n.language)}</span>}
+                      {entry.hasConflict && <Badge tone="warning">{t('list.conflict')}</Badge>}
                       {editor && (
                         <Badge tone="accent">
                           {t('list.editing', { name: editor.displayName ?? editor.email ?? '' })}
