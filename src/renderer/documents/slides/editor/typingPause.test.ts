@@ -1,0 +1,20 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest';
+import { watchTyping } from './typingPause.ts';
+
+test('lets a reload wait until the user has finished a stroke', async () => {
+  vi.useFakeTimers();
+  const typing = watchTyping();
+  const ended = vi.fn();
+  const send = (name: string, buttons: number) => dispatchEvent(new MouseEvent(name, { buttons }));
+  send('pointerdown', 1);
+  void typing.waitForPause().then(ended);
+  send('pointermove', 1);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(ended).not.toHaveBeenCalled();
+  send('pointerup', 0);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(ended).toHaveBeenCalled();
+  typing.stop();
+  vi.useRealTimers();
+});
