@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -50,6 +50,12 @@ test('shares one cloud between programs that start together, and stops it after 
   expect(await cloud.sql('select 1 as alive')).toEqual([{ alive: 1 }]);
   programs[0]?.kill('SIGKILL');
   await cloudEnded();
+});
+
+test('starts a new log when the old one is large', async () => {
+  await writeFile(join(folder, 'cloud.log'), Buffer.alloc(11 * 1024 * 1024));
+  await startProgram();
+  expect((await stat(join(folder, 'cloud.log'))).size).toBeLessThan(1024 * 1024);
 });
 
 test('restarts a killed cloud at the same address, with all confirmed rows', async () => {

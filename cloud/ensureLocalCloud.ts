@@ -1,6 +1,6 @@
 /** Connects programs to the cloud on this computer, and starts it if necessary. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { closeSync, mkdirSync, openSync, readFileSync } from 'node:fs';
+import { closeSync, mkdirSync, openSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { CloudEnvironment } from './contract.ts';
@@ -12,6 +12,7 @@ const POLL_INTERVAL_MS = 30;
 /** When the system shuts down, the cloud may end shortly before the program. Don't restart it then. */
 const RESTART_DELAY_MS = 500;
 const RETRY_DELAY_MS = 10_000;
+const MAX_LOG_BYTES = 10 * 1024 * 1024;
 
 /**
  * Returns the environment variables that a program needs. The cloud runs until shortly after the last process that
@@ -75,7 +76,7 @@ async function findOrStart(folder: string, env: NodeJS.ProcessEnv, stopped?: str
 }
 
 function startProcess(folder: string, env: NodeJS.ProcessEnv): ChildProcess {
-  const log = openSync(join(folder, 'cloud.log'), 'a', 0o600);
+  const log = openLog(folder);
   const program = join(import.meta.dirname, 'main.ts');
   const child = spawn(process.execPath, [program, folder], {
     detached: true,
@@ -86,6 +87,17 @@ function startProcess(folder: string, env: NodeJS.ProcessEnv): ChildProcess {
   closeSync(log);
   child.unref();
   return child;
+}
+
+/** Moves a large log of earlier runs to a second file, which replaces the previous one. */
+function openLog(folder: string): number {
+  const path = join(folder, 'cloud.log');
+  try {
+    if (statSync(path).size > MAX_LOG_BYTES) renameSync(path, join(folder, 'cloud.old.log'));
+  } catch {
+    // There is no log yet, or another process has it open on Windows. The next start tries again.
+  }
+  return openSync(path, 'a', 0o600);
 }
 
 function isRunning(child: ChildProcess | null): boolean {
