@@ -79,15 +79,29 @@ export function contentOverflow(doc: ImageDocument, textBounds: (layer: TextLaye
   return Object.values(margins).some((value) => value > 0) ? margins : null;
 }
 
+/**
+ * Returns those of a list of siblings that are visible. Layers that are clipped to a hidden one are hidden as well, whatever
+ * their own setting is.
+ */
+export function shownLayers(siblings: readonly ImageLayer[]): ImageLayer[] {
+  let base: ImageLayer | undefined;
+  return siblings.filter((layer) => {
+    // Layers can't be clipped to an adjustment layer, because it has no pixels.
+    if (!layer.clipped || !base || base.type === 'adjustment') base = layer;
+    return layer.visible && base.visible;
+  });
+}
+
 /** Returns null if there are fewer than two visible layers. */
 export function mergeVisibleLayers(
   doc: ImageDocument,
   store: SurfaceStore,
   name: string,
 ): { doc: ImageDocument; surfaces: SurfaceTriple[] } | null {
-  const isMerged = (layer: ImageLayer) => layer.visible;
+  const shown = new Set(shownLayers(doc.layers));
+  const isMerged = (layer: ImageLayer) => shown.has(layer);
   const first = doc.layers.findIndex(isMerged);
-  if (doc.layers.filter(isMerged).length < 2) return null;
+  if (shown.size < 2) return null;
   const merged = createRasterLayer(name, { x: 0, y: 0, width: doc.width, height: doc.height });
   const layers = doc.layers.flatMap((layer, index) => {
     if (index === first) return merged;

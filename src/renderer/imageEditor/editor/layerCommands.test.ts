@@ -177,6 +177,24 @@ test.each([
   expect(composeDocument.mock.lastCall?.[2]).toMatchObject({ layers: expected.map((id) => ({ id })) });
 });
 
+test.each(['mergeVisible', 'mergeDown'] as const)('keeps what is clipped to a hidden layer: %s', async (command) => {
+  const layer = { type: 'raster', visible: true, x: 0, y: 0, width: 0, height: 0 };
+  const sofa = { ...layer, id: 'sofa', visible: false };
+  const fabric = { ...layer, id: 'fabric', clipped: true };
+  const layers = [{ ...layer, id: 'photo' }, { ...layer, id: 'lamp' }, sofa, fabric];
+  let doc = { width: 100, height: 50, layers } as never;
+  const document = {
+    surfaces: { get: () => undefined },
+    change(edit: (before: ImageDocument) => never) {
+      doc = edit(doc);
+    },
+  };
+  const ui = { getState: () => ({ selectedIds: new Set(layers.map(({ id }) => id)) }) };
+  const editor = { document, ui, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor;
+  await createLayerCommands(editor)[command]();
+  await vi.waitFor(() => expect((doc as ImageDocument).layers).toEqual([expect.anything(), sofa, fabric]));
+});
+
 test.each(['flatten', 'mergeVisible', 'mergeDown'] as const)(
   'asks before %s deletes a hidden layer in a group',
   (command) => {

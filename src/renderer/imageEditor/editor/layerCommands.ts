@@ -18,7 +18,7 @@ import { cutText } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
 import { confirm } from '../../ui/index.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
-import { mergeVisibleLayers } from '../document/documentActions.ts';
+import { mergeVisibleLayers, shownLayers } from '../document/documentActions.ts';
 import type { ChangeOptions } from '../document/editorDocument.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, copyCanvas, createCanvas, penOf, type SurfaceField } from '../document/surfaces.ts';
@@ -35,6 +35,7 @@ import {
   type LayerPlace,
   moveLayers,
   needsLayersBelow,
+  parentOf,
   placeOf,
   removeLayers,
   shiftLayer,
@@ -242,7 +243,8 @@ export function createLayerCommands(editor: ImageEditor) {
       if (!first) return;
       if (layers.length > 1) {
         // Hidden layers stay as they are, because the merged layer only contains what is visible.
-        const visible = layers.filter((layer) => layer.visible);
+        const siblingsOf = ({ id }: ImageLayer) => parentOf(doc().layers, id)?.children ?? doc().layers;
+        const visible = layers.filter((layer) => shownLayers(siblingsOf(layer)).includes(layer));
         const merged = withClipped(doc(), new Set(visible.map(({ id }) => id)));
         if (visible.length > 1) mergeInPlace(topLayers(doc().layers, merged), visible.at(-1)?.name ?? first.name);
         else notifyEditor('imageEditor:notices.nothingToMerge');
@@ -393,12 +395,14 @@ export function createLayerCommands(editor: ImageEditor) {
       });
     },
     async mergeVisible(): Promise<void> {
-      const shown = () => doc().layers.filter(({ visible }) => visible);
-      if (shown().length > 1 && !(await mayDeleteHidden(shown()))) return;
+      const asked = shownLayers(doc().layers);
+      if (asked.length > 1 && !(await mayDeleteHidden(asked))) return;
+      // Read the layers only now: an AI result may have arrived while the user was asked.
       const { width, height, layers } = doc();
-      const box = wholeBoxOf(shown());
+      const shown = shownLayers(layers);
+      const box = wholeBoxOf(shown);
       // Only what is inside of the document is drawn. So the document gets the size of its content for the merge.
-      const moved = layers.map((each) => (each.visible ? shiftLayer(each, { x: -box.x, y: -box.y }) : each));
+      const moved = layers.map((each) => (shown.includes(each) ? shiftLayer(each, { x: -box.x, y: -box.y }) : each));
       const whole = { ...doc(), width: box.width, height: box.height, layers: moved };
       const merged = mergeVisibleLayers(whole, document.surfaces, i18n.t('imageEditor:layers.mergedName'));
       if (!merged) {
