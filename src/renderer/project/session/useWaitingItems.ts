@@ -59,7 +59,8 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
 
     async function look(): Promise<void> {
       // Otherwise, a card that the user deletes before the board is saved would be added again.
-      if (placed.length > 0 || Date.now() - lookedAt < LOOK_AGAIN_MS) return;
+      if (placed.length > 0) return reportSaved();
+      if (Date.now() - lookedAt < LOOK_AGAIN_MS) return;
       lookedAt = Date.now();
       const listed = await waiting.list(session).catch(() => []);
       const items = listed.slice(0, waiting.most);
