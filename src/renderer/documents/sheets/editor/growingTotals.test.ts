@@ -1,4 +1,6 @@
 import {
+  AUTO_FILL_APPLY_TYPE,
+  AutoFillCommand,
   SetRangeValuesCommand,
   UniverFormulaEnginePlugin,
   UniverSheetsFormulaPlugin,
@@ -20,7 +22,7 @@ import {
 import { expect, test } from 'vitest';
 import { addNewRowsToTotals, withNewRow } from './growingTotals.ts';
 
-test.each<ICellData>([{ v: 8 }, { f: '=B3*2' }])('adds %o in an inserted row to the total below it', (value) => {
+test.each<ICellData>([{ v: 8 }, { f: '=B3*2' }])('adds %o in an inserted row to the total below it', async (value) => {
   const univer = new Univer({ locale: LocaleType.EN_US, locales: { [LocaleType.EN_US]: {} } });
   univer.registerPlugin(UniverSheetsPlugin);
   univer.registerPlugin(UniverFormulaEnginePlugin);
@@ -41,6 +43,13 @@ test.each<ICellData>([{ v: 8 }, { f: '=B3*2' }])('adds %o in an inserted row to 
 
   const range = { startRow: 2, endRow: 2, startColumn: 0, endColumn: 0 };
   commands.syncExecuteCommand(SetRangeValuesCommand.id, { unitId: 'w', subUnitId: 's', range, value });
+  expect(total()).toBe('=SUM(A1:A3)');
+  commands.syncExecuteCommand(UndoCommand.id);
+  expect(total()).toBe('=SUM(A1:A2)');
+
+  const row = (index: number) => ({ startRow: index, endRow: index, startColumn: 0, endColumn: 0 });
+  const fill = { sourceRange: row(1), targetRange: { ...row(1), endRow: 2 }, applyType: AUTO_FILL_APPLY_TYPE.COPY };
+  await commands.executeCommand(AutoFillCommand.id, { unitId: 'w', subUnitId: 's', ...fill });
   expect(total()).toBe('=SUM(A1:A3)');
   commands.syncExecuteCommand(UndoCommand.id);
   expect(total()).toBe('=SUM(A1:A2)');

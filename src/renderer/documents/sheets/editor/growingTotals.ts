@@ -3,7 +3,10 @@
  * the range still ends with the row above, so the total would miss that price without any warning.
  */
 import {
+  AUTO_FILL_APPLY_TYPE,
+  AUTO_FILL_HOOK_TYPE,
   FormulaDataModel,
+  IAutoFillService,
   type ISetRangeValuesCommandParams,
   SetRangeValuesCommand,
   SetRangeValuesMutation,
@@ -11,6 +14,7 @@ import {
 } from '@univerjs/preset-sheets-core';
 import {
   CellValueType,
+  Direction,
   ICommandService,
   type Injector,
   IUniverInstanceService,
@@ -18,6 +22,7 @@ import {
   type Nullable,
   UniverInstanceType,
   type Workbook,
+  type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
 
@@ -51,13 +56,40 @@ export function addNewRowsToTotals(injector: Injector): void {
       if (!formula || !(added?.f || added?.t === CellValueType.NUMBER)) return none;
       const longer = withNewRow(formula, { row, column, f: added.f });
       if (longer === formula) return none;
-      const { f = null, si = null, v = null } = sheet.getCellRaw(row + 1, column) ?? {};
-      const setTotal = (cell: object) => [
-        { id: SetRangeValuesMutation.id, params: { unitId, subUnitId, cellValue: { [row + 1]: { [column]: cell } } } },
-      ];
-      return { redos: setTotal({ f: longer, si: null }), undos: setTotal({ f, si, v }) };
+      return totalChange(sheet, { row: row + 1, column, formula: longer });
     },
   });
+
+  // Amounts such as =C9*D9 are usually filled down from the row above.
+  injector.get(IAutoFillService).addHook({
+    id: 'add-filled-rows-to-totals',
+    type: AUTO_FILL_HOOK_TYPE.APPEND,
+    onFillData({ source, target, unitId, subUnitId }, direction, applyType) {
+      const sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(subUnitId);
+      const [above = 0, last = 0] = [source.rows.at(-1), target.rows.at(-1)];
+      if (!sheet || direction !== Direction.DOWN || applyType === AUTO_FILL_APPLY_TYPE.ONLY_FORMAT)
+        return { redos: [], undos: [] };
+      const formulaAt = (row: number, column: number) =>
+        formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '';
+      const changes = target.cols.flatMap((column) => {
+        const total = formulaAt(last + 1, column);
+        const isNew = target.rows.every((row) => isNullCell(sheet.getCellRaw(row, column)));
+        if (!total || !isNew || readsOtherRows(formulaAt(above, column), { row: above, column })) return [];
+        const formula = target.rows.reduce((longer, row) => withNewRow(longer, { row, column }), total);
+        return formula === total ? [] : totalChange(sheet, { row: last + 1, column, formula });
+      });
+      return { redos: changes.flatMap(({ redos }) => redos), undos: changes.flatMap(({ undos }) => undos) };
+    },
+  });
+}
+
+function totalChange(sheet: Worksheet, { row, column, formula }: { row: number; column: number; formula: string }) {
+  const { f = null, si = null, v = null } = sheet.getCellRaw(row, column) ?? {};
+  const [unitId, subUnitId] = [sheet.getUnitId(), sheet.getSheetId()];
+  const setTotal = (cell: object) => [
+    { id: SetRangeValuesMutation.id, params: { unitId, subUnitId, cellValue: { [row]: { [column]: cell } } } },
+  ];
+  return { redos: setTotal({ f: formula, si: null }), undos: setTotal({ f, si, v }) };
 }
 
 /**
