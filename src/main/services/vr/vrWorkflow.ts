@@ -122,6 +122,13 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     return Promise.all(entries);
   }
 
+  /** Returns false for open tours, whose edits are being sent. */
+  async function hasUnsentEdits(id: string): Promise<boolean> {
+    if (team.has(id) || personal.has(id)) return false;
+    // A tour that can't be read must not hide the others in the list.
+    return (await readUnsentTarget(id).catch(() => null)) !== null;
+  }
+
   async function cloudEntry(
     family: VrSourceFamilyRules,
     target: SourceTarget,
@@ -132,7 +139,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     const isNewVersion =
       copy?.cloudRevision !== undefined && row.revision !== null && copy.cloudRevision < row.revision;
     // Without this, the user would notice only on opening the tour that its edits were never sent.
-    const hasConflict = isNewVersion && (await readUnsentTarget(copy.id)) !== null;
+    const hasConflict = isNewVersion && (await hasUnsentEdits(copy.id));
     // The local copy has edits that are not in the cloud yet, or the first publication was interrupted.
     const isNeverSaved = createdAt === updatedAt;
     if (copy && (isNeverSaved || (copy.updatedAt ?? '') > (updatedAt ?? ''))) return { ...copy, id, hasConflict };
