@@ -464,9 +464,12 @@ it('reports that the tour is edited elsewhere if the lease was lost offline', as
   await vi.waitFor(async () => expect(await status()).toMatchObject({ error: 'vr_source_unreachable' }));
   Object.assign(server.sources.get(projectId) ?? {}, { sessionId: crypto.randomUUID() });
   server.isOnline = true;
-  await vi.advanceTimersByTimeAsync(30_000);
   const lost = { readOnly: true, error: 'vr_personal_source_read_only' };
-  await vi.waitFor(async () => expect(await status()).toMatchObject(lost));
+  await vi.waitFor(async () => {
+    // On a slow computer, the first heartbeat may still be the failed one from before.
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(await status()).toMatchObject(lost);
+  });
 });
 
 it('deletes a local tour offline', async () => {
