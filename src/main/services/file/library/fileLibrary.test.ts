@@ -198,22 +198,25 @@ test('continues uploads when the session is usable again, but not those that the
   await expect.poll(states).toEqual(['registered', 'paused']);
 });
 
+const afterAWhile = () => vi.advanceTimersByTimeAsync(10_000);
 test.each([
-  ['after a while', () => vi.advanceTimersByTimeAsync(10_000)],
+  ['after a lost connection', new TypeError('fetch failed'), afterAWhile],
+  ['after an outage of the storage', codedError('file_library_storage_unavailable'), afterAWhile],
   [
     'when a session that expired meanwhile is usable again',
+    new TypeError('fetch failed'),
     () => {
       remote.suspendSession();
       remote.restoreSession();
     },
   ],
-])('retries an upload by itself after a lost connection: %s', async (_case, reconnect) => {
+])('retries an upload by itself %s', async (_case, failure, reconnect) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const { path } = await makeFile('house.skp', 100);
   const library = start();
   remote.hooks.beforeAnswer = (action) => {
-    if (action === 'begin') throw new TypeError('fetch failed');
+    if (action === 'begin') throw failure;
   };
   await library.enqueue(scope(), { ...PLACE, paths: [path] });
   const state = async (from: Library) => (await from.snapshot(remote.userId, false)).transfers[0]?.state;

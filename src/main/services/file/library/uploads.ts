@@ -42,7 +42,12 @@ const REMOTE_IDLE_MS = 60_000;
 const FIRST_RETRY_MS = 10_000;
 const LONGEST_RETRY_MS = 5 * 60_000;
 /** Nothing was refused, so the same request can succeed later. */
-const CONNECTION_CODES = ['paid_ai_server_timeout', 'file_library_part_failed', 'file_library_part_stalled'];
+const CONNECTION_CODES = [
+  'paid_ai_server_timeout',
+  'file_library_part_failed',
+  'file_library_part_stalled',
+  'file_library_storage_unavailable',
+];
 
 const remoteUpload = z.object({
   id: z.string(),
