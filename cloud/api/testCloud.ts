@@ -25,6 +25,22 @@ export interface TestAnswer {
   body: Record<string, unknown>;
 }
 
+/** Adds a private project to the account. It has no boards yet. */
+export async function addProject(
+  { sql }: Pick<Cloud['database'], 'sql'>,
+  { id, ownerId, name }: { id: string; ownerId: string; name: string },
+): Promise<void> {
+  await sql(`insert into projects_v2 (id, user_id, scope_type, name) values ('personal_x', $1, 'personal', 'x')`, [
+    ownerId,
+  ]);
+  await sql(`insert into board_folders (id, project_id, name) values ('proj_1', 'personal_x', 'x')`);
+  await sql(
+    `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name)
+     values ($1, $2, 'proj_1', 'proj_1', 'personal_x', $3)`,
+    [id, ownerId, name],
+  );
+}
+
 export async function startTestCloud(...families: RouteFamily[]) {
   const folder = await mkdtemp(join(tmpdir(), 'cloud-'));
   const database = await openDatabase(join(folder, 'postgres'));

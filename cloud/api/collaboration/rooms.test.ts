@@ -6,7 +6,7 @@ import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { writeChangeSet } from '../../../src/shared/board/collaboration/documentWriting.ts';
 import type { Cloud } from '../../contract.ts';
-import { startTestCloud } from '../testCloud.ts';
+import { addProject, startTestCloud } from '../testCloud.ts';
 import { family, flushAccountEdits } from './index.ts';
 import { documentNameOf } from './places.ts';
 import { openRooms } from './rooms.ts';
@@ -20,25 +20,18 @@ vi.mock('../../../src/shared/board/collaboration/documentLayout.ts', async (impo
   BOARD_COLLABORATION_MAX_STATE_BYTES: 100_000,
 }));
 
-async function addProject({ sql }: Cloud['database'], ownerId: string): Promise<void> {
-  await sql(
-    `insert into projects_v2 (id, user_id, org_id, scope_type, name) values ('personal_x', $1, null, 'personal', 'x')`,
-    [ownerId],
-  );
-  await sql(`insert into board_folders (id, project_id, name) values ('proj_1', 'personal_x', 'x')`);
-  await sql(
-    `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name)
-     values ($1, $2, 'proj_1', 'proj_1', 'personal_x', 'House')`,
-    [BOARD, ownerId],
-  );
-  await sql(`insert into board_canvases (id, board_id, name, position) values ('cv_lobby', $1, 'Lobby', 0)`, [BOARD]);
+async function addHouse(database: Cloud['database'], ownerId: string): Promise<void> {
+  await addProject(database, { id: BOARD, ownerId, name: 'House' });
+  await database.sql(`insert into board_canvases (id, board_id, name, position) values ('cv_lobby', $1, 'Lobby', 0)`, [
+    BOARD,
+  ]);
 }
 
 test('refuses to share a board that is too large for the programs to open', async () => {
   const { cloud, signUp, stop } = await startTestCloud(family);
   const { sql } = cloud.database;
   const owner = await signUp('owner@example.com');
-  await addProject(cloud.database, owner.id);
+  await addHouse(cloud.database, owner.id);
   const setText = (length: number) =>
     sql(
       `update board_canvases set nodes_json = json_build_array(json_build_object('id', 'note', 'type', 'noteNode',
@@ -62,7 +55,7 @@ test('disconnects a person whose board is still loading when the project becomes
   const { cloud, signUp, stop } = await startTestCloud();
   const { id: token } = await signUp('owner@example.com');
   const { sql } = cloud.database;
-  await addProject(cloud.database, token);
+  await addHouse(cloud.database, token);
   await sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
 
   const loading = Promise.withResolvers<void>();
@@ -91,7 +84,7 @@ test('keeps the document of an open board when another new board is opened at th
   const { cloud, signUp, stop } = await startTestCloud();
   const { id: token } = await signUp('owner@example.com');
   const { sql } = cloud.database;
-  await addProject(cloud.database, token);
+  await addHouse(cloud.database, token);
   await sql(`insert into board_canvases (id, board_id, name, position) values ('cv_garden', $1, 'Garden', 1)`, [BOARD]);
   await sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
 
@@ -126,7 +119,7 @@ test('keeps the document of an open board when another new board is opened at th
 test('disconnects a person whose session has ended', async () => {
   const { cloud, signUp, stop } = await startTestCloud();
   const { id } = await signUp('owner@example.com');
-  await addProject(cloud.database, id);
+  await addHouse(cloud.database, id);
   await cloud.database.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
   const sessions = new Set([`${id} here`, `${id} elsewhere`]);
   const verifyToken: Cloud['verifyToken'] = async (token) => (sessions.has(token) ? cloud.verifyToken(id) : null);
@@ -148,7 +141,7 @@ test('records who has placed an image document', async () => {
   const { cloud, signUp, stop } = await startTestCloud();
   const { sql } = cloud.database;
   const [owner, member] = [await signUp('owner@example.com'), await signUp('member@example.com')];
-  await addProject(cloud.database, owner.id);
+  await addHouse(cloud.database, owner.id);
   await sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
   await sql(`select internal.join_board($1, $2, 'reviewer', gen_random_uuid())`, [BOARD, member.id]);
   const { connect, close } = await openServer(cloud);
@@ -173,7 +166,7 @@ test('stores the edits of all boards that can be stored if one is damaged', asyn
   const { cloud, signUp, stop } = await startTestCloud();
   const { sql, transaction } = cloud.database;
   const { id: ownerId } = await signUp('owner@example.com');
-  await addProject(cloud.database, ownerId);
+  await addHouse(cloud.database, ownerId);
   await sql(`insert into board_canvases (id, board_id, name, position) values ('cv_roof', $1, 'Roof', 1)`, [BOARD]);
   await sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
   await transaction((database) => seedDocuments(database, BOARD));
@@ -204,7 +197,7 @@ const HIDDEN_IDS: Record<string, () => [field: string, value: unknown][]> = {
 test('rejects edits that hide the id of a picture or document', async () => {
   const { cloud, signUp, stop } = await startTestCloud();
   const { id: token } = await signUp('owner@example.com');
-  await addProject(cloud.database, token);
+  await addHouse(cloud.database, token);
   await cloud.database.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
   const { connect, close } = await openServer(cloud);
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -229,7 +222,7 @@ test('rejects edits that hide the id of a picture or document', async () => {
 test('only fields for pictures add a picture to the board', async () => {
   const { cloud, signUp, stop } = await startTestCloud();
   const { id: token } = await signUp('owner@example.com');
-  await addProject(cloud.database, token);
+  await addHouse(cloud.database, token);
   await cloud.database.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
   const [photo, other] = [PICTURE, 'b'.repeat(64)] as const;
   await cloud.database.sql(

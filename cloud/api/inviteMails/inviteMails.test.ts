@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { startTestCloud, type TestUser } from '../testCloud.ts';
+import { addProject, startTestCloud, type TestUser } from '../testCloud.ts';
 import { family } from './index.ts';
 
 let server: Awaited<ReturnType<typeof startTestCloud>>;
@@ -13,16 +13,8 @@ beforeAll(async () => {
   server = await startTestCloud(family);
   [owner, invitee] = [await server.signUp('owner@example.com'), await server.signUp('invitee@example.com')];
   await sql('update auth.users set email_confirmed_at = now()');
-  await sql(`insert into projects_v2 (id, user_id, scope_type, name) values ('personal_x', $1, 'personal', 'x')`, [
-    owner.id,
-  ]);
-  await sql(`insert into board_folders (id, project_id, name) values ('proj_1', 'personal_x', 'x')`);
   await sql(`insert into projects (id, user_id, name) values ('proj_1', $1, 'Hotels')`, [owner.id]);
-  await sql(
-    `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name)
-     values ('board_1', $1, 'proj_1', 'proj_1', 'personal_x', 'Lobby')`,
-    [owner.id],
-  );
+  await addProject(server.cloud.database, { id: 'board_1', ownerId: owner.id, name: 'Lobby' });
   await sql(`select internal.write_sharing_mode('board_1', 'shared')`);
 });
 afterAll(() => server.stop());

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ACCOUNT_SELF_DELETE_CONFIRMATION as confirmation } from '../../../src/shared/constants/accountSelfDelete.ts';
 import { family as accountDeletion } from '../accountDeletion/index.ts';
 import { family as teams } from '../team/organizations/index.ts';
-import { startTestCloud, type TestUser } from '../testCloud.ts';
+import { addProject, startTestCloud, type TestUser } from '../testCloud.ts';
 import { family } from './index.ts';
 
 let server: Awaited<ReturnType<typeof startTestCloud>>;
@@ -20,16 +20,7 @@ beforeAll(async () => {
     ['owner@example.com', 'invitee@example.com', 'stranger@example.com'].map((email) => server.signUp(email)),
   )) as [TestUser, TestUser, TestUser];
   await sql('update auth.users set email_confirmed_at = now()');
-  await sql(
-    `insert into projects_v2 (id, user_id, org_id, scope_type, name) values ('personal_x', $1, null, 'personal', 'x')`,
-    [owner.id],
-  );
-  await sql(`insert into board_folders (id, project_id, name) values ('proj_1', 'personal_x', 'x')`);
-  await sql(
-    `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name)
-     values ('board_1', $1, 'proj_1', 'proj_1', 'personal_x', 'Lobby')`,
-    [owner.id],
-  );
+  await addProject(server.cloud.database, { id: 'board_1', ownerId: owner.id, name: 'Lobby' });
   await sql(`select internal.write_sharing_mode('board_1', 'shared')`);
 });
 afterAll(() => server.stop());
