@@ -30,7 +30,12 @@ it.each(['pointermove', 'dragenter'])('releases an idle tour, and opens it again
   expect(bridge.invokeMain.mock.calls).toEqual([['vr-builder:team-source', released]]);
   expect(tourSession.store.getState().source.readOnly).toBe(true);
 
+  const offline = { success: true, project, readOnly: true, error: 'vr_source_unreachable' };
+  bridge.invokeMain.mockResolvedValueOnce(offline);
   dispatchEvent(new Event(input));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(tourSession.store.getState().source).toMatchObject({ readOnly: true });
+  dispatchEvent(new Event('online'));
   await vi.advanceTimersByTimeAsync(0);
   expect(bridge.invokeMain).toHaveBeenLastCalledWith('vr-builder:load-project', { projectId: project.id });
   expect(tourSession.store.getState().source.readOnly).toBe(false);

@@ -1,16 +1,17 @@
 /**
  * Releases a tour that was left open, for example overnight. Otherwise, colleagues and the user's other computers could
- * not edit it. The next input in the window opens it again.
+ * not edit it. The next input in the window opens it again. So does a new connection, if the tour was opened offline.
  */
 import { exporting } from '../exports/exporting.ts';
 import { publication } from '../publishing/publication.ts';
+import { sourceProblemOf } from '../sourceState.ts';
 import { countFilesLeft } from './importFiles.ts';
 import { releaseTour } from './openTour.ts';
 import { hasCloudCopy, targetOf, tourSession } from './tourSession.ts';
 
 export const IDLE_MS = 60 * 60_000;
 /** While files are dragged into the window, there are no pointer events. */
-const INPUT_EVENTS = ['pointermove', 'pointerdown', 'wheel', 'keydown', 'dragenter'];
+const INPUT_EVENTS = ['pointermove', 'pointerdown', 'wheel', 'keydown', 'dragenter', 'online'];
 
 /** Returns a function that ends this. */
 export function releaseWhenIdle(): () => void {
@@ -37,10 +38,13 @@ export function releaseWhenIdle(): () => void {
     await releaseTour(project.id);
   }
 
-  function onInput(): void {
+  function onInput({ type }: Event): void {
     wait();
-    const { project } = tourSession.store.getState();
-    if (!isReleased || !project) return;
+    const { project, source } = tourSession.store.getState();
+    // After a night in sleep mode, the first input often comes before the connection. The tour is then opened read-only.
+    const isOpenedOffline = source.readOnly === true && sourceProblemOf(source, null) === 'offline';
+    // A new connection alone doesn't mean that the user is back.
+    if (!project || !(type === 'online' ? isOpenedOffline : isReleased)) return;
     isReleased = false;
     // If this fails, the tour stays read-only, and the user can try again.
     tourSession.load(targetOf(project)).catch((error) => console.warn('[vr] an idle tour was not reopened:', error));
