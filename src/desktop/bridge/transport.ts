@@ -90,29 +90,34 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
     });
   }
 
-  /** The main process reads the files from a global variable that exists only during this request. */
-  async function requestPaths(files: File[]) {
+  /**
+   * The main process reads the files from a global variable that exists only during this request. If there are folders, it puts
+   * the files in them into `input`. Returns the files that the page gets.
+   */
+  async function requestPaths(files: File[], input?: HTMLInputElement): Promise<File[]> {
     const unknown = files.filter((file) => !paths.has(file));
-    if (unknown.length === 0) return;
+    if (unknown.length === 0) return files;
     const name = `files-${crypto.randomUUID()}`;
-    Object.defineProperty(window, name, { value: unknown, configurable: true });
+    Object.defineProperty(window, name, { value: Object.assign([...unknown], { input }), configurable: true });
     const found = (await call((id) => ['files', id, name]).catch(() => [])) as string[];
     Reflect.deleteProperty(window, name);
-    unknown.forEach((file, index) => {
+    const inFolders = [...(input?.files ?? [])];
+    (inFolders.length > 0 ? inFolders : unknown).forEach((file, index) => {
       paths.set(file, found[index] ?? '');
     });
+    return inFolders.length > 0 ? inFolders : files;
   }
 
   /**
    * `pathForFile` is synchronous, but paths have to be requested from the main process. So an event that carries files
    * is stopped, and dispatched again once their paths are known.
    */
-  function defer(event: Event, files: File[], again: () => Event) {
+  function defer(event: Event, files: File[], again: (files: File[]) => Event, input?: HTMLInputElement) {
     if (!event.isTrusted || files.length === 0) return;
     event.stopImmediatePropagation();
     event.preventDefault();
     const { target } = event;
-    void requestPaths(files).then(() => receiverOf(event, target)?.dispatchEvent(again()));
+    void requestPaths(files, input).then((read) => receiverOf(event, target)?.dispatchEvent(again(read)));
   }
 
   /** While the paths were requested, the page may have changed. A removed element would swallow the drop. */
@@ -133,14 +138,20 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
     (event) => {
       const files = [...(event.dataTransfer?.files ?? [])];
       const dataTransfer = new DataTransfer();
-      for (const file of files) dataTransfer.items.add(file);
       for (const type of event.dataTransfer?.types ?? []) {
         if (type !== 'Files') dataTransfer.setData(type, event.dataTransfer?.getData(type) ?? '');
       }
       const { bubbles, cancelable, composed, clientX, clientY, screenX, screenY } = event;
       const { ctrlKey, shiftKey, altKey, metaKey, button, buttons } = event;
       const position = { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey, button, buttons };
-      defer(event, files, () => new DragEvent('drop', { bubbles, cancelable, composed, ...position, dataTransfer }));
+      const again = (read: File[]) => {
+        for (const file of read) dataTransfer.items.add(file);
+        return new DragEvent('drop', { bubbles, cancelable, composed, ...position, dataTransfer });
+      };
+      // Users also drop folders of photos. Most pages can only use the files in them.
+      const takesFolders = event.target instanceof Element && event.target.closest('[data-takes-folders]') !== null;
+      const input = Object.assign(document.createElement('input'), { type: 'file', multiple: true });
+      defer(event, files, again, takesFolders ? undefined : input);
     },
     true,
   );

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { AppWindow } from '../contract.ts';
@@ -11,12 +11,13 @@ let desktop: Awaited<ReturnType<typeof startTestDesktop>>;
 beforeAll(async () => {
   desktop = await startTestDesktop(
     {
-      'index.html': `<title>Page</title><input type="file" multiple><div id="target">Drop</div><script>
+      'index.html': `<title>Page</title><input type="file" multiple><div id="target">Drop</div>
+        <p id="files" data-takes-folders>Files</p><script>
         paths = [];
         const note = ({ type }, files) => paths.push([type, ...[...files].map((file) => transport.pathForFile(file))]);
         document.querySelector('input').addEventListener('change', (event) => note(event, event.target.files));
-        target.addEventListener('dragover', (event) => event.preventDefault());
-        target.addEventListener('drop', (event) => note(event, event.dataTransfer.files));
+        addEventListener('dragover', (event) => event.preventDefault());
+        addEventListener('drop', (event) => note(event, event.dataTransfer.files));
       </script>`,
       'other.html': '<title>Other</title>',
     },
@@ -136,7 +137,7 @@ test.each([
   });
 });
 
-test('knows the paths of chosen and dropped files and folders when the page gets the event', async () => {
+test('knows the paths of chosen and dropped files when the page gets the event, also in folders', async () => {
   const window = await desktop.open();
   const picked = new Set<string>();
   window.page.on('files-picked', (paths) => {
@@ -149,21 +150,26 @@ test('knows the paths of chosen and dropped files and folders when the page gets
   const { nodeId } = await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input' });
   await session.send('DOM.setFileInputFiles', { files, nodeId });
 
-  const dropped = [...files, desktop.folder];
-  const { model } = await session.send('DOM.getBoxModel', {
-    nodeId: (await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: '#target' })).nodeId,
-  });
-  const [x = 0, y = 0] = model.content;
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    const data = { items: [], files: dropped, dragOperationsMask: 1 };
-    await session.send('Input.dispatchDragEvent', { type, x: x + 2, y: y + 2, data });
+  const photos = join(desktop.folder, 'photos');
+  const inside = ['attic/a.png', 'room2.png', 'room10.png'].map((name) => join(photos, name));
+  await mkdir(join(photos, 'attic'), { recursive: true });
+  for (const file of [...inside, join(photos, '.DS_Store')]) await writeFile(file, 'x');
+  const dropped = [...files, photos];
+  const seen = [['change', ...files]];
+  for (const [selector, paths] of [
+    ['#files', dropped],
+    ['#target', [...files, ...inside]],
+  ] as const) {
+    const { nodeId: id } = await session.send('DOM.querySelector', { nodeId: root.nodeId, selector });
+    const [x = 0, y = 0] = (await session.send('DOM.getBoxModel', { nodeId: id })).model.content;
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      const data = { items: [], files: dropped, dragOperationsMask: 1 };
+      await session.send('Input.dispatchDragEvent', { type, x: x + 2, y: y + 2, data });
+    }
+    seen.push(['drop', ...paths]);
+    await eventually(async () => expect(await window.page.evaluate('paths')).toEqual(seen));
   }
-  const seen = [
-    ['change', ...files],
-    ['drop', ...dropped],
-  ];
-  await eventually(async () => expect(await window.page.evaluate('paths')).toEqual(seen));
-  expect(picked).toEqual(new Set(dropped));
+  expect(picked).toEqual(new Set([...dropped, ...inside]));
   expect(await window.page.evaluate(`transport.pathForFile(new File(['x'], 'made.txt'))`)).toBe('');
 });
 

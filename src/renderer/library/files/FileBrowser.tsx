@@ -116,6 +116,7 @@ export function FileBrowser(props: FileBrowserProps) {
     <div
       className={styles.browser}
       data-over={isOver || undefined}
+      data-takes-folders
       onDragOver={(event) => {
         if (!canUpload || !event.dataTransfer.types.includes('Files')) return;
         event.preventDefault();
