@@ -35,6 +35,7 @@ test.each([
 
 test.each([
   ['was refused', <p key="state" role="alert" />, 0],
+  ['was refused because of a field', <input key="state" aria-invalid />, 0],
   ['is running', <button key="state" type="submit" aria-busy="true" />, 0],
   ['was successful', null, 1],
 ])('keeps typed text after a click outside unless its submit succeeded: it %s', (_case, state, closed) => {

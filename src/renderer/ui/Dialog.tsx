@@ -54,7 +54,7 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
 const TEXT_FIELDS = 'textarea, input:is([type="text"], :not([type])):not([aria-haspopup])';
 
 /** Shown while a submit is running, and after it was refused. */
-const UNFINISHED_SUBMIT = '[aria-busy="true"], [role="alert"]';
+const UNFINISHED_SUBMIT = '[aria-busy="true"], [role="alert"], [aria-invalid="true"]';
 
 /**
  * Finds out whether the dialog contains text that the user has typed and not submitted successfully. A click outside must
