@@ -1,6 +1,9 @@
 import {
   AUTO_FILL_APPLY_TYPE,
   AutoFillCommand,
+  COPY_TYPE,
+  type ISheetClipboardHook,
+  ISheetClipboardService,
   SetRangeValuesCommand,
   UniverFormulaEnginePlugin,
   UniverSheetsFormulaPlugin,
@@ -14,12 +17,13 @@ import {
   LifecycleService,
   LifecycleStages,
   LocaleType,
+  ObjectMatrix,
   UndoCommand,
   Univer,
   UniverInstanceType,
   type Workbook,
 } from '@univerjs/presets';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { addNewRowsToTotals, withNewRow } from './growingTotals.ts';
 
 test.each<ICellData>([{ v: 8 }, { f: '=B3*2' }])('adds %o in an inserted row to the total below it', async (value) => {
@@ -37,6 +41,8 @@ test.each<ICellData>([{ v: 8 }, { f: '=B3*2' }])('adds %o in an inserted row to 
   const injector = univer.__getInjector();
   injector.get(LifecycleService).stage = LifecycleStages.Rendered;
   injector.get(IUniverInstanceService).focusUnit('w');
+  const addClipboardHook = vi.fn<(hook: ISheetClipboardHook) => void>();
+  injector.add([ISheetClipboardService, { useValue: { addClipboardHook } as never }]);
   addNewRowsToTotals(injector);
   const commands = injector.get(ICommandService);
   const total = () => workbook.getSheetBySheetId('s')?.getCellRaw(3, 0)?.f;
@@ -53,6 +59,12 @@ test.each<ICellData>([{ v: 8 }, { f: '=B3*2' }])('adds %o in an inserted row to 
   expect(total()).toBe('=SUM(A1:A3)');
   commands.syncExecuteCommand(UndoCommand.id);
   expect(total()).toBe('=SUM(A1:A2)');
+
+  const place = (index: number) => ({ unitId: 'w', subUnitId: 's', range: { rows: [index], cols: [0] } });
+  const paste = addClipboardHook.mock.lastCall?.[0].onPasteCells;
+  const payload = { pasteType: 'default-paste', copyType: COPY_TYPE.COPY };
+  const pasted = paste?.(place(1), place(2), new ObjectMatrix(), payload);
+  expect(pasted?.redos.map(({ params }) => params)).toMatchObject([{ cellValue: { 3: { 0: { f: '=SUM(A1:A3)' } } } }]);
   univer.dispose();
 });
 

@@ -5,9 +5,12 @@
 import {
   AUTO_FILL_APPLY_TYPE,
   AUTO_FILL_HOOK_TYPE,
+  COPY_TYPE,
   FormulaDataModel,
   IAutoFillService,
   type ISetRangeValuesCommandParams,
+  ISheetClipboardService,
+  type ISheetDiscreteRangeLocation,
   SetRangeValuesCommand,
   SetRangeValuesMutation,
   SheetInterceptorService,
@@ -25,6 +28,7 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
+import { PASTES_WITHOUT_VALUES } from './pastedCells.ts';
 
 export function addNewRowsToTotals(injector: Injector): void {
   const units = injector.get(IUniverInstanceService);
@@ -60,27 +64,40 @@ export function addNewRowsToTotals(injector: Injector): void {
     },
   });
 
-  // Amounts such as =C9*D9 are usually filled down from the row above.
+  // The amounts of a new row, such as =C9*D9, are usually filled down or copied from the row above.
   injector.get(IAutoFillService).addHook({
     id: 'add-filled-rows-to-totals',
     type: AUTO_FILL_HOOK_TYPE.APPEND,
-    onFillData({ source, target, unitId, subUnitId }, direction, applyType) {
-      const sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(subUnitId);
-      const [above = 0, last = 0] = [source.rows.at(-1), target.rows.at(-1)];
-      if (!sheet || direction !== Direction.DOWN || applyType === AUTO_FILL_APPLY_TYPE.ONLY_FORMAT)
-        return { redos: [], undos: [] };
-      const formulaAt = (row: number, column: number) =>
-        formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '';
-      const changes = target.cols.flatMap((column) => {
-        const total = formulaAt(last + 1, column);
-        const isNew = target.rows.every((row) => isNullCell(sheet.getCellRaw(row, column)));
-        if (!total || !isNew || readsOtherRows(formulaAt(above, column), { row: above, column })) return [];
-        const formula = target.rows.reduce((longer, row) => withNewRow(longer, { row, column }), total);
-        return formula === total ? [] : totalChange(sheet, { row: last + 1, column, formula });
-      });
-      return { redos: changes.flatMap(({ redos }) => redos), undos: changes.flatMap(({ undos }) => undos) };
-    },
+    onFillData: ({ source, target, ...ids }, direction, applyType) =>
+      direction === Direction.DOWN && applyType !== AUTO_FILL_APPLY_TYPE.ONLY_FORMAT
+        ? totalsWithCopies({ ...ids, range: source }, { ...ids, range: target })
+        : { redos: [], undos: [] },
   });
+  injector.get(ISheetClipboardService).addClipboardHook({
+    id: 'add-pasted-rows-to-totals',
+    onPasteCells: (from, to, _cells, { copyType, pasteType }) =>
+      from && copyType !== COPY_TYPE.CUT && !PASTES_WITHOUT_VALUES.includes(pasteType)
+        ? totalsWithCopies(from, to)
+        : { redos: [], undos: [] },
+  });
+
+  /** Adds the copies of cells to the totals below them. Call it before the copies are written. */
+  function totalsWithCopies(from: ISheetDiscreteRangeLocation, to: ISheetDiscreteRangeLocation) {
+    const sheet = units.getUnit<Workbook>(to.unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(to.subUnitId);
+    const { rows, cols } = to.range;
+    const below = (rows.at(-1) ?? 0) + 1;
+    const copied = from.range.rows.at(-1) ?? 0;
+    const changes = cols.flatMap((column, index) => {
+      const total = formulas.getFormulaStringByCell(below, column, to.subUnitId, to.unitId);
+      if (!sheet || !total || !rows.every((row) => isNullCell(sheet.getCellRaw(row, column)))) return [];
+      const place = { row: copied, column: from.range.cols[index] ?? column };
+      const item = formulas.getFormulaStringByCell(place.row, place.column, from.subUnitId, from.unitId);
+      if (readsOtherRows(item ?? '', place)) return [];
+      const formula = rows.reduce((longer, row) => withNewRow(longer, { row, column }), total);
+      return formula === total ? [] : totalChange(sheet, { row: below, column, formula });
+    });
+    return { redos: changes.flatMap(({ redos }) => redos), undos: changes.flatMap(({ undos }) => undos) };
+  }
 }
 
 function totalChange(sheet: Worksheet, { row, column, formula }: { row: number; column: number; formula: string }) {
