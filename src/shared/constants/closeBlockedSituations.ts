@@ -7,6 +7,7 @@ export type CloseBlockedSituation =
   | 'documentUploadPending'
   | 'exportRunning'
   | 'importRunning'
+  | 'copyRunning'
   | 'unsavableChanges'
   | 'boardNotLoaded'
   | 'localWriteFailed'
@@ -24,6 +25,7 @@ export const closeBlockedSituations = {
   close_document_upload_pending: 'documentUploadPending',
   close_export_running: 'exportRunning',
   close_import_running: 'importRunning',
+  close_copy_running: 'copyRunning',
   close_unsavable_changes: 'unsavableChanges',
   close_board_not_loaded: 'boardNotLoaded',
   close_local_serialize_failed: 'localWriteFailed',

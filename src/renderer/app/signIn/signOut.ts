@@ -22,6 +22,13 @@ async function returnItemsOnClipboard(): Promise<boolean> {
 /** In these situations, the latest changes exist only in this window. */
 const LOST_WITH_THE_WINDOW: readonly CloseBlockedSituation[] = ['localWriteFailed', 'unsavableChanges'];
 
+/** In these situations, signing out interrupts something that the user has started. */
+const INTERRUPTED = {
+  exportRunning: 'exportIsCanceled',
+  importRunning: 'importIsCanceled',
+  copyRunning: 'copyIsCanceled',
+} as const satisfies Partial<Record<CloseBlockedSituation, string>>;
+
 /** The user has chosen to finish the work in another window first. */
 const SIGN_OUT_CANCELED = 'sign_out_canceled';
 
@@ -122,10 +129,10 @@ export function createSignOut({
   async function leavesUnsaved(reason: string): Promise<boolean> {
     const language = languageSetting.value();
     const situation = closeBlockedSituationFor(reason);
-    if (situation === 'exportRunning' || situation === 'importRunning') {
+    if (situation === 'exportRunning' || situation === 'importRunning' || situation === 'copyRunning') {
       return ask({
         title: `${CLOSE_SITUATION_TITLES[situation][language]}.`,
-        message: i18n.t(`common:account.${situation === 'exportRunning' ? 'exportIsCanceled' : 'importIsCanceled'}`),
+        message: i18n.t(`common:account.${INTERRUPTED[situation]}`),
         confirmLabel: i18n.t('common:account.signOutAnyway'),
         danger: true,
       });

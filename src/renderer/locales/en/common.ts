@@ -93,6 +93,7 @@ const common: English<typeof korean> = {
     unsavedIsLost: 'If you sign out now, your latest changes will be lost.',
     exportIsCanceled: 'If you sign out now, the export will be canceled.',
     importIsCanceled: 'If you sign out now, the import will be canceled.',
+    copyIsCanceled: 'If you sign out now, the copy may be incomplete.',
     signOutAnyway: 'Sign out anyway',
     cutItemsNotPasted: 'Sign out without pasting the items you cut?',
     cutItemsAreLost:
