@@ -55,6 +55,13 @@ function moveTo(object: FabricObject, center: Point): void {
   object.setCoords();
 }
 
+/** Returns whether the object is the label of one of the others, or the shape of such a label. */
+export function movesWith({ id, sornLabelOf }: FabricObject, others: ReadonlySet<FabricObject>): boolean {
+  return [...others].some(
+    (other) => (sornLabelOf && sornLabelOf === other.id) || (other.sornLabelOf && other.sornLabelOf === id),
+  );
+}
+
 /** Adds the labels of the given shapes, so that they are copied and deleted with them. */
 export function withLabels(objects: readonly FabricObject[], own: readonly FabricObject[]): FabricObject[] {
   const ids = new Set(objects.map(({ id }) => id));

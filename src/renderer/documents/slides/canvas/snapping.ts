@@ -1,5 +1,6 @@
 /** Snaps moved objects to the edges and centers of other objects and of the page, and shows a guide line. */
 import type { Canvas, FabricObject, TBBox, TMat2D } from 'fabric';
+import { movesWith } from './shapeLabels.ts';
 
 export interface SnapGuide {
   axis: 'x' | 'y';
@@ -26,7 +27,9 @@ export function attachSnapping(canvas: Canvas, page: () => { width: number; heig
   canvas.on('before:transform', ({ transform }) => {
     candidates = null;
     const moving = new Set<FabricObject>([transform.target, ...canvas.getActiveObjects()]);
-    const others = canvas.getObjects().filter((object) => !moving.has(object) && object.visible && !object.sornDraft);
+    const others = canvas
+      .getObjects()
+      .filter((object) => !moving.has(object) && object.visible && !object.sornDraft && !movesWith(object, moving));
     if (others.length > MOST_TARGETS) return;
     const { width, height } = page();
     const boxes = [{ left: 0, top: 0, width, height }, ...others.map((object) => object.getBoundingRect())];
