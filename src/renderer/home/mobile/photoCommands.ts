@@ -69,7 +69,7 @@ async function send(boardId: ProjectId, files: readonly File[], findCanvas: () =
 
 /** Continues with the photos that could not be sent before the program was closed. */
 export async function resumePhotos(): Promise<void> {
-  const unsent = await photoUploads.findUnsent().catch((error) => {
+  const unsent = await photoUploads.findUnsent(takesVideos).catch((error) => {
     console.warn('[photos] the unsent photos could not be read:', error);
     return [];
   });

@@ -21,7 +21,7 @@ import type { BoardSession } from '../session/boardSession.ts';
 import { addVideoToBoard, isVideoFile, videoFileName } from './phoneVideos.ts';
 import { photoDateOf } from './photoDate.ts';
 import { photoDropEdits } from './photoDropEdits.ts';
-import { type UnsentPhotos, unsentPhotos } from './unsentPhotos.ts';
+import { type UnsentPhoto, type UnsentPhotos, unsentPhotos } from './unsentPhotos.ts';
 
 export interface PhotoTarget {
   boardId: ProjectId;
@@ -138,11 +138,17 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain, unsent 
   return {
     store,
     send,
-    /** Returns the photos that earlier runs of the program could not send. They count as failed until they are retried. */
-    async findUnsent(): Promise<readonly PhotoUpload[]> {
+    /**
+     * Returns the photos that earlier runs of the program could not send. They count as failed until they are retried.
+     * Deletes videos for projects that no longer take any: every start would report them as failed again.
+     */
+    async findUnsent(takesVideos: (boardId: ProjectId) => boolean): Promise<readonly PhotoUpload[]> {
       const { userId } = captureAccountScope();
       const left = userId ? (await unsent.list(userId)).filter(({ id }) => !stored.has(id)) : [];
-      const found = left.map(({ file, ...photo }): PhotoUpload => {
+      const isRefused = ({ file, boardId }: UnsentPhoto) => isVideoFile(file) && !takesVideos(boardId);
+      for (const { id } of left.filter(isRefused)) await unsent.remove(userId ?? '', id);
+      const found = left.flatMap(({ file, ...photo }): PhotoUpload | [] => {
+        if (isRefused({ file, ...photo })) return [];
         files.set(photo.id, file);
         noteStored(userId ?? '', photo.id, Promise.resolve());
         return { ...photo, state: 'failed' };

@@ -67,10 +67,27 @@ it.each(['network_unavailable', 'photo_board_in_use'])(
     const target = { boardId: 'board_1', canvasId: 'canvas_1' };
     await start(code).send(target, [new File(['?'], 'hall.jpg')]);
     const next = start('board_read_only');
-    const found = await next.findUnsent();
+    const found = await next.findUnsent(() => true);
     expect(found).toMatchObject([{ ...target, fileName: 'hall.jpg' }]);
-    expect(await next.findUnsent()).toEqual([]);
+    expect(await next.findUnsent(() => true)).toEqual([]);
     await next.retry(found.map(({ id }) => id));
     await expect.poll(() => kept.size).toBe(0);
   },
 );
+
+it('deletes unsent videos for projects that are no longer shared', async () => {
+  setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
+  const unsentFile = (type: string): UnsentPhoto => {
+    const file = new File(['?'], 'hall', { type });
+    return { id: type, boardId: 'board_1', canvasId: 'canvas_1', fileName: 'hall', file };
+  };
+  const removed: string[] = [];
+  const unsent: UnsentPhotos = {
+    list: async () => ['video/mp4', 'image/jpeg'].map(unsentFile),
+    write: async () => {},
+    remove: async (_userId, id) => void removed.push(id),
+  };
+  const photos = createPhotoUploads({ unsent, openLiveBoard: async () => null });
+  expect(await photos.findUnsent(() => false)).toMatchObject([{ id: 'image/jpeg' }]);
+  expect(removed).toEqual(['video/mp4']);
+});
