@@ -188,17 +188,24 @@ export function createVrIncrementalPublishExecution({
     reason: unknown,
   ): Promise<void> {
     if (!isCancelled) console.warn('[vr] a publication was given up:', codeOf(reason) ?? messageOf(reason));
-    const lease = await journal.loadLease(record);
-    if (lease) {
-      const { releaseCapability } = lease;
-      await releaseWriteLease({
-        operation: OPERATION,
-        releaseCapability,
-        expectedAccountScope: scope,
-        releaseReason: isCancelled ? 'cancelled' : 'failed',
-      }).catch((error) => console.warn('[vr:write-lease] not released:', codeOf(error), record.clientRequestId));
-    }
+    await releaseLease(record, scope, isCancelled ? 'cancelled' : 'failed');
     await journal.retire(record);
+  }
+
+  async function releaseLease(
+    record: IncrementalPublishRequestRecord,
+    scope: AccountScope,
+    releaseReason: 'cancelled' | 'failed',
+  ): Promise<void> {
+    const lease = await journal.loadLease(record);
+    if (!lease) return;
+    const { releaseCapability } = lease;
+    await releaseWriteLease({
+      operation: OPERATION,
+      releaseCapability,
+      expectedAccountScope: scope,
+      releaseReason,
+    }).catch((error) => console.warn('[vr:write-lease] not released:', codeOf(error), record.clientRequestId));
   }
 
   return Object.freeze({
@@ -225,13 +232,15 @@ export function createVrIncrementalPublishExecution({
     },
 
     /**
-     * Gives up the publications of earlier runs. If the final request was sent, the page may already be online, so that
-     * publication is completed instead and returned.
+     * Gives up the publications of earlier runs. Returns those that are already online, although the answer to the final
+     * request was lost.
      */
     async discardPending(scope: AccountScope): Promise<VrIncrementalCompleteResult[]> {
       assertCurrent(scope);
       for (const { record } of await listPending(scope)) {
         if ((await journal.loadCompletion(record)) === null) await giveUp(record, scope, true, null);
+        // Without its lease, the server refuses the final request, unless it has processed it before.
+        else await releaseLease(record, scope, 'cancelled');
       }
       return recover(scope, () => {}).catch(noneIfRejected);
     },

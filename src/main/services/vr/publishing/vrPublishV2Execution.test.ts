@@ -4,14 +4,16 @@ import path from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { createPublicVrProjectConfig } from '../../../../shared/vr/publicForm.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { acquireWriteLease } from '../../account/accountWriteLeaseClient.ts';
 import { runVrAccountOperation } from '../account/vrAccountScope.ts';
 import { vrRootDir } from '../account/vrPaths.ts';
 import { setUpVrAccount, USERS } from '../testVrAccount.ts';
 import { finishEach } from './publishFailures.ts';
-import { CUTOVER_FLAG, createVrPublishV2Execution } from './vrPublishV2Execution.ts';
+import { createVrPublishV2Execution } from './vrPublishV2Execution.ts';
 import { CURRENT_VIEWER_VERSION } from './vrPublishV2Package.ts';
 import { createVrPublishV2RecoveryJournal } from './vrPublishV2RecoveryJournal.ts';
 
+vi.mock('../../account/accountWriteLeaseClient.ts');
 setUpVrAccount();
 
 async function interruptedPublication() {
@@ -62,12 +64,16 @@ it('discards an interrupted publication, which would block all others', () =>
     expect(await execution.hasAnyPending(scope)).toBe(false);
   }));
 
-it('completes a publication that may already be online instead of discarding it', () =>
+it.each([
+  ['reports that a publication is online when it is too late to discard it', 'completed'],
+  ['cancels a publication whose final request has not arrived', 'prepared'],
+])('%s', (_, status) =>
   runVrAccountOperation(async () => {
+    vi.mocked(acquireWriteLease).mockResolvedValue({ releaseCapability: 'capability' } as never);
     const operationStatus = vi.fn().mockRejectedValueOnce(new TypeError('fetch failed'));
-    const client = { operationStatus } as never;
-    const env = { [CUTOVER_FLAG]: '1' };
-    const execution = createVrPublishV2Execution({ syncPersonalSource: async () => {}, client, env });
+    const cancelOperation = vi.fn().mockResolvedValue({ status: 'abandoned' });
+    const client = { operationStatus, cancelOperation } as never;
+    const execution = createVrPublishV2Execution({ syncPersonalSource: async () => {}, client });
     const scope = authSessionProvider.captureAccountScope();
     const { journal, record } = await interruptedPublication();
     const operationId = randomUUID();
@@ -78,11 +84,14 @@ it('completes a publication that may already be online instead of discarding it'
 
     await expect(execution.discardPending(scope)).rejects.toThrow('fetch failed');
     expect(await execution.hasAnyPending(scope)).toBe(true);
-    const completed = { operationId, status: 'completed', result: { operationId, publishId: randomUUID() } };
-    operationStatus.mockResolvedValue(completed);
-    expect(await execution.discardPending(scope)).toEqual([completed]);
+    const answer = { operationId, status, result: { operationId, publishId: randomUUID() } };
+    operationStatus.mockResolvedValue(answer);
+    const isOnline = status === 'completed';
+    expect(await execution.discardPending(scope)).toEqual(isOnline ? [answer] : []);
+    expect(cancelOperation).toHaveBeenCalledTimes(isOnline ? 0 : 1);
     expect(await execution.hasAnyPending(scope)).toBe(false);
-  }));
+  }),
+);
 
 it('finishes the other publications if one fails', async () => {
   const finished: number[] = [];

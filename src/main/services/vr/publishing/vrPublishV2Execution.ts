@@ -285,6 +285,21 @@ export function createVrPublishV2Execution({
     await forget(record);
   }
 
+  /** Returns the publication if the server has already processed the request. */
+  async function cancelFinalRequest(
+    record: VrPublishV2RecoveryRecord,
+    scope: AccountScope,
+  ): Promise<CompletedOperation[]> {
+    const completed = await resolveTerminalStatus(record, scope);
+    if (completed) return [completed];
+    const { operationId, idempotencyKey, claimId } = record;
+    const lease = { operation: OPERATION, writeId: idempotencyKey, expectedAccountScope: scope } as const;
+    const { releaseCapability } = await acquireWriteLease(lease);
+    const name = { operationId: operationId ?? '', idempotencyKey, expectedAccountScope: scope };
+    const answer = await client.cancelOperation({ ...name, claimId, releaseCapability });
+    return answer.status === 'completed' ? [answer] : [];
+  }
+
   return Object.freeze({
     enabled,
     publish,
@@ -300,15 +315,19 @@ export function createVrPublishV2Execution({
     },
 
     /**
-     * Forgets the publications of earlier runs. The server abandons them when they expire. If the final request was sent,
-     * the page may already be online, so that publication is completed instead and returned.
+     * Gives up the publications of earlier runs. Returns those that are already online, although the answer to the final
+     * request was lost.
      */
     async discardPending(scope: AccountScope): Promise<CompletedOperation[]> {
       assertCurrent(scope);
+      const online: CompletedOperation[] = [];
       for (const record of await journal.list(scope.userId ?? '')) {
-        if (record.state !== 'finalizing') await forget(record);
+        // The server abandons the others when they expire.
+        if (record.state === 'finalizing')
+          online.push(...(await cancelFinalRequest(record, scope).catch(noneIfRejected)));
+        await forget(record);
       }
-      return recover(scope, () => {}).catch(noneIfRejected);
+      return online;
     },
 
     async hasAnyPending(scope: AccountScope): Promise<boolean> {
