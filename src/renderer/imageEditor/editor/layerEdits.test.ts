@@ -62,6 +62,15 @@ test('puts a new group in the place of its topmost layer, and restores the layer
   expect(order(ungroupLayer(grouped, 'n').layers)).toBe('g(b c) a d');
 });
 
+test('keeps layers clipped when they are grouped and ungrouped', () => {
+  const fabric = { ...raster('fabric'), blend: 'multiply' as const, clipped: true as const };
+  const room = { ...doc, layers: [raster('sofa'), fabric] };
+  const grouped = groupLayers(room, new Set(['fabric']), { id: 'n', name: 'New' });
+  expect(grouped.layers[1]).toMatchObject({ id: 'n', clipped: true, blend: 'multiply', children: [{ id: 'fabric' }] });
+  expect(grouped.layers[1]).not.toMatchObject({ children: [{ clipped: true }] });
+  expect(ungroupLayer(grouped, 'n').layers).toEqual(room.layers);
+});
+
 test('activates an AI result unless the user has continued on another layer', () => {
   expect(addResultAbove(doc, 'c', raster('result'), 'a').activeLayerId).toBe('result');
   // The result of the whole picture is above all layers, and would hide the next brush stroke on the old one.

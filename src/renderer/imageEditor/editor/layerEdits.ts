@@ -202,15 +202,20 @@ export function groupLayers(doc: ImageDocument, ids: LayerIds, { id, name }: Pic
   const top = members.at(-1);
   const place = top && placeOf(doc, top.id);
   if (!top || !place) return doc;
+  // In an unclipped group, the fabric of a sofa would cover the whole photo.
+  const isClipped = members.every(({ clipped }) => clipped);
+  // The content of a clipped group is drawn apart, so only the blend mode of the group has an effect on the sofa.
+  const isSameBlend = members.every(({ blend }) => blend === top.blend);
   const group: GroupLayer = {
     id,
     name,
     type: 'group',
     visible: true,
     opacity: 1,
-    blend: 'pass-through',
-    children: members,
+    blend: isClipped && isSameBlend ? top.blend : 'pass-through',
+    children: isClipped ? members.map(unclipped) : members,
     collapsed: false,
+    ...(isClipped && { clipped: true }),
   };
   const siblings = childrenOf(doc.layers, place.parentId) ?? [];
   const index = place.index - siblings.slice(0, place.index).filter((layer) => members.includes(layer)).length;
@@ -221,7 +226,10 @@ export function groupLayers(doc: ImageDocument, ids: LayerIds, { id, name }: Pic
 export function ungroupLayer(doc: ImageDocument, id: string): ImageDocument {
   const group = findLayer(doc.layers, id);
   if (group?.type !== 'group') return doc;
-  const layers = mapLayers(doc.layers, (layer) => (layer === group ? group.children : layer));
+  const children = group.clipped
+    ? group.children.map((child) => ({ ...child, clipped: true as const }))
+    : group.children;
+  const layers = mapLayers(doc.layers, (layer) => (layer === group ? children : layer));
   return { ...doc, layers, activeLayerId: group.children.at(-1)?.id ?? nextActive(doc, layers) };
 }
 
