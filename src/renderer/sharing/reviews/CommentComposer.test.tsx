@@ -4,7 +4,8 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
-import { CommentComposer } from './CommentComposer.tsx';
+import type { NewReviewComment } from './boardReview.ts';
+import { CommentComposer, type SentComment } from './CommentComposer.tsx';
 
 const upload = vi.hoisted(() => Promise.withResolvers<{ assetId: string }>());
 vi.mock('../../project/pictures/reviewPhotos.ts', async (importOriginal) => ({
@@ -17,7 +18,11 @@ vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, remo
 
 async function openComposer(name: string) {
   const answers: ((outcome: boolean | string) => void)[] = [];
-  const onSend = () => new Promise<boolean | string>((resolve) => answers.push(resolve));
+  const sent: (NewReviewComment | null)[] = [];
+  const onSend = ({ untilUploaded }: SentComment) => {
+    void untilUploaded().then((comment) => sent.push(comment));
+    return new Promise<boolean | string>((resolve) => answers.push(resolve));
+  };
   const screen = document.createElement('div');
   const composer = <CommentComposer userId="u" assets={{} as BoardAssets} name={name} label="Reply" onSend={onSend} />;
   await act(async () => createRoot(screen).render(<MantineProvider>{composer}</MantineProvider>));
@@ -31,7 +36,7 @@ async function openComposer(name: string) {
     await write(text);
     await act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
   }
-  return { answers, field, screen, write, send };
+  return { answers, sent, field, screen, write, send };
 }
 
 test.each([
@@ -55,15 +60,18 @@ test('returns the text of a new comment that failed while the next one is still 
   expect(field.value).toBe('Oak floor.');
 });
 
-test('sends a comment as soon as its photo is uploaded if Enter was pressed earlier', async () => {
-  const { answers, screen, send } = await openComposer('photo');
+test('sends a comment whose photo is still uploading, and frees the text field for the next one', async () => {
+  const { sent, field, screen, write, send } = await openComposer('photo');
   const files = screen.querySelector('input[type=file]') as HTMLInputElement;
   Object.defineProperty(files, 'files', { value: [new File(['photo'], 'oak.png')] });
   await act(async () => files.dispatchEvent(new Event('change', { bubbles: true })));
   await send('Like this one');
-  expect(answers).toHaveLength(0);
-  await act(async () => upload.resolve({ assetId: 'a'.repeat(64) }));
-  expect(answers).toHaveLength(1);
+  await write('The sofa');
+  expect(sent).toHaveLength(0);
+  const assetId = 'a'.repeat(64);
+  await act(async () => upload.resolve({ assetId }));
+  expect(sent).toMatchObject([{ body: 'Like this one', mediaAssetIds: [assetId] }]);
+  expect(field.value).toBe('The sofa');
 });
 
 test('keeps a dropped photo away from the board below the text field', async () => {

@@ -1,5 +1,5 @@
 import { ImagePlus, SendHorizontal, X } from 'lucide-react';
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -27,7 +27,13 @@ export interface CommentComposerProps {
    * Returns false if sending failed. The text then stays in the field. To keep it apart from what the user writes there
    * now, return the name of another draft.
    */
-  onSend: (comment: NewReviewComment) => Promise<boolean | string>;
+  onSend: (comment: SentComment) => Promise<boolean | string>;
+}
+
+/** A comment that the user has sent while its photos may still be uploading. */
+export interface SentComment extends Pick<NewReviewComment, 'ids'> {
+  /** Returns the comment when its photos are uploaded, or null if one of them failed. */
+  untilUploaded: () => Promise<NewReviewComment | null>;
 }
 
 interface ChosenPhoto {
@@ -35,6 +41,8 @@ interface ChosenPhoto {
   address: string;
   /** Null until the upload is complete. */
   assetId: string | null;
+  /** Resolves with the asset id, or with null if the upload failed. */
+  upload: Promise<string | null>;
 }
 
 interface WrittenComment {
@@ -98,7 +106,9 @@ export function moveDraft(userId: string, from: string, to: string, { isLost = f
 async function readUploadedPhoto(assetId: string): Promise<readonly ChosenPhoto[]> {
   try {
     const file = await readPictureFile(accountAssets, assetId);
-    return [{ key: crypto.randomUUID(), address: URL.createObjectURL(file), assetId }];
+    return [
+      { key: crypto.randomUUID(), address: URL.createObjectURL(file), assetId, upload: Promise.resolve(assetId) },
+    ];
   } catch (error) {
     console.warn('[board-review] a photo of an unsent comment could not be read:', messageOf(error));
     return [];
@@ -153,15 +163,6 @@ export function CommentComposer({
   const body = words.trim();
   const excess = [...body].length - LONGEST;
   const isWritten = body !== '' && excess <= 0;
-  const canSend = isWritten && photos.every(({ assetId }) => assetId);
-  /** The user has sent the comment while its photos were still being uploaded. */
-  const [isWaiting, setWaiting] = useState(false);
-  useEffect(() => {
-    if (!isWaiting || !canSend) return;
-    setWaiting(false);
-    void send();
-  });
-
   const isSending = sending.length > 0 && isEmpty({ words, photos, ids });
 
   function change(edit: (draft: Draft) => Partial<Draft>): void {
@@ -175,42 +176,52 @@ export function CommentComposer({
     const room = MOST_PHOTOS - photos.length;
     if (chosen.length > room)
       addToast({ type: 'info', message: t('project.review.mostPhotos', { count: MOST_PHOTOS }) });
-    for (const file of chosen.slice(0, room)) void upload(file);
+    for (const file of chosen.slice(0, room)) void add(file);
   }
 
-  async function upload(file: File): Promise<void> {
-    const photo: ChosenPhoto = { key: crypto.randomUUID(), address: URL.createObjectURL(file), assetId: null };
+  async function add(file: File): Promise<void> {
+    const address = URL.createObjectURL(file);
+    const photo: ChosenPhoto = { key: crypto.randomUUID(), address, assetId: null, upload: upload(file) };
     change((draft) => ({ photos: [...draft.photos, photo], ids: newIds() }));
+    const assetId = await photo.upload;
+    if (!assetId) return drop(photo);
+    change((draft) => ({
+      photos: draft.photos.map((other) => (other.key === photo.key ? { ...other, assetId } : other)),
+    }));
+  }
+
+  async function upload(file: File): Promise<string | null> {
     try {
-      const { assetId } = await uploadReviewPhoto(file, { expectedUserId: userId, assets });
-      change((draft) => ({
-        photos: draft.photos.map((other) => (other.key === photo.key ? { ...other, assetId } : other)),
-      }));
+      return (await uploadReviewPhoto(file, { expectedUserId: userId, assets })).assetId;
     } catch (error) {
       console.warn('[board-review] photo upload failed:', messageOf(error));
-      drop(photo);
       const isUnreadable = codeOf(error) === 'board_review_media_file_required';
       const text = t(isUnreadable ? 'project.review.photoUnreadable' : 'project.review.photoFailed');
       addToast({ type: 'warning', message: commonFailureTextOr(error, text) });
+      return null;
     }
   }
 
   function drop(photo: ChosenPhoto): void {
-    // Without the photo, the user may want to change the text first.
-    setWaiting(false);
     URL.revokeObjectURL(photo.address);
     change((draft) => ({ photos: draft.photos.filter((other) => other.key !== photo.key), ids: newIds() }));
   }
 
   async function send(): Promise<void> {
-    if (!canSend) {
-      setWaiting(isWritten);
-      return;
-    }
+    if (!isWritten) return;
     const sent: WrittenComment = { words, photos, ids };
     change((draft) => ({ ...NOTHING, sending: [...draft.sending, sent] }));
-    const mediaAssetIds = photos.flatMap(({ assetId }) => assetId ?? []);
-    const outcome = await onSend({ ids, body, mediaAssetIds });
+    const uploads = Promise.all(photos.map(async (photo) => ({ ...photo, assetId: await photo.upload })));
+    // Don't wait for the photos here: the user may already comment on something else, and this comment would land there.
+    const outcome = await onSend({
+      ids,
+      async untilUploaded() {
+        const mediaAssetIds = (await uploads).flatMap(({ assetId }) => assetId ?? []);
+        // Without one of the photos, the user may want to change the text first.
+        return mediaAssetIds.length === photos.length ? { ids, body, mediaAssetIds } : null;
+      },
+    });
+    const unsent = { ...sent, photos: (await uploads).filter(({ assetId }) => assetId) };
     if (outcome === true) for (const { address } of photos) URL.revokeObjectURL(address);
     else if (outcome === false) await untilLaterSettled(key, sent);
     // If the thread was deleted, `moveDraft` has already put the text elsewhere.
@@ -218,7 +229,7 @@ export function CommentComposer({
     change((draft) => ({ sending: draft.sending.filter((other) => other !== sent) }));
     if (outcome === true) return;
     const keptKey = outcome === false ? key : draftKey(userId, outcome);
-    drafts.setState(({ [keptKey]: kept = NO_DRAFT }) => ({ [keptKey]: { ...kept, ...join(sent, kept) } }));
+    drafts.setState(({ [keptKey]: kept = NO_DRAFT }) => ({ [keptKey]: { ...kept, ...join(unsent, kept) } }));
   }
 
   const { onDrop, ...fileHandlers } = fileDropPasteHandlers(take, true);
@@ -244,7 +255,6 @@ export function CommentComposer({
         onFocus={() => onFocusChange?.(true)}
         onBlur={() => onFocusChange?.(false)}
         onChange={({ target: { value } }) => {
-          setWaiting(false);
           change(() => ({ words: value, ids: newIds() }));
         }}
         onKeyDown={(event) => {
@@ -283,7 +293,7 @@ export function CommentComposer({
           size="sm"
           variant="primary"
           icon={SendHorizontal}
-          busy={isSending || isWaiting}
+          busy={isSending}
           disabled={!isWritten && !isSending}
         >
           {t('project.review.send')}

@@ -100,10 +100,11 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
               assets={canvas.assets}
               label={t('project.review.writeComment')}
               autoFocus
-              onSend={(comment) =>
-                sendNewThread(draft, unsentDraftName(boardId, comment.ids.threadId), () =>
-                  checkReviewChange(review.begin(draft, canvasId, comment)),
-                )
+              onSend={({ ids, untilUploaded }) =>
+                sendNewThread(draft, unsentDraftName(boardId, ids.threadId), async () => {
+                  const comment = await untilUploaded();
+                  return comment !== null && checkReviewChange(review.begin(draft, canvasId, comment));
+                })
               }
             />
           </div>

@@ -188,11 +188,12 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
             userId={review.userId}
             assets={assets}
             label={t('project.review.writeAnswer')}
-            onSend={async (comment) => {
+            onSend={async ({ untilUploaded }) => {
               setAnswered(null);
-              const isSent = await replies.run(thread.id, () =>
-                checkReviewChange(review.answer(thread, answered?.id ?? null, comment)),
-              );
+              const isSent = await replies.run(thread.id, async () => {
+                const comment = await untilUploaded();
+                return comment !== null && checkReviewChange(review.answer(thread, answered?.id ?? null, comment));
+              });
               if (!isSent) {
                 setAnswered((now) => now ?? answered);
                 if (review.hasThread(thread.id)) showUnsentReply(thread.id);
