@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect, it, vi } from 'vitest';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { createEmptyVrProject } from '../../../../shared/vr/project.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { acquireWriteLease } from '../../account/accountWriteLeaseClient.ts';
@@ -49,6 +50,32 @@ it.each([
     expect(await execution.hasAnyPending(scope)).toBe(isPending);
   }),
 );
+
+it('completes an update after its final request, although the tour was edited on another computer', () =>
+  runVrAccountOperation(async () => {
+    vi.mocked(acquireWriteLease).mockRejectedValueOnce(new TypeError('fetch failed'));
+    const conflict = codedError('vr_personal_source_local_conflict');
+    const complete = async () => ({ assetReferenceCount: 0, uploadedObjectCount: 2 });
+    const execution = createVrIncrementalPublishExecution({
+      syncPersonalSource: () => Promise.reject(conflict),
+      env: { [INGRESS_FLAG]: '1', [RECOVERY_FLAG]: '1', VR_PERSONAL_SOURCE_ENABLED: '1' },
+      serverClient: { complete } as never,
+    });
+    const tour = createEmptyVrProject('Loft');
+    await writeProjectFile(tour);
+    const scope = authSessionProvider.captureAccountScope();
+    const request = { projectId: tour.id, slug: 'loft', months: 3 };
+    await expect(execution.publish(request, scope, () => {})).rejects.toThrow('fetch failed');
+    const journal = createVrIncrementalPublishRecoveryJournal();
+    for (const { record } of await journal.list(scope.userId ?? '')) {
+      const sent = { ...record, operationId: randomUUID(), resolvedMapFingerprint: 'a'.repeat(64) };
+      await journal.markPrepared(sent);
+      await journal.beginCompletion(sent);
+    }
+    const lease = { releaseCapability: 'A'.repeat(88), expiresAt: new Date(Date.now() + 60_000).toISOString() };
+    vi.mocked(acquireWriteLease).mockResolvedValue(lease as never);
+    expect(await execution.recover(scope, () => {})).toHaveLength(1);
+  }));
 
 it('discards an interrupted update', () =>
   runVrAccountOperation(async () => {

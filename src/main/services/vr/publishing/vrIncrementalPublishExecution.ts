@@ -146,7 +146,9 @@ export function createVrIncrementalPublishExecution({
       const contentPlan = typeof given === 'function' ? await given() : given;
       const { releaseCapability } = (await journal.loadLease(record)) ?? (await acquireLease(record, scope));
       assertCurrent(scope);
-      if (env.VR_PERSONAL_SOURCE_ENABLED === '1' && !teamSource) {
+      // Not after the final request was sent: a conflict of the cloud copy would end a publication that may be online.
+      const isSent = (await journal.loadCompletion(record)) !== null;
+      if (env.VR_PERSONAL_SOURCE_ENABLED === '1' && !teamSource && !isSent) {
         await syncPersonalSource({ projectId, right: { writeId: clientRequestId, releaseCapability }, signal });
         assertCurrent(scope);
       }
