@@ -30,7 +30,9 @@ export function revertIfPiled(canvas: BoardCanvasCore, before: readonly SceneIte
     canvas.edit(arrangeEdits(canvas, patches), 'none');
   };
   const release = canvas.board.store.subscribe(({ content }, last) => {
-    if (content.nodes === last.content.nodes || canvas.board.isOwnChange()) return;
+    if (content.nodes === last.content.nodes) return;
+    // The user may pile the items up on purpose, for example during a longer time without a connection.
+    if (canvas.board.isOwnChange()) return release();
     const items = itemsNow();
     if (items.length < 2 || !isPile(items)) return;
     release();
