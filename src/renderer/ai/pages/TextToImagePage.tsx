@@ -5,7 +5,9 @@ import { Checkbox, SegmentedControl, Select, TextArea } from '../../ui/index.ts'
 import { AspectShape } from '../board/CreateFields.tsx';
 import { sizeOfAspect } from '../board/places.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
+import { readToolState } from '../kit/page/toolState.ts';
 import { useTool } from '../kit/page/useTool.ts';
+import { offerReplacedText } from '../kit/presets/offerReplacedText.ts';
 import { storedReferences } from '../kit/source/storedReferences.ts';
 import { type CreateSettings, createModelsOn, readCreateSettings } from '../tools/create.ts';
 import { IMAGE_SIZES } from '../tools/quality.ts';
@@ -21,6 +23,12 @@ export default function TextToImagePage({ params }: PageProps) {
   const settings = readCreateSettings(session.settings, models);
   const change = (changes: Partial<CreateSettings>) => session.change({ settings: { ...settings, ...changes } });
   const model = models.find(({ id }) => id === settings.model);
+  function choosePreset(prompt: string): void {
+    change({ prompt });
+    offerReplacedText(settings.prompt, () =>
+      session.change({ settings: { ...readToolState('create').settings, prompt: settings.prompt } }),
+    );
+  }
   return (
     <ToolPage
       session={session}
@@ -67,7 +75,7 @@ export default function TextToImagePage({ params }: PageProps) {
           )}
         </>
       }
-      empty={<CreatePresets onChoose={(prompt) => change({ prompt })} />}
+      empty={<CreatePresets onChoose={choosePreset} />}
       action={{
         label: t('generate'),
         isPossible: settings.prompt.trim() !== '',

@@ -6,6 +6,7 @@ import { SegmentedControl, TextArea } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { readToolState } from '../kit/page/toolState.ts';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
+import { offerReplacedText } from '../kit/presets/offerReplacedText.ts';
 import { settingsPictureFor } from '../kit/source/sourcePicture.ts';
 import { teamScopeOf } from '../run/teamScope.ts';
 import { readVideoSettings, referenceVideoProblem, type VideoSettings, videoPrompt } from '../tools/video.ts';
@@ -72,7 +73,12 @@ export default function VideoPage({ params }: PageProps) {
             onChange={(next) => change({ wishes: next })}
           />
           <EngineFields settings={settings} isTeam={isTeam} onChange={change} />
-          <VideoPresets onChoose={(prompt) => change({ wishes: prompt, buttons: NO_BUTTONS })} />
+          <VideoPresets
+            onChoose={(prompt) => {
+              change({ wishes: prompt, buttons: NO_BUTTONS });
+              offerReplacedText(wishes, () => change({ wishes, buttons: settings.buttons }));
+            }}
+          />
         </>
       }
       result={(result) => <VideoResult session={session} {...result} />}
