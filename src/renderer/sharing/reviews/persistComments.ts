@@ -26,7 +26,7 @@ interface CommentDraft extends WrittenComment {
   sending?: readonly WrittenComment[];
 }
 
-export interface UnsentComment {
+interface UnsentComment {
   words: string;
   /** The photos whose upload was complete. */
   assetIds: readonly string[];
