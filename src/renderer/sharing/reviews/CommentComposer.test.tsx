@@ -12,6 +12,15 @@ vi.mock('../../project/pictures/reviewPhotos.ts', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   uploadReviewPhoto: () => upload.promise,
 }));
+const photoId = 'a'.repeat(64);
+vi.mock('./persistComments.ts', () => ({
+  persistComments: () => async (key: string) =>
+    key === 'u earlier' ? { words: 'Oak floor.', assetIds: [photoId] } : { words: '', assetIds: [] },
+}));
+vi.mock('../../board/nodes/picture/readPicture.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  readPictureFile: () => Promise.reject(new Error('network_unavailable')),
+}));
 Object.assign(URL, { createObjectURL: () => 'blob:photo', revokeObjectURL() {} });
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
@@ -68,10 +77,15 @@ test('sends a comment whose photo is still uploading, and frees the text field f
   await send('Like this one');
   await write('The sofa');
   expect(sent).toHaveLength(0);
-  const assetId = 'a'.repeat(64);
-  await act(async () => upload.resolve({ assetId }));
-  expect(sent).toMatchObject([{ body: 'Like this one', mediaAssetIds: [assetId] }]);
+  await act(async () => upload.resolve({ assetId: photoId }));
+  expect(sent).toMatchObject([{ body: 'Like this one', mediaAssetIds: [photoId] }]);
   expect(field.value).toBe('The sofa');
+});
+
+test('sends a restored comment with its photo, even if the preview could not be loaded', async () => {
+  const { sent, field } = await openComposer('earlier');
+  await act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
+  expect(sent).toMatchObject([{ body: 'Oak floor.', mediaAssetIds: [photoId] }]);
 });
 
 test('keeps a dropped photo away from the board below the text field', async () => {

@@ -7,7 +7,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
-import { accountAssets } from '../../project/pictures/accountAssets.ts';
+import { accountAssets, isPictureGone } from '../../project/pictures/accountAssets.ts';
 import { fileDropPasteHandlers, MOST_PHOTOS, uploadReviewPhoto } from '../../project/pictures/reviewPhotos.ts';
 import { addToast, Button, IconButton } from '../../ui/index.ts';
 import type { NewReviewComment } from './boardReview.ts';
@@ -38,6 +38,7 @@ export interface SentComment extends Pick<NewReviewComment, 'ids'> {
 
 interface ChosenPhoto {
   key: string;
+  /** The URL of the preview. Empty until it is loaded. */
   address: string;
   /** Null until the upload is complete. */
   assetId: string | null;
@@ -102,16 +103,33 @@ export function moveDraft(userId: string, from: string, to: string, { isLost = f
   return true;
 }
 
-/** Returns an empty list if the photo can't be read any more. */
-async function readUploadedPhoto(assetId: string): Promise<readonly ChosenPhoto[]> {
+function changeDraft(key: string, edit: (draft: Draft) => Partial<Draft>): void {
+  drafts.setState(({ [key]: draft = NO_DRAFT }) => ({ [key]: { ...draft, ...edit(draft) } }));
+}
+
+/** Restores what an earlier window could not send. */
+async function restoreDraft(key: string): Promise<void> {
+  const { words, assetIds } = await readEarlierComment(key);
+  const photos = assetIds.slice(0, MOST_PHOTOS).map((assetId) => {
+    return { key: crypto.randomUUID(), address: '', assetId, upload: Promise.resolve(assetId) };
+  });
+  const earlier = { ...NOTHING, words, photos };
+  if (isEmpty(earlier)) return;
+  // The user may have begun to type before the earlier comment was read.
+  changeDraft(key, (draft) => ({ ...join(earlier, draft), ids: newIds() }));
+  await Promise.all(photos.map((photo) => loadPreview(key, photo)));
+}
+
+async function loadPreview(key: string, { key: photoKey, assetId }: { key: string; assetId: string }): Promise<void> {
   try {
-    const file = await readPictureFile(accountAssets, assetId);
-    return [
-      { key: crypto.randomUUID(), address: URL.createObjectURL(file), assetId, upload: Promise.resolve(assetId) },
-    ];
+    const address = URL.createObjectURL(await readPictureFile(accountAssets, assetId));
+    changeDraft(key, ({ photos }) => ({
+      photos: photos.map((photo) => (photo.key === photoKey ? { ...photo, address } : photo)),
+    }));
   } catch (error) {
     console.warn('[board-review] a photo of an unsent comment could not be read:', messageOf(error));
-    return [];
+    // After other failures, such as an outage, the photo can still be sent.
+    if (isPictureGone(error)) changeDraft(key, ({ photos }) => ({ photos: photos.filter((p) => p.key !== photoKey) }));
   }
 }
 
@@ -148,29 +166,13 @@ export function CommentComposer({
   const textField = field ?? ownField;
   // The browser starts before a restored draft. What the user types next would be in front of it.
   useEffect(() => textField.current?.setSelectionRange(END, END), [textField]);
-  useEffect(() => {
-    const restore = (earlier: Partial<WrittenComment>) =>
-      // The user may have begun to type before the earlier comment was read.
-      drafts.setState(({ [key]: draft = NO_DRAFT }) => ({
-        [key]: { ...draft, ...join({ ...NOTHING, ...earlier }, draft), ids: newIds() },
-      }));
-    void readEarlierComment(key).then(async ({ words: earlierWords, assetIds }) => {
-      if (earlierWords) restore({ words: earlierWords });
-      const earlierPhotos = (await Promise.all(assetIds.slice(0, MOST_PHOTOS).map(readUploadedPhoto))).flat();
-      if (earlierPhotos.length > 0) restore({ photos: earlierPhotos });
-    });
-  }, [key]);
+  useEffect(() => void restoreDraft(key), [key]);
   const body = words.trim();
   const excess = [...body].length - LONGEST;
   const isWritten = body !== '' && excess <= 0;
   const isSending = sending.length > 0 && isEmpty({ words, photos, ids });
 
-  function change(edit: (draft: Draft) => Partial<Draft>): void {
-    drafts.setState((all) => {
-      const draft = all[key] ?? NO_DRAFT;
-      return { [key]: { ...draft, ...edit(draft) } };
-    });
-  }
+  const change = (edit: (draft: Draft) => Partial<Draft>) => changeDraft(key, edit);
 
   function take(chosen: readonly File[]): void {
     const room = MOST_PHOTOS - photos.length;
@@ -272,7 +274,7 @@ export function CommentComposer({
         <ul className={styles.photos}>
           {photos.map((photo) => (
             <li key={photo.key} data-arriving={!photo.assetId || undefined}>
-              <img src={photo.address} alt="" />
+              <img src={photo.address || undefined} alt="" />
               <button type="button" aria-label={t('project.review.removePhoto')} onClick={() => drop(photo)}>
                 <X size={12} aria-hidden />
               </button>
