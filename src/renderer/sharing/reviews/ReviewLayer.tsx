@@ -53,7 +53,10 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
   const placeOf = (anchor: BoardReviewAnchor) => spotOf({ anchor, canvasId }, { scene, canvasId });
   const draftSpot = draft && placeOf(draft);
   const waiting = [...sending, ...unsent.map((thread) => thread.draft)];
-  const newSpots = [draftSpot, ...waiting.map(placeOf)].filter((spot) => spot !== null);
+  // Several new comments on one item share a pin.
+  const newSpots = new Map(
+    [draftSpot, ...waiting.map(placeOf)].flatMap((spot) => (spot ? [[`${spot.x} ${spot.y}`, spot] as const] : [])),
+  );
   const openedPin = pins.find(({ thread }) => thread.id === threadId);
   const lastOpened = useRef<{ thread: BoardReviewThread; isHere: boolean }>(null);
   useEffect(() => {
@@ -76,9 +79,9 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
             isOpen={thread.id === threadId}
           />
         ))}
-        {newSpots.map((spot) => (
+        {[...newSpots].map(([key, spot]) => (
           <span
-            key={`${spot.x} ${spot.y}`}
+            key={key}
             className={styles.draft}
             style={{ translate: `${pinLeft(spot, zoom)}px ${spot.y * zoom}px` }}
             data-at-thing={spot.width !== null || undefined}
