@@ -90,8 +90,15 @@ async function create(cloud: Cloud, user: CloudUser, input: z.infer<typeof invit
   });
   // Browsers don't send the part after "#" to servers, so the token never appears in a log.
   const link = `${cloud.apiAddress}/invite#${secret}`;
-  await cloud.sendMail(linkMail(email, name, link));
-  return { invite, link };
+  // The link can also be copied, so a failure here must not be reported as a failed invitation.
+  const isMailed = await cloud.sendMail(linkMail(email, name, link)).then(
+    () => true,
+    (error) => {
+      console.error('[cloud] An invite link was not sent:', error);
+      return false;
+    },
+  );
+  return { invite, link, isMailed };
 }
 
 async function list({ database }: Cloud, user: CloudUser, target: LinkInviteTarget) {

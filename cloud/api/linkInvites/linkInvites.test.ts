@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ACCOUNT_SELF_DELETE_CONFIRMATION as confirmation } from '../../../src/shared/constants/accountSelfDelete.ts';
 import { family as accountDeletion } from '../accountDeletion/index.ts';
 import { family as teams } from '../team/organizations/index.ts';
@@ -50,6 +50,14 @@ test('lets only the invited account join through a link, and only once', async (
   expect((await ask(owner, 'create', { ...lobby, email: invitee.email })).body.error).toBe('link_invite_member_exists');
   const [stored] = await sql('select row_to_json(i)::text as row from api.link_invites i');
   expect(stored?.row, 'the token itself is not stored').not.toContain(token);
+});
+
+test('returns the link even if its email fails', async () => {
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  const sendMail = vi.spyOn(server.cloud, 'sendMail').mockRejectedValueOnce(new Error('The mail server is down.'));
+  const { status, body } = await ask(owner, 'create', { ...lobby, email: 'new@example.com' });
+  sendMail.mockRestore();
+  expect([status, body.isMailed, body.link]).toEqual([200, false, expect.stringContaining('/invite#')]);
 });
 
 test('requires a new invitation after a person was removed, even for a new account', async () => {

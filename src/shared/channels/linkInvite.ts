@@ -35,10 +35,10 @@ interface Scoped {
 type Answer<Result> = ({ success: true } & Result) | { success: false; error: string };
 
 export interface LinkInviteCalls {
-  /** `link` opens a page that starts the program. It is also sent by e-mail and can't be retrieved again. */
+  /** `link` opens a page that starts the program. It is also sent by e-mail, unless `isMailed` is false, and can't be retrieved again. */
   'link-invite:create': Call<
     Scoped & LinkInviteTarget & { email: string; role?: 'admin' | 'editor' },
-    Answer<{ invite: LinkInvite; link: string }>
+    Answer<{ invite: LinkInvite; link: string; isMailed?: boolean }>
   >;
   'link-invite:list': Call<Scoped & LinkInviteTarget, Answer<{ invites: LinkInvite[] }>>;
   'link-invite:revoke': Call<Scoped & { inviteId: string }, Answer<object>>;

@@ -87,6 +87,7 @@ const share: English<typeof korean> = {
     create: 'Send link',
     hint: 'Works for people without an account, too. Only someone who signs up or signs in with this address can join.',
     sent: 'Sent an invite link to {{email}}.',
+    notMailed: 'Couldn’t send an email to {{email}}. Copy the link and send it yourself.',
     copy: 'Copy link',
     copied: 'Invite link copied.',
     copyFailed: 'Couldn’t copy the link.',

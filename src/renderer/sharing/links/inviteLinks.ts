@@ -38,11 +38,12 @@ export async function createInviteLink(
   try {
     const answer = await invokeMain('link-invite:create', { ...accountOfCommand(), ...target, ...invitee });
     if (!answer.success) throw codedError(answer.error);
-    addToast({
-      type: 'success',
-      message: i18n.t('share:link.sent', { email: answer.invite.email }),
-      replaceKey: 'share-invited',
-    });
+    const { email } = answer.invite;
+    addToast(
+      answer.isMailed === false
+        ? { type: 'warning', message: i18n.t('share:link.notMailed', { email }), replaceKey: 'share-invited' }
+        : { type: 'success', message: i18n.t('share:link.sent', { email }), replaceKey: 'share-invited' },
+    );
     return answer.link;
   } catch (error) {
     showFailure(error);
