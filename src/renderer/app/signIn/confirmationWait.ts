@@ -11,12 +11,24 @@ export interface Credentials {
   password: string;
 }
 
-const TRY_AGAIN_MS = 3_000;
+/** Most people open the email at once. */
+const QUICK_PERIOD_MS = 20_000;
+const QUICK_DELAY_MS = 3_000;
+/**
+ * The sign-in service accepts only about 30 attempts in 5 minutes from one network. With more, it would also refuse users who
+ * sign in themselves.
+ */
+const DELAY_MS = 15_000;
 /** After this time, users have to sign in themselves. */
 const GIVE_UP_AFTER_MS = 30 * 60_000;
 
 /** All other errors end the wait. In particular, a wrong password must not be retried. */
-const MAY_STILL_COME: readonly (AuthTextKey | undefined)[] = ['errors.unconfirmed', 'errors.offline', 'errors.busy'];
+const MAY_STILL_COME: readonly (AuthTextKey | undefined)[] = [
+  'errors.unconfirmed',
+  'errors.offline',
+  'errors.busy',
+  'errors.rateLimited',
+];
 
 export function createConfirmationWait({
   invoke,
@@ -32,8 +44,10 @@ export function createConfirmationWait({
 
   return async function waitForConfirmation(credentials: Credentials): Promise<void> {
     newest = credentials;
-    for (let waited = 0; waited < GIVE_UP_AFTER_MS; waited += TRY_AGAIN_MS) {
-      await new Promise((resolve) => setTimeout(resolve, TRY_AGAIN_MS));
+    for (let waited = 0; waited < GIVE_UP_AFTER_MS; ) {
+      const delay = waited < QUICK_PERIOD_MS ? QUICK_DELAY_MS : DELAY_MS;
+      await new Promise((resolve) => setTimeout(resolve, delay));
+      waited += delay;
       if (newest !== credentials || !isWaiting()) return;
       const answer = await invoke('auth:signin', credentials).catch(() => null);
       if (answer?.ok) return onSignedIn(answer);

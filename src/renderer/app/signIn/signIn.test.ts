@@ -65,6 +65,22 @@ test('signs in when the emailed link was opened, and stops waiting when the user
   vi.useRealTimers();
 });
 
+test('waits for the confirmation with few attempts, also after the server has refused one for a while', async () => {
+  vi.useFakeTimers();
+  const limited = { ok: false, error: 'Request rate limit reached', code: 'over_request_rate_limit' };
+  const unconfirmed = { ok: false, error: 'Email not confirmed', code: 'email_not_confirmed' };
+  const { auth, asked, onSignedIn } = setUp({
+    'auth:signup': [{ ok: true, session: null, needsEmailConfirmation: true }],
+    'auth:signin': [limited, ...Array(28).fill(unconfirmed), SIGNED_IN],
+  });
+  await auth.signUp('a@example.com', 'long enough');
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  expect(asked.length).toBeLessThan(30);
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  expect(onSignedIn).toHaveBeenCalledExactlyOnceWith(SIGNED_IN);
+  vi.useRealTimers();
+});
+
 test('sends nothing on a second click, and enables the form after a failed call', async () => {
   const { auth, asked } = setUp({ 'auth:signin': [new Error('channel_unavailable')] });
   await Promise.all([auth.signIn('a@example.com', 'x'), auth.signIn('a@example.com', 'x')]);
