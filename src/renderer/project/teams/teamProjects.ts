@@ -22,7 +22,7 @@ type TeamFolder = Pick<ProjectRecord, 'organizationId' | 'realProjectId'>;
 export type TeamProjectActions = ReturnType<typeof createTeamProjects>;
 
 export function createTeamProjects(
-  { projects, openBoards, invoke, sync, changing }: ActionParts,
+  { projects, openBoards, rows, invoke, sync, changing }: ActionParts,
   { dropKept }: Pick<LocalCopyActions, 'dropKept'>,
 ) {
   const { store } = projects;
@@ -31,6 +31,10 @@ export function createTeamProjects(
   /** Replaced when a folder is renamed or deleted. Otherwise, creating one with its old name could return that folder. */
   let sendNewFolder = createRequestIds();
 
+  /**
+   * Call it within `rows.enqueue`. The server rejects a change with the revision from before the last one, for example if the
+   * user corrects a new name at once.
+   */
   function placeOf(boardId: ProjectId) {
     const place = findBoard(store.getState().projects, boardId);
     if (!place) throw codedError('board_not_found');
@@ -94,40 +98,44 @@ export function createTeamProjects(
     },
 
     async renameProject(boardId: ProjectId, name: string): Promise<void> {
-      const { project, command } = placeOf(boardId);
-      const wish = { ...command, folderId: project.id, name };
-      const rename = () =>
-        send(['rename-board', wish], (requestId) =>
-          invoke('team-organization:rename-board', { ...accountOfCommand(), ...wish, requestId }),
+      const rename = async () => {
+        const { project, command } = placeOf(boardId);
+        const wish = { ...command, folderId: project.id, name };
+        const answer = await changing(() =>
+          send(['rename-board', wish], (requestId) =>
+            invoke('team-organization:rename-board', { ...accountOfCommand(), ...wish, requestId }),
+          ),
         );
-      const { receipt } = await showWhileSaving(boardId, { name }, async () => confirmed(await changing(rename)));
-      projects.patchBoard({ id: boardId, name: receipt.name, revision: receipt.revision });
+        projects.patchBoard({ id: boardId, revision: confirmed(answer).receipt.revision });
+      };
+      await showWhileSaving(boardId, { name }, () => rows.enqueue(boardId, rename));
     },
 
-    async moveProject(boardId: ProjectId, targetFolderId: FolderId): Promise<void> {
-      const { project, command } = placeOf(boardId);
-      if (project.id === targetFolderId) return;
-      const wish = { ...command, sourceFolderId: project.id, targetFolderId };
-      const answer = await changing(() =>
-        send(['move-board', wish], (requestId) =>
-          invoke('team-organization:move-board', { ...accountOfCommand(), ...wish, requestId }),
-        ),
-      );
-      const { receipt } = confirmed(answer);
-      const state = store.getState();
-      const plan = planBoardMoveTabs({ ...state, boardId, fromProjId: project.id, toProjId: targetFolderId });
-      projects.moveBoard(boardId, targetFolderId);
-      projects.patchBoard({ id: boardId, revision: receipt.revision });
-      if (!plan.ok || !state.openTabs.some((tab) => tab.boardId === boardId)) return;
-      projects.commitProjectState(
-        {
-          openTabs: plan.nextOpenTabs,
-          currentProjectId: plan.nextCurrentProjectId,
-          currentBoardId: plan.nextCurrentBoardId,
-        },
-        { scheduleSupabaseMirror: false },
-      );
-    },
+    moveProject: (boardId: ProjectId, targetFolderId: FolderId): Promise<void> =>
+      rows.enqueue(boardId, async () => {
+        const { project, command } = placeOf(boardId);
+        if (project.id === targetFolderId) return;
+        const wish = { ...command, sourceFolderId: project.id, targetFolderId };
+        const answer = await changing(() =>
+          send(['move-board', wish], (requestId) =>
+            invoke('team-organization:move-board', { ...accountOfCommand(), ...wish, requestId }),
+          ),
+        );
+        const { receipt } = confirmed(answer);
+        const state = store.getState();
+        const plan = planBoardMoveTabs({ ...state, boardId, fromProjId: project.id, toProjId: targetFolderId });
+        projects.moveBoard(boardId, targetFolderId);
+        projects.patchBoard({ id: boardId, revision: receipt.revision });
+        if (!plan.ok || !state.openTabs.some((tab) => tab.boardId === boardId)) return;
+        projects.commitProjectState(
+          {
+            openTabs: plan.nextOpenTabs,
+            currentProjectId: plan.nextCurrentProjectId,
+            currentBoardId: plan.nextCurrentBoardId,
+          },
+          { scheduleSupabaseMirror: false },
+        );
+      }),
 
     async starProject(boardId: ProjectId, starred: boolean): Promise<void> {
       const { expectedUserId } = accountOfCommand();

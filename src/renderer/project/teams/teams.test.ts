@@ -132,6 +132,23 @@ it.each([
   expect(invoke).toHaveBeenCalledWith('team-board-trash:trash', step);
 });
 
+it('renames a project again with the revision of the first change', async () => {
+  const { projects, rows, answers, invoke } = createTestWindow();
+  const team = { organizationId: 'org_1', realProjectId: 'teamproj_1' };
+  projects.commitProjects([{ id: 'f', name: 'Plans', boards: [{ id: 'b', name: 'Lobby', revision: 4 }], ...team }]);
+  answers['team-organization:rename-board'] = ({ expectedRevision }: { expectedRevision: number }) => {
+    return { success: true, receipt: { revision: expectedRevision + 1 } };
+  };
+  const parts = { projects, rows, invoke, changing: (task: () => unknown) => task() };
+  const { renameProject } = createTeamProjects(parts as never, { dropKept });
+  await Promise.all([renameProject('b', 'Foyr'), renameProject('b', 'Foyer')]);
+  expect(invoke.mock.calls.map(([, wish]) => wish)).toMatchObject([
+    { name: 'Foyr', expectedRevision: 4 },
+    { name: 'Foyer', expectedRevision: 5 },
+  ]);
+  expect(projects.store.getState().projects[0]?.boards[0]).toMatchObject({ name: 'Foyer', revision: 6 });
+});
+
 it('deletes the local copies of projects when the trash is emptied', async () => {
   const { projects, answers, invoke } = createTestWindow();
   const receipt = { purgedBoardIds: ['b'], skipped: [{ boardId: 'c', reason: 'stale' }], unsent: 0 };
