@@ -18,7 +18,7 @@ import { LayerList } from '../layers/LayerList.tsx';
 import { aiJobs } from '../run/jobs.ts';
 import styles from './Regions.module.css';
 import { findLayerOfJob, findSourceNode } from './startRegionEdit.ts';
-import { areasKey, changeAreas, startNextEdit } from './useAreas.ts';
+import { areasKey, reopenAreas, startNextEdit } from './useAreas.ts';
 import { useNode } from './useNode.ts';
 
 export function LayerResult({ session, ...result }: ToolResult & { session: ToolSession }) {
@@ -46,7 +46,7 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   if (after === 'missing') return <Message title={t('aiTools:result.gone')} />;
   if (!after || !before) return <Skeleton width="100%" height="100%" />;
   const changeRequest = () => {
-    changeAreas(key, (areas) => areas);
+    reopenAreas(key);
     // Without a layer, such as when nothing has changed, the next result still replaces the previous version.
     session.change({ shown: null, ...(isLayer && { settings: { ...session.settings, changedJobId: result.jobId } }) });
   };

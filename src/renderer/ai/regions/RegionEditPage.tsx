@@ -28,7 +28,7 @@ import {
 } from './regionSettings.ts';
 import { findChangedLayer, findLayerOfJob, startFailureText, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
-import { areasKey, changeAreas, markSent, startNextEdit, storedAreas, useAreas } from './useAreas.ts';
+import { areasKey, markSent, reopenAreas, startNextEdit, storedAreas, useAreas } from './useAreas.ts';
 import { hasSavedMarks, useAreasDraft } from './useAreasDraft.ts';
 import { useCurrentSource } from './useCurrentSource.ts';
 import { useNode } from './useNode.ts';
@@ -44,22 +44,21 @@ export default function RegionEditPage({ params }: PageProps) {
   const key = areasKey(session);
   const areas = useAreas(key);
   const change = (changes: Partial<RegionSettings>) => {
-    if (areas.jobId) changeAreas(key, (unchanged) => unchanged);
+    if (areas.jobId) reopenAreas(key);
     session.change({ settings: cloneBoardRecord({ ...settings, ...changes }) });
   };
   const node = useNode(board, source?.nodeId ?? null);
   const isLayer = findLayerOfJob(node, areas.jobId) !== null;
-  const list = listAreas(areas);
   const analysis = useAnalysis(board, source);
   const domain = classifySceneFromAnalysisItems(analysis.items) ?? settings.domain;
   const image = picture instanceof HTMLImageElement ? picture : null;
   const size = image && { width: image.naturalWidth, height: image.naturalHeight };
   // Prepares the page for the next edit. The last edit is already a layer and must not be requested again. The user may
-  // have left the page or quit before it was finished.
+  // have left the page or quit before it was finished, or have looked at an earlier result since.
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when an edit is found to be finished
   useEffect(() => {
     if (!shown && isLayer) startNextEdit(session);
-  }, [isLayer, key]);
+  }, [isLayer, key, !shown]);
   useRunningEdit(session, isLayer ? null : areas.jobId);
   // Keeps the board up to date, so that the list also contains layers of other users.
   useEffect(() => board?.show(), [board]);
@@ -79,7 +78,7 @@ export default function RegionEditPage({ params }: PageProps) {
     if (!source || !size || !board) return;
     try {
       const { sketch } = areas;
-      const marked = { areas: list, sketch, domain, pictureSize: size };
+      const marked = { areas: listAreas(areas), sketch, domain, pictureSize: size };
       const edit = { ...settings, ...usableQuality(settings, size), ...marked, isUnseen: true };
       const started = await session.whileStarting(() => startRegionEdit(board, source, edit));
       if (!started) return;

@@ -99,7 +99,7 @@ export function removeArea(areas: Areas, id: string): Areas {
 }
 
 export function describeArea(areas: Areas, id: string, facts: Partial<AreaFacts>): Areas {
-  return { ...areas, facts: { ...areas.facts, [id]: { ...NO_FACTS, ...areas.facts[id], ...facts } } };
+  return { ...areas, jobId: null, facts: { ...areas.facts, [id]: { ...NO_FACTS, ...areas.facts[id], ...facts } } };
 }
 
 /**
@@ -139,7 +139,7 @@ export function changeFigure(areas: Areas, id: string, changes: Partial<Figure>,
   const selections = areas.selections.map((selection) =>
     selection.id === id && selection.figure ? { ...selection, figure: { ...selection.figure, ...changes } } : selection,
   );
-  return isContinued ? { ...areas, selections } : withStep(areas, { selections });
+  return isContinued ? { ...areas, jobId: null, selections } : withStep(areas, { selections });
 }
 
 export function changeSketch(areas: Areas, sketch: readonly SketchMark[]): Areas {
@@ -156,20 +156,51 @@ export function undoStep(areas: Areas): Areas {
   const before = areas.past.at(-1);
   if (!before) return areas;
   const { past, future } = areas;
-  return withActive({ ...areas, ...before, past: past.slice(0, -1), future: [...future, marksOf(areas)] });
+  return withActive({
+    ...areas,
+    ...before,
+    jobId: null,
+    past: past.slice(0, -1),
+    future: [...future, marksOf(areas)],
+  });
 }
 
 export function redoStep(areas: Areas): Areas {
   const next = areas.future.at(-1);
   if (!next) return areas;
   const { past, future } = areas;
-  return withActive({ ...areas, ...next, past: [...past, marksOf(areas)], future: future.slice(0, -1) });
+  return withActive({
+    ...areas,
+    ...next,
+    jobId: null,
+    past: [...past, marksOf(areas)],
+    future: future.slice(0, -1),
+  });
+}
+
+/**
+ * Returns whether the areas still contain what was sent. The user may have selected another area since, and the outline
+ * of a detected item may have arrived.
+ */
+export function isSameEdit(now: Areas, sent: Areas): boolean {
+  const isSameSelection = (selection: Selection, index: number) => {
+    const before = sent.selections[index];
+    const isOutlined = selection.id === before?.id && !selection.figure && before.shapes.length === 0;
+    return selection === before || isOutlined;
+  };
+  return (
+    now.facts === sent.facts &&
+    now.sketch === sent.sketch &&
+    now.selections.length === sent.selections.length &&
+    now.selections.every(isSameSelection)
+  );
 }
 
 const marksOf = ({ selections, sketch }: Marks): Marks => ({ selections, sketch });
 
 function withStep(areas: Areas, changed: Partial<Marks>): Areas {
-  return { ...areas, ...changed, past: [...areas.past, marksOf(areas)].slice(-MOST_STEPS), future: [] };
+  const past = [...areas.past, marksOf(areas)].slice(-MOST_STEPS);
+  return { ...areas, ...changed, jobId: null, past, future: [] };
 }
 
 /** After undo or redo, the active area may no longer exist. */

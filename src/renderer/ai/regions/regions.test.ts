@@ -10,6 +10,7 @@ import {
   changeFigure,
   describeArea,
   drawInArea,
+  isSameEdit,
   listAreas,
   NO_AREAS,
   outlineArea,
@@ -79,6 +80,21 @@ test('adds an outline that arrives after an undo to the area that the user can r
   expect(listAreas(outlined)).toMatchObject([{ id: 'one' }]);
   expect(listAreas(redoStep(outlined))).toMatchObject([{ id: 'one' }, { id: 'two', shapes: [stroke] }]);
   expect(listAreas(undoStep(outlineArea(added, 'two', stroke)))).toMatchObject([{ id: 'one' }]);
+});
+
+test('counts sent areas as sent until the user changes them', () => {
+  const sent = { ...addArea(drawInArea(NO_AREAS, stroke, 'one'), 'two'), jobId: 'job' };
+  const outlined = outlineArea({ ...sent, activeId: 'one' }, 'two', stroke);
+  expect(outlined.jobId).toBe('job');
+  expect(isSameEdit(outlined, sent)).toBe(true);
+  for (const changed of [
+    describeArea(sent, 'one', { prompt: 'oak floor' }),
+    drawInArea(sent, stroke, 'three', 'one'),
+    undoStep(sent),
+  ]) {
+    expect(changed.jobId).toBeNull();
+    expect(isSameEdit(changed, sent)).toBe(false);
+  }
 });
 
 test('places figures in the same scale, and undoes a whole drag at once', () => {

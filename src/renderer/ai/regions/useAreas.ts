@@ -8,7 +8,16 @@ import { limitBrush, type MaskEdit, START_BRUSH } from '../kit/mask/useMask.ts';
 import { pictureKey } from '../kit/page/toolState.ts';
 import { marksId, removeOldest } from '../kit/page/usePictureDraft.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
-import { type Areas, activeAreaOf, drawInArea, NO_AREAS, redoStep, replaceMarks, undoStep } from './areas.ts';
+import {
+  type Areas,
+  activeAreaOf,
+  drawInArea,
+  isSameEdit,
+  NO_AREAS,
+  redoStep,
+  replaceMarks,
+  undoStep,
+} from './areas.ts';
 
 /** Areas contain mask pictures, so those of older pictures are only kept in their drafts. */
 const MOST_PICTURES = 6;
@@ -31,8 +40,12 @@ export const storedAreas = {
 };
 
 export function changeAreas(key: string, change: (areas: Areas) => Areas): void {
-  const areas = change(areasOf(key));
-  storeAreas(key, areas.jobId ? { ...areas, jobId: null } : areas);
+  storeAreas(key, change(areasOf(key)));
+}
+
+/** Lets the user change areas that were already sent, and send them again. */
+export function reopenAreas(key: string): void {
+  changeAreas(key, (areas) => ({ ...areas, jobId: null }));
 }
 
 /**
@@ -43,7 +56,7 @@ export function markSent(areas: Areas, jobId: string, { from, to }: { from: stri
   const current = areasOf(from);
   if (from !== to) storeAreas(from, NO_AREAS);
   // Changes that were made while the run was starting are not part of it.
-  storeAreas(to, current === areas ? { ...areas, jobId } : current);
+  storeAreas(to, isSameEdit(current, areas) ? { ...current, jobId } : current);
 }
 
 const areasOf = (key: string) => edits.getState().get(key) ?? NO_AREAS;
