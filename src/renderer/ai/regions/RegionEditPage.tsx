@@ -13,7 +13,7 @@ import { useTool } from '../kit/page/useTool.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
-import { type Areas, listAreas, NO_AREAS } from './areas.ts';
+import { type Areas, listAreas, NO_AREAS, withOutlines } from './areas.ts';
 import { AtmosphereFields } from './atmospheres/AtmosphereFields.tsx';
 import { LayerResult, PictureLayers } from './LayerResult.tsx';
 import { RegionStage } from './RegionStage.tsx';
@@ -26,9 +26,10 @@ import {
   readRegionSettings,
   wholePictureRequests,
 } from './regionSettings.ts';
+import { untilOutlined } from './selectItem.ts';
 import { findChangedLayer, findLayerOfJob, startFailureText, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
-import { areasKey, markSent, reopenAreas, startNextEdit, storedAreas, useAreas } from './useAreas.ts';
+import { areasKey, areasOf, markSent, reopenAreas, startNextEdit, storedAreas, useAreas } from './useAreas.ts';
 import { hasSavedMarks, useAreasDraft } from './useAreasDraft.ts';
 import { useCurrentSource } from './useCurrentSource.ts';
 import { useNode } from './useNode.ts';
@@ -78,9 +79,12 @@ export default function RegionEditPage({ params }: PageProps) {
     if (!source || !size || !board) return;
     try {
       const { sketch } = areas;
-      const marked = { areas: listAreas(areas), sketch, domain, pictureSize: size };
+      const marked = { sketch, domain, pictureSize: size };
       const edit = { ...settings, ...usableQuality(settings, size), ...marked, isUnseen: true };
-      const started = await session.whileStarting(() => startRegionEdit(board, source, edit));
+      const started = await session.whileStarting(async () => {
+        await untilOutlined();
+        return startRegionEdit(board, source, { ...edit, areas: listAreas(withOutlines(areas, areasOf(key))) });
+      });
       if (!started) return;
       const { nodeId } = started;
       // Another node shows the picture as it was sent, without the crop and rotation of the photo that it came from.

@@ -178,6 +178,15 @@ export function redoStep(areas: Areas): Areas {
   });
 }
 
+/** Returns the areas with the outlines that have arrived in the meantime, but without later changes by the user. */
+export function withOutlines(areas: Areas, newest: Areas): Areas {
+  const outlined = (selection: Selection) => newest.selections.find(({ id }) => id === selection.id) ?? selection;
+  const selections = areas.selections.map((selection) =>
+    selection.figure || selection.shapes.length > 0 ? selection : outlined(selection),
+  );
+  return { ...areas, selections };
+}
+
 /**
  * Returns whether the areas still contain what was sent. The user may have selected another area since, and the outline
  * of a detected item may have arrived.

@@ -17,6 +17,7 @@ import {
   redoStep,
   removeArea,
   undoStep,
+  withOutlines,
 } from './areas.ts';
 import { newFigure, readFigure, withLook } from './figures/figure.ts';
 import { spreadOverlappingPins } from './pins.ts';
@@ -87,6 +88,7 @@ test('counts sent areas as sent until the user changes them', () => {
   const outlined = outlineArea({ ...sent, activeId: 'one' }, 'two', stroke);
   expect(outlined.jobId).toBe('job');
   expect(isSameEdit(outlined, sent)).toBe(true);
+  expect(withOutlines(sent, outlined)).toEqual({ ...outlined, activeId: 'two', past: sent.past });
   for (const changed of [
     describeArea(sent, 'one', { prompt: 'oak floor' }),
     drawInArea(sent, stroke, 'three', 'one'),

@@ -1,4 +1,5 @@
 /** Creates an area from a detected item. */
+import { pause } from '../../../shared/async/pause.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
@@ -32,6 +33,24 @@ export async function selectItem(
     addToast({ type: 'warning', message: translated('regions:areasFull', { most: MOST_AREAS }), replaceKey: 'areas' });
     return;
   }
+  const search = addOutline(key, item, picture);
+  searches.add(search);
+  await search.finally(() => searches.delete(search));
+}
+
+const searches = new Set<Promise<void>>();
+/** The segmentation usually takes a few seconds. */
+const OUTLINE_TIMEOUT_MS = 20_000;
+
+/**
+ * Waits for the outlines of items that were just selected. Otherwise, the user would pay for a request that only
+ * contains the positions of their pins.
+ */
+export async function untilOutlined(): Promise<void> {
+  if (searches.size > 0) await Promise.race([Promise.all(searches), pause(OUTLINE_TIMEOUT_MS)]);
+}
+
+async function addOutline(key: string, item: AnalysisItem, picture: Parameters<typeof outlineOf>[1]): Promise<void> {
   // Without an outline, the request only contains the position of the pin. The user can still draw a selection.
   const shape = await outlineOf(item, picture).catch((error) => {
     console.warn('[ai] there is no outline for:', item.label, messageOf(error));

@@ -59,7 +59,7 @@ export function markSent(areas: Areas, jobId: string, { from, to }: { from: stri
   storeAreas(to, isSameEdit(current, areas) ? { ...current, jobId } : current);
 }
 
-const areasOf = (key: string) => edits.getState().get(key) ?? NO_AREAS;
+export const areasOf = (key: string) => edits.getState().get(key) ?? NO_AREAS;
 
 function storeAreas(key: string, areas: Areas): void {
   const next = new Map(edits.getState());
