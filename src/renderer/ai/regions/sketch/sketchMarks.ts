@@ -9,7 +9,8 @@ export type SketchMark =
 
 export const SKETCH_COLORS = ['#e5484d', '#ffd60a', '#3e63dd', '#ffffff'] as const;
 export const LONGEST_TEXT = 60;
-const MOST_MARKS = 200;
+/** Further marks are not sent. Handwritten notes need hundreds, because each stroke of a letter is a mark. */
+const MOST_MARKS = 3000;
 const COLOR = /^#[0-9a-f]{6}$/i;
 
 /** As shares of the picture's longer side. */
