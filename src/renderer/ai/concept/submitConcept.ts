@@ -34,7 +34,8 @@ export const submitConcept: SubmitTool = async ({ request, settings, source, ass
   const brief = readConceptBrief(settings);
   const contract = captureSizeFor(brief.aspectPresetId, brief.size);
   const surfacePolygons = surfacePolygonsOf(spaceOf(brief), brief.cameraControls, contract.captureSize);
-  const numbers = listOf(recordOf(settings.furnitureBoard).ids).map((id, index) => [textOf(id), index + 1] as const);
+  const { ids, labels } = recordOf(settings.furnitureBoard);
+  const numbers = listOf(ids).map((id, index) => [textOf(id), Number(listOf(labels)[index])] as const);
   const structureLock = await readStructureLock(settings, assets);
   const { positivePrompt } = assembleConceptPrompt({
     brief,

@@ -40,25 +40,23 @@ export function storeFaceBoard({ domain, surfaces }: ConceptBrief, use: PictureU
 }
 
 /**
- * Combines the furniture pictures, with numbers. Items without a picture, for example because they were removed from the
- * online library, are left out: the model only sees them in the view of the room. Returns null if there are no others.
+ * Combines the furniture pictures, with the same numbers as the labels in the view of the room. Items without a
+ * picture, for example because they were removed from the online library, are left out: the model only sees them in
+ * that view. Returns null if there are no others.
  */
 export async function storeFurnitureBoard(
   { furniture }: ConceptBrief,
   use: PictureUse,
 ): Promise<ReferenceBoard | null> {
-  const read = furniture.map(async ({ itemId: id }) => {
+  const read = furniture.map(async ({ itemId: id }, index): Promise<Reference[]> => {
     const picture = await readItemPicture(id).catch((error) => {
       console.warn('[concept] a piece of furniture is sent without its picture:', messageOf(error));
       return null;
     });
-    return picture ? [{ id, picture }] : [];
+    return picture ? [{ id, label: String(index + 1), read: async () => picture }] : [];
   });
-  const references = (await Promise.all(read))
-    .flat()
-    .map(({ id, picture }, index) => ({ id, label: String(index + 1), read: async () => picture }));
   try {
-    return await storeBoard(references, use);
+    return await storeBoard((await Promise.all(read)).flat(), use);
   } catch (error) {
     console.warn('[concept] the furniture is sent without its pictures:', messageOf(error));
     return null;
