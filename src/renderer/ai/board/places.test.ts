@@ -81,6 +81,22 @@ test('does not place a new picture across the edge of a frame', () => {
   expect(scene.items.filter((item) => overlaps(item, free))).toEqual([]);
 });
 
+test('places a result beside earlier ones, also after the user has left the board', () => {
+  const { canvas, source } = open([picture]);
+  canvas.dispose();
+  const { rect } = placeBeside(canvas, source);
+  canvas.edit([{ type: 'nodes.add', nodes: [nodeAt('result', 'mediaNode', rect)] }]);
+  expect(overlaps(placeBeside(canvas, source).rect, rect)).toBe(false);
+});
+
+test('keeps the view while the user is dragging', () => {
+  const { canvas, source } = open([picture], 2.5);
+  const before = canvas.viewport.get();
+  canvas.isGestureRunning.current = true;
+  placeBeside(canvas, source);
+  expect(canvas.viewport.get()).toEqual(before);
+});
+
 test.each([0.5, 1, 2.5])('keeps the source in view at zoom %d', (zoom) => {
   const { canvas, source } = open([picture], zoom);
   const { rect } = placeBeside(canvas, source);

@@ -13,8 +13,10 @@ const LONG_SIDE = 360;
 const DOCK_MARGIN = 112;
 
 /** Returns a place with the size of the source, which makes the two pictures easy to compare. */
-export function placeBeside(canvas: BoardCanvasCore, source: SceneItem): NodeDestination {
-  const { scene } = canvas.state.getState();
+export function placeBeside(canvas: BoardCanvasCore, item: SceneItem): NodeDestination {
+  // The scene of `state` is no longer updated after the user has left the board, so several results would be piled up.
+  const scene = canvas.storedScene();
+  const source = scene.byId.get(item.id) ?? item;
   const free = freeBeside(scene, source);
   zoomOutToShowBoth(canvas, source, free);
   return placeOn(canvas.board, scene, free);

@@ -203,6 +203,15 @@ export function createCanvas({
     if (state.getState().toolbarHidden.size) state.setState({ toolbarHidden: new Set() });
   }
 
+  /**
+   * Returns whether the user is dragging or typing. The view must not move then: the dragged items would jump to another
+   * place, and the text would leave the window.
+   */
+  function isBusy(): boolean {
+    const { editing, cells } = state.getState();
+    return isGestureRunning.current || editing !== null || cells?.selection.mode === 'editing';
+  }
+
   return {
     board,
     assets,
@@ -257,14 +266,10 @@ export function createCanvas({
       lastAdded = selectedIds();
     },
     selectedIds,
-    /**
-     * Scrolls to what was added after a wait, unless the user is dragging or typing. Otherwise, the dragged items would jump
-     * to another place, and the text would leave the window.
-     */
+    isBusy,
+    /** Scrolls to what was added after a wait, unless the user is busy. */
     showAdded(area: Rect, margin?: number): void {
-      const { editing, cells } = state.getState();
-      const isBusy = isGestureRunning.current || editing !== null || cells?.selection.mode === 'editing';
-      if (!isBusy) viewport.show(area, margin);
+      if (!isBusy()) viewport.show(area, margin);
     },
     selectCells(nodeId: string, wanted: Partial<TableSelection>): void {
       const item = state.getState().scene.byId.get(nodeId);

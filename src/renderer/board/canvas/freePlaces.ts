@@ -75,9 +75,9 @@ export function besideSameNode({ items }: Scene, type: string, start: Point): Po
 }
 
 /** Zooms out if necessary, so that the source and the result are both visible. */
-export function zoomOutToShowBoth({ viewport }: BoardCanvasCore, source: Rect, result: Rect): void {
+export function zoomOutToShowBoth({ viewport, isBusy }: BoardCanvasCore, source: Rect, result: Rect): void {
   const both = unionOf([source, result]);
-  if (!both || contains(viewport.visible(), both)) return;
+  if (!both || isBusy() || contains(viewport.visible(), both)) return;
   const { zoom } = viewport.get();
   const { width, height } = viewport.size();
   const fits = both.width * zoom + VIEW_MARGIN <= width && both.height * zoom + VIEW_MARGIN <= height;
