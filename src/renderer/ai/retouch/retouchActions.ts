@@ -7,6 +7,7 @@ import type { SceneItem } from '../../board/canvas/scene.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
+import { finishOnBoard } from '../board/finishOnBoard.ts';
 import { isImageToolSourceNode } from '../board/generateDock.ts';
 import { canGenerateOn } from '../run/teamScope.ts';
 import { readGeneration } from '../run/waitingNode.ts';
@@ -55,11 +56,14 @@ async function paste({ canvas, items }: ActionContext): Promise<void> {
   const { settings } = copied.getState();
   if (!settings) return;
   const scope = captureAccountScope();
-  const outcome = await pasteRetouchSettings({
-    targets: items,
-    run: (item) => retouchOnBoard(canvas, item, settings),
-    isCurrent: () => isAccountScopeCurrent(scope),
-  });
+  const pasting = () =>
+    pasteRetouchSettings({
+      targets: items,
+      run: (item) => retouchOnBoard(canvas, item, settings),
+      isCurrent: () => isAccountScopeCurrent(scope),
+    });
+  // If the board closed between two pictures, the remaining ones could not be added.
+  const outcome = await finishOnBoard(canvas, pasting);
   const count = outcome.failed;
   if (outcome.saved) addToast({ type: 'success', message: textOf('tools:adjust.pasted', { count: outcome.saved }) });
   if (count) addToast({ type: 'error', message: textOf('tools:adjust.notPasted', { count }) });
