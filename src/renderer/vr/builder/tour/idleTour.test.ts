@@ -41,3 +41,32 @@ it.each(['pointermove', 'dragenter'])('releases an idle tour, and opens it again
   expect(tourSession.store.getState().source.readOnly).toBe(false);
   stop();
 });
+
+it('leaves a released tour to others when the connection returns', async () => {
+  vi.useFakeTimers();
+  const project = { ...createEmptyVrProject('Loft'), personalSource: {} as never };
+  bridge.invokeMain.mockResolvedValue({ success: true, project, readOnly: false });
+  // The connection was lost while the tour was open.
+  tourSession.open({ project, readOnly: false, error: 'vr_source_unreachable' });
+  const stop = releaseWhenIdle();
+  await vi.advanceTimersByTimeAsync(IDLE_MS);
+  dispatchEvent(new Event('online'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(bridge.invokeMain.mock.calls.map(([channel]) => channel)).toEqual(['vr-builder:team-source']);
+  stop();
+});
+
+it('keeps edits that are not saved yet when the connection returns', async () => {
+  vi.useFakeTimers();
+  const project = { ...createEmptyVrProject('Loft'), personalSource: {} as never };
+  bridge.invokeMain.mockResolvedValue({ success: true, project, readOnly: false });
+  tourSession.open({ project, readOnly: false });
+  const stop = releaseWhenIdle();
+  tourSession.edit((tour) => ({ ...tour, title: 'Attic' }));
+  // The lease of the tour has expired offline.
+  tourSession.store.setState({ source: { readOnly: true, error: 'vr_source_unreachable' } });
+  dispatchEvent(new Event('online'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(tourSession.store.getState().project?.title).toBe('Attic');
+  stop();
+});

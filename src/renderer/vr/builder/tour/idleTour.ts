@@ -1,6 +1,6 @@
 /**
  * Releases a tour that was left open, for example overnight. Otherwise, colleagues and the user's other computers could
- * not edit it. The next input in the window opens it again. So does a new connection, if the tour was opened offline.
+ * not edit it. The next input in the window opens it again.
  */
 import { exporting } from '../exports/exporting.ts';
 import { publication } from '../publishing/publication.ts';
@@ -11,7 +11,7 @@ import { hasCloudCopy, targetOf, tourSession } from './tourSession.ts';
 
 export const IDLE_MS = 60 * 60_000;
 /** While files are dragged into the window, there are no pointer events. */
-const INPUT_EVENTS = ['pointermove', 'pointerdown', 'wheel', 'keydown', 'dragenter', 'online'];
+const INPUT_EVENTS = ['pointermove', 'pointerdown', 'wheel', 'keydown', 'dragenter'];
 
 /** Returns a function that ends this. */
 export function releaseWhenIdle(): () => void {
@@ -38,19 +38,33 @@ export function releaseWhenIdle(): () => void {
     await releaseTour(project.id);
   }
 
-  function onInput({ type }: Event): void {
+  function onInput(): void {
     wait();
-    const { project, source } = tourSession.store.getState();
-    // After a night in sleep mode, the first input often comes before the connection. The tour is then opened read-only.
-    const isOpenedOffline = source.readOnly === true && sourceProblemOf(source, null) === 'offline';
-    // A new connection alone doesn't mean that the user is back.
-    if (!project || !(type === 'online' ? isOpenedOffline : isReleased)) return;
+    if (isReleased) reopen();
+  }
+
+  /**
+   * After a night in sleep mode, the first input often comes before the connection. The tour was then opened read-only, and
+   * is opened again here.
+   */
+  function onOnline(): void {
+    const { source, hasUnsaved } = tourSession.store.getState();
+    const isOffline = source.readOnly === true && sourceProblemOf(source, null) === 'offline';
+    // A released tour stays free for others, because a new connection doesn't mean that the user is back. A tour with
+    // unsaved edits would lose them, and the next save makes it editable anyway.
+    if (isOffline && !isReleased && !hasUnsaved) reopen();
+  }
+
+  function reopen(): void {
     isReleased = false;
+    const { project } = tourSession.store.getState();
+    if (!project) return;
     // If this fails, the tour stays read-only, and the user can try again.
     tourSession.load(targetOf(project)).catch((error) => console.warn('[vr] an idle tour was not reopened:', error));
   }
 
   for (const type of INPUT_EVENTS) addEventListener(type, onInput, { capture: true, signal: watching.signal });
+  addEventListener('online', onOnline, { signal: watching.signal });
   wait();
   return () => {
     watching.abort();
