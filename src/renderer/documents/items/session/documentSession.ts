@@ -181,8 +181,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
    * them, for example because the user has to decide about a conflict.
    */
   async function sendDraft(id: string): Promise<boolean> {
-    // Several callers can wait for the same document, and only one may send it.
-    await waitForClosing(id);
+    // Several callers can wait for the same document. Each checks again when it continues, so that only one uses the draft.
+    while (closings.has(id)) await closings.get(id);
     const sending = drafts.unlessHeld(id, async () => {
       const doc: Doc = openDocumentOf(id, drafts);
       await readDraft(doc, kind.parseContent);
@@ -397,8 +397,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
      * again, its editor shows the change. Returns false if the document can't be read, or is open in another window.
      */
     async changeClosed(id: string, change: (content: Content) => Content): Promise<boolean> {
-      await waitForClosing(id);
-      while (open?.id === id && open.content === null && !open.isUnreadable) await pause(LOADING_CHECK_MS);
+      const isLoading = () => open?.id === id && open.content === null && !open.isUnreadable;
+      // Don't await anything after this loop: if two images arrive at once, the second one would find the draft locked.
+      while (closings.has(id) || isLoading()) await (closings.get(id) ?? pause(LOADING_CHECK_MS));
       if (open?.id === id && open.content !== null) {
         open.content = change(open.content);
         open.isDirty = true;

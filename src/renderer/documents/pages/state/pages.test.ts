@@ -145,6 +145,20 @@ test.each(['closed', 'open again'])('adds an image that arrives late to a page t
   expect(server.draftsOf('a')).toEqual([]);
 });
 
+test('adds two images that arrive at once while a page is being closed', async () => {
+  const server = createServer();
+  const { detail } = server.openWindow('a1');
+  await detail.openPage('p');
+  detail.change(() => text('photos'));
+  server.delayMs = 500;
+  void detail.closePage();
+  const add = (words: string) => detail.changeClosed('p', (content) => [...content, ...text(words)]);
+  const added = Promise.all([add('oak'), add('ash')]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await added).toEqual([true, true]);
+  expect(server.page.content).toEqual(['photos', 'oak', 'ash'].flatMap(text));
+});
+
 test('keeps the lease after "Done" until all images are in the page', async () => {
   const server = createServer();
   const { detail } = server.openWindow('a1');
