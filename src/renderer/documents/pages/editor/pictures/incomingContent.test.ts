@@ -11,6 +11,7 @@ import { keepForeignText } from '../foreignText.ts';
 import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
 import { undo } from '../undo.ts';
 import { dropWithPictures, pasteWithPictures } from './incomingContent.ts';
+import { choosePictureFor } from './insertPictures.ts';
 
 const copies = new Map([['https://shop.example/oak.jpg', 'oak']]);
 const copyImage = vi.fn(async (channel: string, { url, base64Data }: { url: string; base64Data?: string }) => {
@@ -308,6 +309,23 @@ test.each([
   const content = ['first', blockId, 'last'].map((block) => ({ id: block, type: 'paragraph' }));
   const types = add?.(content).map(({ type }) => type);
   expect([id, types]).toEqual(['p', ['paragraph', 'paragraph', 'image', 'image', 'paragraph']]);
+  pages.store.resetForAccountCleanup();
+});
+
+test('adds chosen images to the page where the file dialog was opened', async () => {
+  const [page, other] = ['p', 'other'].map((id) => ({ id, boardId: 'own', title: '', scopeType: 'personal' }));
+  const pagesByBoard = { own: [page, other] as PageRecord[] };
+  pages.store.setState({ activeBoardId: 'own', selectedPageId: 'p', pagesByBoard });
+  const changeClosed = vi.spyOn(pages.detail, 'changeClosed').mockClear().mockResolvedValue(true);
+  const editor = openEditor();
+  choosePictureFor(editor);
+  editor.unmount();
+  pages.store.setState({ selectedPageId: 'other' });
+  const dialog = document.querySelector<HTMLInputElement>('input[type="file"]');
+  Object.defineProperty(dialog, 'files', { value: [new File(['png'], 'oak.png', { type: 'image/png' })] });
+  dialog?.dispatchEvent(new Event('change'));
+  await vi.waitUntil(() => changeClosed.mock.calls.length > 0);
+  expect(changeClosed.mock.lastCall?.[0]).toBe('p');
   pages.store.resetForAccountCleanup();
 });
 

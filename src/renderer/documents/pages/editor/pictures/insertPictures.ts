@@ -26,14 +26,17 @@ const CELL_PADDING = 20;
 /** Inserts the selected images below the block that has the cursor now. */
 export function choosePictureFor(editor: PageEditorCore): void {
   const blockId = findCurrentBlock(editor, null)?.id ?? null;
-  void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId));
+  // The user may open another page before the dialog is closed.
+  const page = openPage();
+  void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId, page));
 }
 
 /** Inserts the selected images into the current line. */
 export async function chooseInlinePicture(editor: PageEditorCore): Promise<void> {
   const { from } = editor.prosemirrorState.selection;
   const position = trackPosition(editor, from);
-  await insertInlinePictures(editor, await chooseFiles(FILES), position, INLINE_WIDTH);
+  const page = openPage();
+  await insertInlinePictures(editor, await chooseFiles(FILES), position, INLINE_WIDTH, page);
   editor.focus();
 }
 
@@ -55,8 +58,8 @@ async function insertInlinePictures(
   files: readonly File[],
   start: () => number,
   previewWidth: number,
+  page = openPage(),
 ): Promise<void> {
-  const page = openPage();
   const blockId = blockIdAt(editor.prosemirrorState.doc.resolve(start()));
   let position = start;
   await insertsOf(editor).run(async ({ signal, apply }) => {
@@ -82,8 +85,8 @@ export async function insertPictures(
   editor: PageEditorCore,
   files: readonly File[],
   blockId: string | null,
+  page = openPage(),
 ): Promise<void> {
-  const page = openPage();
   const start = (blockId && editor.getBlock(blockId)) || findCurrentBlock(editor, null);
   const cursor = trackPosition(editor, editor.prosemirrorState.selection.head);
   let last = start;
