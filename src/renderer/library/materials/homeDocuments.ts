@@ -39,7 +39,10 @@ export async function listDeletedDocuments(boardId: ProjectId): Promise<readonly
 export async function restoreDocument(item: TrashedItem): Promise<void> {
   if (item.kind === 'page') return restorePage(item);
   if (item.kind === 'sheet') return restoreSheet(item);
-  await withSlideNotice('trash.restoreFailed', () => restoreSlides(item));
+  await withSlideNotice('trash.restoreFailed', async () => {
+    await restoreSlides(item);
+    addToast({ type: 'success', message: i18n.t('slideCards:trash.restored') });
+  });
 }
 
 async function withSlideNotice(failure: 'renameFailed' | 'trash.restoreFailed', task: () => Promise<void>) {
