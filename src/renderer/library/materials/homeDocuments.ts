@@ -45,7 +45,11 @@ export async function restoreDocument(item: TrashedItem): Promise<void> {
   });
 }
 
-async function withSlideNotice(failure: 'renameFailed' | 'trash.restoreFailed', task: () => Promise<void>) {
+/** Shows an error if the task fails. Pages, sheets and office files do this themselves. */
+export async function withSlideNotice(
+  failure: 'renameFailed' | 'copyFailed' | 'trash.restoreFailed',
+  task: () => Promise<void>,
+): Promise<void> {
   await i18n.loadNamespaces('slideCards');
   try {
     await task();

@@ -19,6 +19,7 @@ import { rememberHomeProject } from '../../project/access/homeProject.ts';
 import { addToast } from '../../ui/index.ts';
 import { fileLibraryRequest } from '../files/libraryCalls.ts';
 import type { MaterialRow } from './documentRows.ts';
+import { withSlideNotice } from './homeDocuments.ts';
 
 export const NEW_DOCUMENTS = { doc: createPage, sheet: createSheet, slide: createSlidesWithNotice };
 export type NewDocument = keyof typeof NEW_DOCUMENTS;
@@ -51,11 +52,8 @@ export async function copyDocument(row: MaterialRow, target: CopyTarget): Promis
   if (officeKind) return copyOfficeFile(boardId, { id, title, kind: officeKind }, target);
   if (kind === 'doc') return copyPage({ id, boardId, title }, target);
   if (kind === 'sheet') return copySheet({ id, boardId, title, updatedAt: null }, target);
-  await i18n.loadNamespaces('slideCards');
-  try {
+  await withSlideNotice('copyFailed', async () => {
     await copySlides(boardId, { id, title }, target);
     addToast({ type: 'success', message: i18n.t('slideCards:copied', { name: target.name }) });
-  } catch (error) {
-    addToast({ type: 'error', title: i18n.t('slideCards:copyFailed'), message: describeSlideError(error) });
-  }
+  });
 }
