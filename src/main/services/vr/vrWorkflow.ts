@@ -104,7 +104,8 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   }
 
   async function listTeam(organizationId: string): Promise<VrTeamProjectListEntry[]> {
-    // First the copies on this computer: one of a tour that a colleague is just creating would look deleted.
+    // Read the copies on this computer first. Otherwise, a tour that is created and opened between the two requests
+    // would look deleted, and its copy would be removed.
     const stored = await local.listProjects();
     const rows = await team.list({ organizationId });
     const listedIds = new Set(rows.map(({ projectId }) => teamSources.localProjectId({ organizationId, projectId })));

@@ -88,7 +88,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
   };
 
   const Icon = ICONS[problem] ?? TriangleAlert;
-  // Don't reopen the tour here if it is only offline: that would clear the undo history.
+  // A tour that is only offline can still be edited, so it needn't be opened again.
   const check = () => (problem === 'offline' && !source.readOnly ? sendAgain() : onOpen(target));
   const isConflict = problem === 'conflict' || problem === 'personal-conflict';
   // The tour and the window can't be closed before these edits are saved or discarded.

@@ -35,7 +35,10 @@ export function isTemporary(error: unknown): boolean {
   return TEMPORARY_STATUSES.includes(status) || Number(status) >= 500 || TEMPORARY_CODES.test(code);
 }
 
-/** For publications that the user wants to discard: one that the server rejects is discarded, too. */
+/**
+ * Handles errors while publications are discarded. Returns an empty list if the server has rejected the publication, because
+ * nothing is online then. Throws temporary errors again.
+ */
 export function noneIfRejected(error: unknown): never[] {
   if (isTemporary(error)) throw error;
   return [];
