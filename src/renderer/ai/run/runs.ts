@@ -159,7 +159,7 @@ async function startOnBoard(
   return ids.jobId;
 }
 
-/** The items that are back on their board because the retry from a page was refused, by the job id of that retry. */
+/** The ids of failed items that were restored because the server has refused their retry, by the job id of the retry. */
 const restoredItems = new Map<string, string>();
 
 /**
