@@ -126,6 +126,14 @@ describe('a session that cannot be refreshed', () => {
     },
   );
 
+  it('is refreshed without another request once the server answers', async () => {
+    signIn(U, { name: 'asleep', expiresIn: -10 });
+    backEnd.rule = async () => ({ status: 429, body: { error_code: 'over_request_rate_limit' } });
+    expect(await ensureFreshSession()).toBeNull();
+    backEnd.rule = async () => null;
+    await vi.waitFor(() => expect(provider.isCurrentSessionUsable()).toBe(true), { timeout: 60_000 });
+  });
+
   it('ends immediately for a banned account', async () => {
     signIn(U, { expiresIn: 30 });
     const banned = testSession(U, { bannedUntil: '2999-01-01T00:00:00Z' });

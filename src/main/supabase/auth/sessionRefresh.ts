@@ -3,6 +3,7 @@
  * end has ended the session, the user has to sign in again.
  */
 import type { User } from '@supabase/supabase-js';
+import { createRetries } from '../../../shared/async/retries.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { serverNow } from '../../utils/serverClock.ts';
@@ -17,6 +18,7 @@ import {
   type AuthSession,
   authSessionProvider as provider,
   type ReauthState,
+  type SessionChangeReceipt,
   type SessionOwner,
   userIdOf,
 } from './authSessionProvider.ts';
@@ -31,6 +33,7 @@ type Tokens = Pick<AuthSession, 'access_token' | 'refresh_token'>;
 
 const REFRESH_LEAD_SECONDS = 60;
 const REPAIR_ATTEMPTS = 2;
+const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000, 60_000];
 const TERMINAL_CODES = [
   'refresh_token_not_found',
   'refresh_token_already_used',
@@ -46,6 +49,11 @@ const EXPIRED_ACCESS_TOKEN = ['{}', '{"exp":1}', '{}'].map((part) => Buffer.from
 
 let refreshInFlight: { scope: AccountScope; result: Promise<AuthSession | null> } | null = null;
 let followsTokenRefreshes = false;
+const retries = createRetries(() => {
+  ensureFreshSession().catch((error: unknown) => {
+    console.warn('[Auth] An unavailable session could not be refreshed:', messageOf(error));
+  });
+}, RETRY_DELAYS_MS);
 
 /** Returns a session that can be used for requests, or null. Rejects only if the back end's client throws. */
 export async function ensureFreshSession({ force = false } = {}): Promise<AuthSession | null> {
@@ -254,11 +262,24 @@ function normalizeAuthErrorCode(error: unknown): string {
 }
 
 /**
+ * After standby, the first refresh is often sent before the network is back. Shared boards and uploads only wait until
+ * the session can be used again. Without a retry, they would stay offline until another request refreshes it.
+ */
+function retryUnavailableSession({ reason }: SessionChangeReceipt): void {
+  if (reason === 'session_unavailable') retries.later();
+  else {
+    retries.cancel();
+    retries.forget();
+  }
+}
+
+/**
  * Saves tokens that the data client refreshes by itself. Also refreshes the session as soon as the server rejects its
  * access token, so that the user is asked to sign in if the session has ended.
  */
 export function initializeAuthStateSyncListener(): void {
   if (followsTokenRefreshes) return;
+  provider.subscribeSessionChanges(retryUnavailableSession);
   onRejectedToken((token) => {
     if (token === provider.getCurrentSession()?.access_token) void renewRefusedSession();
   });
