@@ -87,6 +87,11 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
   const socket = new HocuspocusProviderWebsocket({
     url: `${location.origin.replace(/^http/, 'ws')}${GUEST_ROUTES.socket}`,
     maxDelay: LONGEST_RECONNECT_DELAY_MS,
+    // The library never closes a socket that has not received a message. If a phone changes its network right after the
+    // socket was opened, the guest's edits would never be sent.
+    onOpen: () => {
+      socket.lastMessageReceived = Date.now();
+    },
   });
   const provider = new HocuspocusProvider({
     name: `board:${boardId}:canvas:${canvasId}`,

@@ -4,6 +4,9 @@ import { type ClientOptions, WebSocket } from 'ws';
 import { messageOf } from '../../../../../shared/errors/codedError.ts';
 import { appendClientHelloToAuthMessage, encodeDesktopClientHello, tokenMessage } from './clientHello.ts';
 
+/** Without it, a socket that loses its network during the handshake would never fail, and nothing would reconnect. */
+const HANDSHAKE_TIMEOUT_MS = 15_000;
+
 /** Returns the plain WebSocket if the version is not valid. */
 export function desktopWebSocket(version: string | null): new (address: string | URL) => WebSocket {
   if (!version || !/^\d+\.\d+\.\d+/.test(version)) return WebSocket;
@@ -14,7 +17,8 @@ export function desktopWebSocket(version: string | null): new (address: string |
     constructor(address: string | URL, protocolsOrOptions?: string | string[] | ClientOptions, given?: ClientOptions) {
       const isOptions = typeof protocolsOrOptions === 'object' && !Array.isArray(protocolsOrOptions);
       const [protocols, options] = isOptions ? [undefined, protocolsOrOptions] : [protocolsOrOptions, given];
-      super(address, protocols, { ...options, headers: { ...options?.headers, 'user-agent': userAgent } });
+      const headers = { ...options?.headers, 'user-agent': userAgent };
+      super(address, protocols, { handshakeTimeout: HANDSHAKE_TIMEOUT_MS, ...options, headers });
     }
 
     override send(data: Parameters<WebSocket['send']>[0], ...rest: unknown[]): void {

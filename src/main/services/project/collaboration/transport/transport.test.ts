@@ -10,18 +10,19 @@ afterEach(() => {
   for (const end of ending.splice(0)) end();
 });
 
-async function connected() {
+async function connected({ silentSockets = 0, ...settings } = {}) {
   const server = new WebSocketServer({ port: 0 });
   const sockets: WebSocket[] = [];
   server.on('connection', (socket) => {
     sockets.push(socket);
-    socket.send(new Uint8Array([9]));
+    if (sockets.length > silentSockets) socket.send(new Uint8Array([9]));
   });
   await once(server, 'listening');
   const reports: TransportReport[] = [];
   const hooks = { onTransport: (event: TransportReport) => void reports.push(event), beforeSocket: vi.fn() };
   const url = `ws://localhost:${(server.address() as AddressInfo).port}`;
-  const transport = new CollaborationTransport({ url, WebSocketPolyfill: WebSocket, delay: 10, minDelay: 1 }, hooks);
+  const configuration = { url, WebSocketPolyfill: WebSocket, delay: 10, minDelay: 1, ...settings };
+  const transport = new CollaborationTransport(configuration, hooks);
   ending.push(() => {
     transport.destroy();
     for (const socket of sockets) socket.terminate();
@@ -41,6 +42,11 @@ it('opens the next socket only after the previous one has closed', async () => {
   await transport.connect();
   expect(reports).toEqual(['retiring-socket', 'retired-socket-timeout', 'retired-socket-closed']);
   expect([sockets.length, hooks.beforeSocket.mock.calls]).toEqual([2, [[1], [2]]]);
+});
+
+it('opens another socket if the first one never receives a message', async () => {
+  const { sockets } = await connected({ silentSockets: 1, messageReconnectTimeout: 200 });
+  expect(sockets).toHaveLength(2);
 });
 
 it('opens no socket after it was retired', async () => {

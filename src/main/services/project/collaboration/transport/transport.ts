@@ -2,7 +2,11 @@
  * The WebSocket transport of a board. The library opens a new socket without waiting for the old one to close, so the
  * server would see two sockets for one connection. This class waits for the close. After `retire` it opens no sockets.
  */
-import { HocuspocusProviderWebsocket, type HocuspocusProviderWebsocketConfiguration } from '@hocuspocus/provider';
+import {
+  HocuspocusProviderWebsocket,
+  type HocuspocusProviderWebsocketConfiguration,
+  WebSocketStatus,
+} from '@hocuspocus/provider';
 import type { WebSocket } from 'ws';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { ignoreErrors } from '../diagnostics/ignoreErrors.ts';
@@ -72,6 +76,18 @@ export class CollaborationTransport extends HocuspocusProviderWebsocket {
     this.lastSocket = socket;
     if (socket) ignoreErrors(() => this.hooks.onSocket?.(socket));
     return opened;
+  }
+
+  /**
+   * The library never closes a socket that has not received a message yet, or whose last message seems to be in the
+   * future because the clock was set back. If the network is lost at that moment, for example because the computer goes
+   * to sleep, the board would stay offline until the program is restarted.
+   */
+  override checkConnection(): void {
+    const now = Date.now();
+    const isUnknown = this.lastMessageReceived === 0 || this.lastMessageReceived > now;
+    if (this.status === WebSocketStatus.Connected && isUnknown) this.lastMessageReceived = now;
+    super.checkConnection();
   }
 
   override cleanupWebSocket(): void {
