@@ -4,7 +4,7 @@ import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '../../desktop/testFolders.ts';
 import { createConnectionPool, httpFetch } from './http.ts';
 
@@ -89,6 +89,28 @@ test('a pool does not exceed its number of connections', async () => {
   const pool = createConnectionPool({ connections: 2, keepAliveMs: 1_000 });
   await Promise.all(Array.from({ length: 8 }, async () => (await httpFetch(address, { pool })).text()));
   expect(open).toBe(2);
+  await pool.close();
+  server.close();
+});
+
+test('uses no connection from before the computer was asleep', async () => {
+  let opened = 0;
+  const server = createHttpServer((_request, response) => void response.end());
+  server.on('connection', () => {
+    opened += 1;
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const pool = createConnectionPool({ connections: 1, keepAliveMs: 60_000 });
+  const request = async () => (await httpFetch(address, { pool })).text();
+  await request();
+  await request();
+  expect(opened).toBe(1);
+  const wokeAt = Date.now() + 3_600_000;
+  vi.spyOn(Date, 'now').mockReturnValue(wokeAt);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await request();
+  expect(opened).toBe(2);
   await pool.close();
   server.close();
 });

@@ -10,7 +10,11 @@ import { Agent, buildConnector, Dispatcher1Wrapper } from 'undici';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 
 /** Separate connections for certain requests, so that they don't wait for others. */
-export type ConnectionPool = Dispatcher1Wrapper;
+export interface ConnectionPool {
+  /** Call it for each request. */
+  dispatcher(): Dispatcher1Wrapper;
+  close(): Promise<void>;
+}
 
 /**
  * A `ReadableStream` as the body is sent in chunks unless the headers contain "Content-Length". To send a file, prefer
@@ -22,16 +26,18 @@ export interface HttpRequestInit extends RequestInit {
 
 const CONNECT_TIMEOUT_MS = 10_000;
 const PART_BYTES = 64 * 1024;
+/** Shorter jumps are corrections of the clock. */
+const SHORTEST_SLEEP_MS = 10_000;
 
 const connectors = new Map<string, buildConnector.connector>();
-const sharedPool = new Dispatcher1Wrapper(new Agent({ connect: connectToServer }));
+const sharedPool = createPool({ connect: connectToServer });
 
 export function httpFetch(input: string | URL | Request, init: HttpRequestInit = {}): Promise<Response> {
   const { pool = sharedPool, body, ...request } = init;
-  const options: RequestInit & { dispatcher: ConnectionPool; duplex: 'half' } = {
+  const options: RequestInit & { dispatcher: Dispatcher1Wrapper; duplex: 'half' } = {
     ...request,
     body: typeof body === 'string' && body.length > PART_BYTES ? inParts(body) : body,
-    dispatcher: pool,
+    dispatcher: pool.dispatcher(),
     duplex: 'half',
   };
   return fetch(input, options);
@@ -71,15 +77,37 @@ export function createConnectionPool(options: {
   /** How long to wait for the response headers after the last part of the request. The default is five minutes. */
   answerTimeoutMs?: number;
 }): ConnectionPool {
-  return new Dispatcher1Wrapper(
-    new Agent({
-      connect: connectToServer,
-      connections: options.connections,
-      keepAliveTimeout: options.keepAliveMs,
-      keepAliveMaxTimeout: options.keepAliveMs,
-      headersTimeout: options.answerTimeoutMs,
-    }),
-  );
+  return createPool({
+    connect: connectToServer,
+    connections: options.connections,
+    keepAliveTimeout: options.keepAliveMs,
+    keepAliveMaxTimeout: options.keepAliveMs,
+    headersTimeout: options.answerTimeoutMs,
+  });
+}
+
+/**
+ * Opens new connections after the computer was asleep. The servers have closed the old ones by then, but this process
+ * still takes them for open, because its timers don't count the sleep. The first requests would fail or wait for a minute.
+ */
+function createPool(settings: Agent.Options): ConnectionPool {
+  // Only the clock continues during the sleep.
+  const clockOffset = () => Date.now() - performance.now();
+  let lastOffset = clockOffset();
+  let current = new Dispatcher1Wrapper(new Agent(settings));
+  return {
+    dispatcher() {
+      const offset = clockOffset();
+      if (Math.abs(offset - lastOffset) > SHORTEST_SLEEP_MS) {
+        // Closes the idle connections now, and the others after their requests.
+        void current.close();
+        current = new Dispatcher1Wrapper(new Agent(settings));
+      }
+      lastOffset = offset;
+      return current;
+    },
+    close: () => current.close(),
+  };
 }
 
 /**
