@@ -149,6 +149,31 @@ test('acknowledges a result again if the server could not be reached', async () 
   expect(acknowledged).toHaveLength(3);
 });
 
+test('acknowledges a result after a long time without a connection', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReset();
+  warn.mockImplementation(() => {});
+  let answer: object = { success: false, reason: 'network_unavailable' };
+  const invoke = (async (channel: string) => (channel === 'job:list' ? [success] : answer)) as InvokeMain;
+  const jobs = createJobs({ invoke, onEvent: () => () => {} });
+  await jobs.readList();
+  const board = boardWith({ nodes: [waiting] });
+  const target: WaitingBoard = {
+    board,
+    isShared: false,
+    edit: (edits, undo) => board.edit(edits, undo).ok,
+    isOpen: () => true,
+    current: () => target,
+    saved: async () => true,
+  };
+  const results = createResults({ jobs, measure: async () => null, invoke, wait: async () => {} });
+  results.settle(target);
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledTimes(5));
+  answer = { success: true, materializationProofToken: 'proof' };
+  results.allowRetries();
+  results.settle(target);
+  await vi.waitFor(() => expect(jobs.store.getState().jobs.size).toBe(0));
+});
+
 test.each([
   ['failed', { error: 'no credit left' }, [{ ...waiting, data: { ...waiting.data, failure: 'no credit left' } }]],
   ['cancelled', {}, []],

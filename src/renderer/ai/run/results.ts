@@ -56,6 +56,8 @@ export function createResults(options: ResultsOptions) {
   /** Jobs that are being handled, or that wait for a retry. */
   const busy = new Set<string>();
   const failures = new Map<string, number>();
+  /** Jobs whose last attempt has failed. They stay busy until the connection is back. */
+  const stopped = new Set<string>();
   /** Jobs whose board is in the trash. If the board is restored, it gets their results. */
   const expected = new Set<string>();
   /** The boards that the user could edit when they were last settled. */
@@ -141,11 +143,11 @@ export function createResults(options: ResultsOptions) {
     });
   }
 
-  /** After the last attempt, the job stays busy until the next start. */
   async function retryLater(jobId: string, target: WaitingBoard | undefined): Promise<void> {
     const attempt = failures.get(jobId) ?? 0;
     const delay = RETRY_DELAYS_MS[attempt];
-    if (!target || delay === undefined || !busy.has(jobId)) return;
+    if (!target || !busy.has(jobId)) return;
+    if (delay === undefined) return void stopped.add(jobId);
     failures.set(jobId, attempt + 1);
     await wait(delay);
     settleAgain(target, jobId);
@@ -255,7 +257,18 @@ export function createResults(options: ResultsOptions) {
     if (job.ownerUserId) await acknowledge(job, job.ownerUserId);
   }
 
-  return { settle, discard };
+  return {
+    settle,
+    discard,
+    /** Call it when the connection is back, and then `settle`. Otherwise, results could be missing until a restart. */
+    allowRetries(): void {
+      for (const jobId of stopped) {
+        busy.delete(jobId);
+        failures.delete(jobId);
+      }
+      stopped.clear();
+    },
+  };
 }
 
 /**

@@ -79,6 +79,8 @@ export function useAccountJobs(): void {
       delivery.settle();
     };
     const readList = () => {
+      results.allowRetries();
+      settleAll();
       void aiJobs.readList();
       void findSavedRuns();
       void recoverPendingVideoJobs('job-list');
