@@ -50,10 +50,21 @@ export function CalendarPanel({
   const todayKey = useToday();
   const [month, setMonth] = useState(todayKey.slice(0, 7));
   const [day, setDay] = useState(todayKey);
+  const [lastToday, setLastToday] = useState(todayKey);
   const [opened, setOpened] = useState<string | null>(null);
   const [editing, setEditing] = useState<{ form: CalendarEventForm; isNew: boolean } | null>(null);
   const { ref, height } = useElementSize();
   const { ganttTasks: tasks, calendarEvents: events } = planning;
+
+  // If the calendar stays open overnight, "Add event" would otherwise create the next event on the day before.
+  if (lastToday !== todayKey) {
+    setLastToday(todayKey);
+    if (day === lastToday) {
+      setDay(todayKey);
+      // The user may be looking at another month.
+      if (month === lastToday.slice(0, 7)) setMonth(todayKey.slice(0, 7));
+    }
+  }
 
   const showDay = (key: string) => {
     setDay(key);
