@@ -9,10 +9,12 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
 import { type HomeReadResult, loadBoardListSummaries, readReviewOpenCounts } from './homeReads.ts';
 
 const ASK_TIMES = { delayMs: 200, maxWaitMs: 1_000 };
 const FRESH_MS = 5 * 60_000;
+const CHECK_MS = 60_000;
 
 export interface ProjectFigureSet extends Partial<BoardListSummary> {
   /** The number of open comment threads. */
@@ -26,13 +28,15 @@ const reading = createDebouncedRun(() => void readWanted(), ASK_TIMES);
 
 /** Returns undefined until the counts are loaded. */
 export function useProjectFigures(boardId: ProjectId): ProjectFigureSet | undefined {
-  useEffect(() => {
-    if (Date.now() - (asked.get(boardId) ?? 0) < FRESH_MS) return;
+  // The home page may stay open for days. Without checks, its cards would show the next event of an earlier day.
+  const refreshIfOutdated = () => {
+    if (Math.abs(Date.now() - (asked.get(boardId) ?? 0)) < FRESH_MS) return;
     wanted.add(boardId);
     reading.schedule();
-    // The card was scrolled out of view before the request was sent.
-    return () => void wanted.delete(boardId);
-  }, [boardId]);
+  };
+  useChecksWhileVisible(refreshIfOutdated, boardId, CHECK_MS);
+  // The card may be scrolled out of view before the request is sent.
+  useEffect(() => () => void wanted.delete(boardId), [boardId]);
   return useStore(figures, (held) => held[boardId]);
 }
 
@@ -58,9 +62,16 @@ async function readWanted(): Promise<void> {
   ]);
   if (!isAccountScopeCurrent(scope)) return;
   if (summaries.status === 'rejected') readWhenOnline(boardIds);
+  // If only one of the two requests fails, its earlier counts stay.
+  const held = figures.getState();
   const read: Record<string, ProjectFigureSet> = {};
-  for (const summary of rowsOf(summaries)) read[summary.boardId] = summary;
-  for (const { boardId, openCount } of rowsOf(reviews)) read[boardId] = { ...read[boardId], openReviews: openCount };
+  for (const summary of rowsOf(summaries)) {
+    const { openReviews } = held[summary.boardId] ?? {};
+    const keepsReviews = reviews.status === 'rejected' && openReviews !== undefined;
+    read[summary.boardId] = keepsReviews ? { ...summary, openReviews } : summary;
+  }
+  for (const { boardId, openCount } of rowsOf(reviews))
+    read[boardId] = { ...(read[boardId] ?? held[boardId]), openReviews: openCount };
   figures.setState(read);
 }
 

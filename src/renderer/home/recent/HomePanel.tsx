@@ -8,6 +8,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { nameOfEntry } from '../../ai/history/historyList.ts';
 import { useLegacyHistoryLabelMigration } from '../../ai/history/legacyLabels.ts';
 import { captureAccountScope, useMainEvent } from '../../bridge/index.ts';
+import { useToday } from '../../documents/planning/useToday.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { projects } from '../../project/index.ts';
@@ -36,6 +37,7 @@ const MOST_PAGES = 12;
 export default function HomePanel() {
   const { t } = useTranslation(['common', 'tools', 'pages', 'textToImage']);
   const areProjectsKnown = useStore(projects.store, ({ status }) => status !== 'loading');
+  const today = useToday();
   useLegacyHistoryLabelMigration();
   return (
     <div className={home.content}>
@@ -49,7 +51,8 @@ export default function HomePanel() {
       <LostWorkNotes />
       <div className={styles.sections}>
         {areProjectsKnown && <UpcomingSection />}
-        <ExpiringPages />
+        {/* Reads the pages again every day, because the home page may stay open and show the days that are left. */}
+        <ExpiringPages key={today} />
         <SectionHome title={t('home.generations')}>
           <Generations />
         </SectionHome>
