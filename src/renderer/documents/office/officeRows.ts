@@ -71,7 +71,7 @@ export function titlesOfOfficeFiles(boardId: ProjectId, kind: OfficeFileRow['kin
 }
 
 export function refreshOfficeRows(boardId: ProjectId): void {
-  if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
+  if (Math.abs(Date.now() - (readAt.get(boardId) ?? 0)) < FRESH_MS) return;
   loadOfficeRows(boardId).catch((error: unknown) => {
     // The cards contain the titles, so they can be shown without the list.
     console.warn('[office] the files of a project could not be listed:', codeOf(error));

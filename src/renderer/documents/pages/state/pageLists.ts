@@ -81,7 +81,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
 
     /** Reloads the list for the cards of a board. They all call this at once, which causes only one request. */
     freshen(boardId: ProjectId): void {
-      if (Date.now() - (readAt.get(boardId) ?? 0) >= FRESH_MS) void loadPages(boardId);
+      if (Math.abs(Date.now() - (readAt.get(boardId) ?? 0)) >= FRESH_MS) void loadPages(boardId);
     },
 
     /**

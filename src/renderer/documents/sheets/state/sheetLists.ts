@@ -95,7 +95,7 @@ export function createSheetLists({
 
     /** Reloads the list for the cards of a board. They all call this at once, which causes only one request. */
     freshen(boardId: ProjectId): void {
-      if (Date.now() - (readAt.get(boardId) ?? 0) >= FRESH_MS) void load(boardId);
+      if (Math.abs(Date.now() - (readAt.get(boardId) ?? 0)) >= FRESH_MS) void load(boardId);
     },
 
     /** Returns null if the sheet is not listed, or if the list could not be read. */

@@ -37,7 +37,7 @@ onAccountCleanup(() => {
 });
 
 export function refreshSlideRows(boardId: ProjectId): void {
-  if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
+  if (Math.abs(Date.now() - (readAt.get(boardId) ?? 0)) < FRESH_MS) return;
   readAt.set(boardId, Date.now());
   void loadSlideRows(boardId).catch((error: unknown) => {
     // The cards then show the titles that are stored in them.
