@@ -107,6 +107,16 @@ test('accepts no typing in texts of the master page that are different on each p
   expect(text.isEditing).toBe(false);
 });
 
+test('draws objects outside of the visible area in thumbnails', async () => {
+  const surface = createSurface();
+  await surface.show(pageOf({ id: 'wall', type: 'rect', left: 10, top: 10, width: 10, height: 10 }));
+  surface.view.pan(-5_000, 0);
+  const [wall] = surface.ownObjects() as [FabricObject];
+  const drawn = vi.spyOn(wall, 'drawObject');
+  surface.preview(200);
+  expect(drawn).toHaveBeenCalled();
+});
+
 test('undo restores the background of the page before it changes objects', async () => {
   const surface = createSurface();
   await surface.show(pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200 }));

@@ -444,7 +444,16 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       commit('background');
     },
     /** Returns a thumbnail of the page. */
-    preview: (width: number) => (page ? drawPicture(canvas.getObjects(), page, width) : null),
+    preview(width: number): string | null {
+      if (!page) return null;
+      // Otherwise, the thumbnail would lack all objects that the user has scrolled or zoomed out of view.
+      canvas.skipOffscreen = false;
+      try {
+        return drawPicture(canvas.getObjects(), page, width);
+      } finally {
+        canvas.skipOffscreen = true;
+      }
+    },
     dispose: () => canvas.dispose(),
   };
 }
