@@ -258,10 +258,17 @@ test('retries a new title with the latest revision if the server has a newer ver
 });
 
 test('shows a new title on the page if the master page contains it', async () => {
-  const { session, stored } = await openSession();
+  const { session, stored, typing } = await openSession();
   const { canvasVersion } = session.store.getState();
   stored.masterObjects = [{ type: 'i-text', sornMasterBinding: 'document-title' }];
-  await session.updateDocument({ title: '입면도' });
+  const { promise, resolve } = Promise.withResolvers<void>();
+  typing.ended = promise;
+  const updated = session.updateDocument({ title: '입면도' });
+  await vi.advanceTimersByTimeAsync(100);
+  // The user already types in a text on the page.
+  expect([typing.isOpen, session.store.getState().canvasVersion]).toEqual([true, canvasVersion]);
+  resolve();
+  await updated;
   expect(session.store.getState().canvasVersion).toBe(canvasVersion + 1);
 });
 

@@ -403,8 +403,8 @@ export function createSlideSession(
         })),
       );
     });
-    // The canvas still shows the old title.
-    if (fields.title && isShownOnEveryPage(current(), 'document-title')) await refillCanvas();
+    // The canvas still shows the old title. Unlike `refillCanvas`, this keeps the text open in which the user is typing.
+    if (fields.title && isShownOnEveryPage(current(), 'document-title')) await reload();
   }
 
   /** For tasks after which the canvas is filled again: whatever the user draws in the meantime would be lost. */
