@@ -25,7 +25,7 @@ import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import type { MarkupStyle } from '../objects/style.ts';
-import { createTableObject, TABLE_BORDER, tableCellBoxes, withTextSize } from '../objects/table.ts';
+import { createTableObject, placeLike, TABLE_BORDER, tableCellBoxes, withTextSize } from '../objects/table.ts';
 import { createText } from '../tools/drawingTools.ts';
 import { updateReview } from './selectionRecord.ts';
 
@@ -233,7 +233,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
   }
 
   function changeTable(object: Group, command: TableCommand, cells = store.getState().cells): Group | null {
-    const { sornTable: before, sornLinks, sornExtra, scaleX, scaleY, angle } = object;
+    const { sornTable: before } = object;
     if (!before) return null;
     const fontSize = before.cells.find((cell) => cell !== null)?.fontSize ?? EMPTY_CELL.fontSize;
     const room = command.action === 'paste-cells' ? withRoomFor(before, command.payload, cells) : before;
@@ -244,9 +244,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       width: ((object.width - TABLE_BORDER) / before.columns) * state.model.columns,
       height: ((object.height - TABLE_BORDER) / before.rows) * state.model.rows,
     });
-    const { x: left, y: top } = object.getPositionByOrigin('left', 'top');
-    next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle });
-    next.set({ ...(sornLinks && { sornLinks }), ...(sornExtra && { sornExtra }) });
+    placeLike(next, object);
     surface.replace(object, next);
     if (surface.selected().includes(next)) store.setState({ cells: cells && state.selection });
     // While the user drags in the color picker, each color would otherwise become an undo step.

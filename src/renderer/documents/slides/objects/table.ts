@@ -101,17 +101,24 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
  * this, the side handles would stretch its letters. `action` is that of the canvas library.
  */
 export function resizedTable(table: FabricObject, action = ''): Group | null {
-  const { sornTable, sornLinks, sornExtra, width, height, scaleX, scaleY, angle } = table;
+  const { sornTable, width, height, scaleX, scaleY } = table;
   if (!sornTable || !['scaleX', 'scaleY'].includes(action)) return null;
   const scale = action === 'scaleX' ? scaleY : scaleX;
   const next = createTableObject(sornTable, {
     width: ((width - TABLE_BORDER) * scaleX) / scale,
     height: ((height - TABLE_BORDER) * scaleY) / scale,
   });
-  const { x: left, y: top } = table.getPositionByOrigin('left', 'top');
-  next.set({ originX: 'left', originY: 'top', left, top, scaleX: scale, scaleY: scale, angle });
-  next.set({ ...(sornLinks && { sornLinks }), ...(sornExtra && { sornExtra }) });
+  placeLike(next, table);
+  next.set({ scaleX: scale, scaleY: scale });
   return next;
+}
+
+/** Gives a table that was drawn again the place, size and links of the previous one. */
+export function placeLike(next: Group, previous: FabricObject): void {
+  const { sornLinks, sornExtra, scaleX, scaleY, angle } = previous;
+  const { x: left, y: top } = previous.getPositionByOrigin('left', 'top');
+  next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle });
+  next.set({ ...(sornLinks && { sornLinks }), ...(sornExtra && { sornExtra }) });
 }
 
 /** The canvas library counts letters as users see them. An emoji can consist of several code units. */
