@@ -233,6 +233,17 @@ test('copies and deletes shapes with the texts that were typed into them', async
   expect(surface.ownObjects()).toEqual([copy, copiedLabel]);
 });
 
+test('keeps the place and the text of a locked shape', async () => {
+  const { surface, commands } = await openPage([{ type: 'rect', id: 'sofa', left: 40, sornLocked: true, width: 9 }]);
+  surface.add(new IText('Sofa', { sornLabelOf: 'sofa' }));
+  const [shape, label] = surface.ownObjects() as [FabricObject, FabricObject];
+  surface.select([shape]);
+  commands.nudge(1, 0);
+  commands.remove();
+  expect(shape.left).toBe(40);
+  expect(surface.ownObjects()).toEqual([shape, label]);
+});
+
 test('copies an image of the selection for boards, unless it only has texts', async () => {
   const drawn = vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockReturnValue();
   const { surface, commands } = await openPage([]);

@@ -42,7 +42,11 @@ const COPY_SCALE = 2;
 export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) {
   const { canvas, select, commit } = surface;
   const selectedWithLabels = () => withLabels(surface.selected(), surface.ownObjects());
-  const free = () => selectedWithLabels().filter((object) => !isLocked(object));
+  /** The selected objects that are not locked, with their labels. A locked shape keeps its label, too. */
+  const free = () => {
+    const shapes = surface.selected().filter((object) => !isLocked(object));
+    return withLabels(shapes, surface.ownObjects()).filter((object) => !isLocked(object));
+  };
   /** Copies load their images first. Two at once would get the same place, and their review marks the same number. */
   const copies = createKeyedQueue();
 
