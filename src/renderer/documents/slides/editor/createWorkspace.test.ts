@@ -257,6 +257,24 @@ test('copies an image of the selection for boards, unless it only has texts', as
   expect(drawn).toHaveBeenCalledOnce();
 });
 
+test('copies the image of a shape together with its text', async () => {
+  const toBlob = vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockReset();
+  const { surface, commands } = await openPage([]);
+  const place = { left: 300, top: 200, strokeWidth: 0 };
+  const shape = new Rect({ id: 'sofa', width: 100, height: 40, fill: '#ffffff', ...place });
+  surface.add(shape, new Rect({ sornLabelOf: 'sofa', width: 20, height: 20, fill: '#ff0000', ...place }));
+  surface.view.set({ zoom: 0.5, panX: 70, panY: -900 });
+  surface.select([shape]);
+  commands.copy();
+  const image = toBlob.mock.contexts[0] as HTMLCanvasElement;
+  const colorAt = (x: number, y: number) => [...(image.getContext('2d')?.getImageData(x, y, 1, 1).data ?? [])];
+  expect([image.width, image.height]).toEqual([200, 80]);
+  expect([colorAt(100, 40), colorAt(10, 10)]).toEqual([
+    [255, 0, 0, 255],
+    [255, 255, 255, 255],
+  ]);
+});
+
 test('deselects cells that undo removes, so that the next change does not reach the last row instead', async () => {
   const { surface, editor } = await openPage([]);
   surface.add(createTableObject(withTextSize(createTable(2, 2), 20)));

@@ -68,12 +68,28 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
    */
   function selectionImage(): Promise<Blob> | null {
     const selection = canvas.getActiveObject();
-    if (!selection || surface.selected().every((object) => object instanceof FabricText)) return null;
+    const objects = selectedWithLabels();
+    if (!selection || objects.every((object) => object instanceof FabricText)) return null;
     const isImage = selection instanceof FabricImage;
     const multiplier = isImage ? 1 / Math.max(Math.abs(selection.scaleX), Math.abs(selection.scaleY)) : COPY_SCALE;
-    const drawn = selection.toCanvasElement({ multiplier, withoutShadow: true });
+    const hasLabels = objects.length > surface.selected().length;
+    const drawn = hasLabels ? drawTogether(objects) : selection.toCanvasElement({ multiplier, withoutShadow: true });
     return new Promise((resolve, reject) => {
       drawn.toBlob((png) => (png ? resolve(png) : reject(new Error('The browser has no memory for an image.'))));
+    });
+  }
+
+  /** The texts of shapes are copied with them, but are usually not selected. */
+  function drawTogether(objects: readonly FabricObject[]): HTMLCanvasElement {
+    const { x, y, width, height } = unionOf(objects.map(boxOf)) ?? { x: 0, y: 0, width: 1, height: 1 };
+    const { zoom, panX, panY } = surface.view.get();
+    const drawn = new Set<unknown>(objects);
+    return canvas.toCanvasElement(COPY_SCALE / zoom, {
+      left: x * zoom + panX,
+      top: y * zoom + panY,
+      width: width * zoom,
+      height: height * zoom,
+      filter: (object) => drawn.has(object),
     });
   }
 
