@@ -314,37 +314,13 @@ test.each<[string, { draws: boolean; opens: string }, boolean]>([
 });
 
 test('undoes the move of a page after the drawings that followed it, and before those that preceded it', async () => {
-  Object.assign(document, { fonts: { load: async () => [] } });
-  const store = createStore(() => CLOSED_SLIDES);
-  const order = () => store.getState().document?.pages.map(({ id }) => id);
-  const changePages = async ({ pageIds }: { pageIds: string[] }) => {
-    const { overlayJson } = source.content();
-    const { background: canvasBackground, measure } = BLANK;
-    const page = { id: 'plan', chromeOverrides: {}, canvasBackground, measure };
-    showDocument(pageIds, { ...page, overlayJson: JSON.parse(JSON.stringify(overlayJson)) });
-    await showPage();
-  };
-  const showDocument = (ids: string[], page: object) => {
-    const pages = ids.map((id) => ({ id }));
-    const look = { masterPage: {}, pageSetup: {}, documentBackground: BLANK.background };
-    store.setState(({ canvasVersion }) => ({
-      document: { ...look, activePageId: 'plan', pages, page } as never,
-      canvasVersion: canvasVersion + 1,
-    }));
-  };
-  const { surface, source, showPage, pageMoves } = await openPage([], { store, changePages });
-  showDocument(['plan', 'hall', 'attic'], {});
-  await surface.show({ ...BLANK, own: [], key: 1 });
-  const draw = (id: string) => {
-    surface.add(new Rect({ id, width: 10, height: 10 }));
-    surface.commit();
-  };
+  const { surface, draw, move, undo, order } = await openThreePages({ objects: [] });
   draw('wall');
-  await pageMoves.move('attic', 0);
+  await move('attic', 0);
   draw('door');
   const steps = [];
   for (let step = 0; step < 3; step += 1) {
-    await surface.undo();
+    await undo();
     steps.push([order()?.[0], surface.ownObjects().length]);
   }
   expect(steps).toEqual([
@@ -353,6 +329,56 @@ test('undoes the move of a page after the drawings that followed it, and before 
     ['plan', 0],
   ]);
 });
+
+test('undoes the moves of pages while an imported page is open, whose objects lack fields of the canvas', async () => {
+  const { move, undo, order } = await openThreePages({
+    objects: [{ type: 'rect', id: 'wall', width: 10, height: 10 }],
+  });
+  await move('attic', 0);
+  await move('hall', 0);
+  expect(order()).toEqual(['hall', 'attic', 'plan']);
+  await undo();
+  await undo();
+  expect(order()).toEqual(['plan', 'hall', 'attic']);
+});
+
+async function openThreePages(stored: object) {
+  Object.assign(document, { fonts: { load: async () => [] } });
+  const store = createStore(() => CLOSED_SLIDES);
+  let overlayJson = stored;
+  const showDocument = (ids: string[]) => {
+    const { background, measure } = BLANK;
+    const page = { id: 'plan', chromeOverrides: {}, canvasBackground: background, measure, overlayJson };
+    const look = { masterPage: {}, pageSetup: {}, documentBackground: background };
+    store.setState(({ canvasVersion }) => ({
+      document: { ...look, activePageId: 'plan', pages: ids.map((id) => ({ id })), page } as never,
+      canvasVersion: canvasVersion + 1,
+    }));
+  };
+  const { surface, source, showPage, pageMoves } = await openPage([], {
+    store,
+    changed() {
+      overlayJson = JSON.parse(JSON.stringify(source.content().overlayJson));
+    },
+    changePages: async ({ pageIds }: { pageIds: string[] }) => showDocument(pageIds),
+  });
+  /** As in the app, the canvas is filled again only after the answer to a change. */
+  const fillCanvas = async () => {
+    if (surface.page()?.key !== store.getState().canvasVersion) await showPage();
+  };
+  showDocument(['plan', 'hall', 'attic']);
+  await fillCanvas();
+  return {
+    surface,
+    draw(id: string) {
+      surface.add(new Rect({ id, width: 10, height: 10 }));
+      surface.commit();
+    },
+    move: (pageId: string, index: number) => pageMoves.move(pageId, index).then(fillCanvas),
+    undo: () => surface.undo().then(fillCanvas),
+    order: () => store.getState().document?.pages.map(({ id }) => id),
+  };
+}
 
 const BLANK = {
   width: 800,

@@ -68,6 +68,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   const pageMoves = createPageMoves(session, surface.latestStep);
   /** True if the canvas will be filled with the same objects, for example because its page was renamed or moved. */
   let keepsHistory = false;
+  /** The stored objects that the canvas was last filled with. */
+  let shownOverlay: unknown;
   session.store.subscribe(({ canvasVersion, document, isMasterOpen }, before) => {
     if (canvasVersion === before.canvasVersion) return;
     // The canvas is about to be filled again, which ends the undo history of another page.
@@ -82,7 +84,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       isMasterOpen === before.isMasterOpen &&
       // Undo must restore a page that was deleted after the last change of this one.
       !pageTrash.isChanging() &&
-      isSameValue(parsedJson(JSON.stringify(content().overlayJson)), overlayJson);
+      isOnCanvas(overlayJson);
     if (!keepsHistory) pageMoves.forget();
     if (losesSteps || (isSamePage && !pageTrash.isChanging())) pageTrash.forgetUndo();
   });
@@ -140,6 +142,13 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     preview: () => surface.preview(PREVIEW_WIDTH),
   });
 
+  /** Returns whether the canvas already shows these stored objects. */
+  function isOnCanvas(overlayJson: unknown): boolean {
+    // Those of an imported page lack fields that the canvas adds, and that are saved with the first edit.
+    const isUnedited = !surface.canUndo() && !surface.canRedo();
+    return isSameValue(isUnedited ? shownOverlay : parsedJson(JSON.stringify(content().overlayJson)), overlayJson);
+  }
+
   function content(): PageContent {
     const { document, isMasterOpen } = session.store.getState();
     const objects = surface.storedObjects();
@@ -178,6 +187,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       key: canvasVersion,
       keepsHistory,
     });
+    // Otherwise, a newer version was opened while the images of this one were loading.
+    if (surface.page()?.key === canvasVersion) shownOverlay = (isMasterOpen ? masterPage : page).overlayJson;
     waitingInput.continue();
   }
 
