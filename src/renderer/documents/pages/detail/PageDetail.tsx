@@ -2,6 +2,7 @@ import { type CSSProperties, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { importWithRetry } from '../../../platform/pages/importWithRetry.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
@@ -54,7 +55,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   }, []);
   useEffect(() => {
     let isClosing = false;
-    return windowClose.holdWork({
+    const release = windowClose.holdWork({
       freeze() {
         isClosing = true;
       },
@@ -67,6 +68,11 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
         await (isClosing ? pages.detail.prepareForClose() : pages.detail.flush());
       },
     });
+    return () => {
+      release();
+      // Images that are still being uploaded are added to the closed page. They would be lost if the window closed now.
+      void holdWindowDuring(waitForInserts(), 'close_import_running');
+    };
   }, []);
 
   if (detailError) {

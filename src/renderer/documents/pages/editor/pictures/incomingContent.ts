@@ -210,7 +210,8 @@ function pasteTargetAt(
   const insert = (blocks: PagePartialBlock[]) => {
     // Until the images are copied, the page doesn't show the pasted text either, and the user may have left it.
     if (editor.headless && page) {
-      void addBlocksToClosedPage(page, blocks as unknown as PageBlock[], blockId ?? undefined).then((isAdded) => {
+      const adding = addBlocksToClosedPage(page, blocks as unknown as PageBlock[], blockId ?? undefined);
+      void noteInsert(adding).then((isAdded) => {
         if (!isAdded) showPasteFailure();
       });
       return;
