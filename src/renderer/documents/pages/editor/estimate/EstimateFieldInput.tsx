@@ -95,7 +95,8 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       // The browser leaves out the rest without a message, for example the last terms of payment.
       const { value: before, selectionStart, selectionEnd, maxLength: max } = event.currentTarget;
       const room = max - before.length + ((selectionEnd ?? 0) - (selectionStart ?? 0));
-      if (!isTable && max > 0 && text.replaceAll('\r', '').length > room)
+      // A cell that is copied from a spreadsheet ends with a line break.
+      if (!isTable && max > 0 && text.replaceAll('\r', '').trimEnd().length > room)
         addToast({ type: 'warning', message: t('textCut', { max }), replaceKey: 'estimate-field' });
       if (isTable || isUnclear) event.preventDefault();
     },
