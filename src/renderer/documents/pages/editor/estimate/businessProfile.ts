@@ -12,7 +12,7 @@ let latest: { userId: string | null; readAt: number; profile: Promise<EstimateBu
  */
 export function readBusinessProfile(): Promise<EstimateBusinessProfile | null> {
   const userId = currentExpectedUserId();
-  if (latest?.userId === userId && Date.now() - latest.readAt < FRESH_MS) return latest.profile;
+  if (latest?.userId === userId && Math.abs(Date.now() - latest.readAt) < FRESH_MS) return latest.profile;
   const profile = invokeMain('pages:get-business-profile')
     .catch(() => null)
     .then((answer) => {
