@@ -108,3 +108,73 @@ test('does not add a photo again that was deleted after its report was lost', as
   act(() => root.unmount());
   vi.useRealTimers();
 });
+
+test('keeps a photo whose deleted card is restored after a lost report', async () => {
+  vi.useFakeTimers();
+  let nodes: readonly { id: string }[] = [];
+  const saving = createStore<SavingState>(() => ({ status: 'saved' }));
+  const markPlaced = vi.fn(async () => ({ success: false }));
+  const waiting: WaitingItems<{ id: string }> = {
+    list: async () => [{ id: 'photo' }],
+    markPlaced,
+    most: 40,
+    checkMs: 30_000,
+    idOf: ({ id }) => id,
+    place(_canvas, items) {
+      nodes = items;
+      saving.setState({ status: 'saving' });
+    },
+  };
+  const root = show(
+    waiting,
+    canvasOf(() => nodes),
+    saving,
+  );
+  await vi.advanceTimersByTimeAsync(1_000);
+  const placed = nodes;
+  nodes = [];
+  saving.setState({ status: 'saved' });
+  nodes = placed;
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(markPlaced.mock.calls).toEqual([
+    ['board', ['photo'], true],
+    ['board', ['photo'], false],
+  ]);
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+test('adds a photo that arrives while the board is being saved with an earlier one', async () => {
+  vi.useFakeTimers();
+  let nodes: readonly { id: string }[] = [];
+  const sent = ['first'];
+  const saving = createStore<SavingState>(() => ({ status: 'saved' }));
+  let notify = () => {};
+  const waiting: WaitingItems<{ id: string }> = {
+    list: async () => sent.map((id) => ({ id })),
+    markPlaced: async (_boardId, ids) => ({ success: sent.splice(0, ids.length).length > 0 }),
+    most: 40,
+    idOf: ({ id }) => id,
+    place(_canvas, items) {
+      nodes = [...nodes, ...items];
+      saving.setState({ status: 'saving' });
+    },
+    subscribe(_boardId, look) {
+      notify = look;
+      return () => {};
+    },
+  };
+  const root = show(
+    waiting,
+    canvasOf(() => nodes),
+    saving,
+  );
+  await vi.advanceTimersByTimeAsync(1_000);
+  sent.push('second');
+  notify();
+  saving.setState({ status: 'saved' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(nodes).toEqual([{ id: 'first' }, { id: 'second' }]);
+  act(() => root.unmount());
+  vi.useRealTimers();
+});

@@ -48,8 +48,8 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
     let isOver = false;
     let placed: readonly string[] = [];
     /**
-     * What was reported about each item. If the report is lost, the server lists the item again, but the user may have
-     * deleted its card by then.
+     * Whether each item was reported with a deleted card. If the report is lost, the server lists the item again, but the
+     * user may have deleted its card by then.
      */
     const reported = new Map<string, boolean>();
     let hasMore = false;
@@ -59,7 +59,11 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
 
     async function look(): Promise<void> {
       // Otherwise, a card that the user deletes before the board is saved would be added again.
-      if (placed.length > 0) return reportSaved();
+      if (placed.length > 0) {
+        // There may be new items, so list them after the report.
+        hasMore = true;
+        return reportSaved();
+      }
       if (Date.now() - lookedAt < LOOK_AGAIN_MS) return;
       lookedAt = Date.now();
       const listed = await waiting.list(session).catch(() => []);
@@ -92,7 +96,8 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
       }
       if (placed.length === 0) return;
       const existing = idsOnBoard();
-      for (const id of placed) reported.set(id, reported.get(id) ?? !existing.has(id));
+      // Undo may have restored the card since the last report. The server would delete the photo that it shows.
+      for (const id of placed) reported.set(id, reported.get(id) !== false && !existing.has(id));
       const groups = Map.groupBy(placed, (id) => reported.get(id) === true);
       placed = [];
       const reports = [...groups].map(([cardRemoved, ids]) => waiting.markPlaced(boardId, ids, cardRemoved));
