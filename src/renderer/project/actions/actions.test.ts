@@ -5,6 +5,7 @@ import type { InvokeMain } from '../../bridge/index.ts';
 import { textBoard } from '../saving/testRow.ts';
 import { canvasLists } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
+import { withTeamProjects } from '../teams/withTeamProjects.ts';
 import { createTestWindow } from '../testWindow.ts';
 import type { ActionParts } from './actionParts.ts';
 import { createCanvases } from './canvases.ts';
@@ -287,6 +288,17 @@ it('creates the general folder for the projects of a deleted folder, instead of 
   const [targetProjectId] = created;
   expect(invoke).toHaveBeenCalledWith('project:delete', { expectedUserId: 'u', projectId: 'q', targetProjectId });
   expect(targetProjectId).toBeDefined();
+});
+
+it('shows the name of a folder on the server again if two changes of it fail', async () => {
+  const { parts, projects, answers } = await setUp();
+  answers['project:update-project-metadata'] = () => ({ success: false, error: 'offline' });
+  const { renameFolder } = withTeamProjects(projects, createFolders(parts) as never, {} as never);
+  const nameNow = () => projects.store.getState().projects.find(({ id }) => id === 'q')?.name;
+  const changes = [renameFolder('q', 'First'), renameFolder('q', 'Second')];
+  expect(nameNow()).toBe('Second');
+  await Promise.allSettled(changes);
+  expect(nameNow()).toBe('Q');
 });
 
 it('deletes unsent slides and images together with their project, but no others', async () => {

@@ -8,6 +8,7 @@ import type { TrashedBoard, TrashItem } from '../../../shared/channels/personalB
 import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { FolderActions } from '../actions/folders.ts';
+import { createOptimisticRowChanges } from '../actions/optimisticChanges.ts';
 import type { createProjectLifecycle, NewProject } from '../actions/projectLifecycle.ts';
 import type { createRowChanges } from '../actions/rowChanges.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
@@ -28,9 +29,11 @@ export function withTeamProjects({ store, commitProjects }: ProjectStore, own: O
   const isTeamProject = (boardId: ProjectId) =>
     isTeamProjectAccess(findBoard(store.getState().projects, boardId)?.project);
 
-  function showFolderName(folderId: FolderId, name: string): void {
-    commitProjects(store.getState().projects.map((folder) => (folder.id === folderId ? { ...folder, name } : folder)));
-  }
+  const showWhileSaving = createOptimisticRowChanges<ProjectRecord>({
+    find: (folderId) => store.getState().projects.find(({ id }) => id === folderId),
+    patch: (folderId, patch) =>
+      commitProjects(store.getState().projects.map((one) => (one.id === folderId ? { ...one, ...patch } : one))),
+  });
 
   return {
     /** Creates the folder in the account's own space, or in the team of the folder `beside`. */
@@ -38,15 +41,10 @@ export function withTeamProjects({ store, commitProjects }: ProjectStore, own: O
       isTeamProjectAccess(beside) && beside ? team.createFolder(beside, name.trim()) : own.createFolder(name, id),
     async renameFolder(folderId: FolderId, name: string): Promise<void> {
       const folder = teamFolder(folderId);
-      const before = store.getState().projects.find(({ id }) => id === folderId)?.name;
       // Otherwise, the old name would be back for some seconds, and users would think that renaming has failed.
-      showFolderName(folderId, name.trim());
-      try {
-        await (folder ? team.renameFolder(folder, name.trim()) : own.renameFolder(folderId, name));
-      } catch (error) {
-        if (before !== undefined) showFolderName(folderId, before);
-        throw error;
-      }
+      await showWhileSaving(folderId, { name: name.trim() }, () =>
+        folder ? team.renameFolder(folder, name.trim()) : own.renameFolder(folderId, name),
+      );
     },
     async deleteFolder(folderId: FolderId): Promise<void> {
       const folder = teamFolder(folderId);
