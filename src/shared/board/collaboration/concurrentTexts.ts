@@ -80,7 +80,8 @@ export function createConcurrentTexts() {
     const current = itemOf(types, text.nodeId, text.key);
     if (!current) {
       if (text.since === 'edited') texts.delete(placeOf(text));
-      else keep({ ...text, since: 'deleted' });
+      // Not with `keep`: that would make the deleted text the newest one, and existing texts would be dropped before it.
+      else if (!text.since) texts.set(placeOf(text), { ...text, since: 'deleted' });
       return null;
     }
     if (text.since === 'deleted') {
