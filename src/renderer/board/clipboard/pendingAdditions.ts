@@ -71,14 +71,15 @@ export function startAddition(
   let isCanceled = false;
   let isFinished = false;
   const pending = pendingOn(board);
-  const others = pending.filter((other) => other.merge !== merge);
-  const older = new Set(others.flatMap((other) => [other.merge, ...other.separateParts]));
+  // The user may have made an edit since the first part was started. Undo must revert that edit first.
+  const first = pending.find((other) => other.merge === merge);
+  const older = first?.older ?? new Set(pending.flatMap((other) => [other.merge, ...other.separateParts]));
   const addition: Entry = {
     merge,
     undo: { merge, keepsRedo: true, startedAt: Date.now() },
     separateParts,
     older,
-    before: latestStep(board, older)?.id,
+    before: first ? first.before : latestStep(board, older)?.id,
     isPending: () => !isCanceled && !isFinished && isPending(),
     isCanceled: () => isCanceled,
     undoLatePart() {
