@@ -64,8 +64,10 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
   const paste = (event: ClipboardEvent) => {
     event.preventDefault();
     const copied = sanitizeVrInfoHtml(event.clipboardData.getData('text/html'));
+    const plain = event.clipboardData.getData('text/plain');
     if (copied) document.execCommand('insertHTML', false, copied);
-    else document.execCommand('insertText', false, event.clipboardData.getData('text/plain'));
+    // Without text, for example when an image was copied, the command would delete the selected text.
+    else if (plain) document.execCommand('insertText', false, plain);
   };
 
   return (
