@@ -18,6 +18,22 @@ test('reads all upcoming events of a project that has more than the server retur
   expect(data?.map(({ calendarEvents }) => calendarEvents.length)).toEqual([120]);
 });
 
+test('reads all tasks of many projects that together have more than the server returns at once', async () => {
+  const boardIds = Array.from({ length: 150 }, (_, index) => `b${index}`);
+  const tasks = ['floor', 'walls', 'lights', 'doors'].map((id) => ({ id }));
+  const invoke = (async (_: string, request: { boardIds: string[] }) => {
+    let left = 300;
+    const boards = request.boardIds.map((boardId) => {
+      const ganttTasks = tasks.slice(0, left);
+      left -= ganttTasks.length;
+      return { boardId, calendarEvents: [], ganttTasks, truncated: ganttTasks.length < tasks.length };
+    });
+    return { success: true, status: 'ok', boards };
+  }) as unknown as InvokeMain;
+  const { data } = await readUpcomingPlanning({ userId: 'mina', generation: 1 }, boardIds, range, { invoke });
+  expect(data?.map(({ ganttTasks }) => ganttTasks.length)).toEqual(boardIds.map(() => 4));
+});
+
 test('limits the requests for a project with more long tasks than the server returns for any day', async () => {
   const board = { boardId: 'b1', calendarEvents: [], ganttTasks: [{ id: 'phase' }], truncated: true };
   const invoke = vi.fn(async () => ({ success: true, status: 'ok', boards: [board] }));

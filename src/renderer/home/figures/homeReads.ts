@@ -5,6 +5,7 @@ import type { BoardListSummary, FiguresAnswer } from '../../../shared/channels/p
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { addDaysToKey, daysBetween } from '../../../shared/pages/planning/planningDates.ts';
+import { slicesOf } from '../../../shared/records/slices.ts';
 import { type AccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 
 export type HomeReadResult<Figure> =
@@ -24,10 +25,14 @@ export async function readReviewOpenCounts(
  * many tasks must not cause more than seven requests.
  */
 const MIN_SPLIT_DAYS = 8;
+/** The server returns at most 300 entries for each request, and 50 for each of its projects. */
+const PROJECTS_WITHOUT_SHARED_LIMIT = 6;
+/** The main process sends a request for every 200 projects. */
+const PROJECTS_PER_REQUEST = 200;
 
 /**
- * Both days of the range are included. The server returns at most 50 entries of a project, so this reads the rest of
- * longer lists in shorter ranges.
+ * Both days of the range are included. If the server leaves out entries, this reads their projects again: many projects
+ * in smaller groups, and a few projects in shorter ranges.
  */
 export async function readUpcomingPlanning(
   scope: AccountScope,
@@ -38,6 +43,17 @@ export async function readUpcomingPlanning(
   const answer = await invoke('home:upcoming-planning', { expectedUserId: scope.userId ?? '', boardIds, ...range });
   const result = resultOf(answer, 'home_upcoming_failed');
   const cut = result.data?.filter(({ truncated }) => truncated).map(({ boardId }) => boardId) ?? [];
+  const readAgain = async (requests: readonly { boardIds: string[]; range: typeof range }[]) => {
+    const more = await Promise.all(
+      requests.map((request) => readUpcomingPlanning(scope, request.boardIds, request.range, { invoke })),
+    );
+    return { status: 'ready' as const, data: mergeBoards([result, ...more].flatMap(({ data }) => data ?? [])) };
+  };
+  if (cut.length > PROJECTS_WITHOUT_SHARED_LIMIT) {
+    const sent = Math.min(boardIds.length, PROJECTS_PER_REQUEST);
+    const groups = slicesOf(cut, Math.max(PROJECTS_WITHOUT_SHARED_LIMIT, Math.floor(sent / 5)));
+    return readAgain(groups.map((group) => ({ boardIds: group, range })));
+  }
   const days = daysBetween(range.from, range.to) + 1;
   if (cut.length === 0 || days < MIN_SPLIT_DAYS) return result;
   const middle = addDaysToKey(range.from, Math.floor(days / 2));
@@ -45,8 +61,7 @@ export async function readUpcomingPlanning(
     { from: range.from, to: addDaysToKey(middle, -1) },
     { from: middle, to: range.to },
   ];
-  const more = await Promise.all(halves.map((half) => readUpcomingPlanning(scope, cut, half, { invoke })));
-  return { status: 'ready', data: mergeBoards([result, ...more].flatMap(({ data }) => data ?? [])) };
+  return readAgain(halves.map((half) => ({ boardIds: cut, range: half })));
 }
 
 function mergeBoards(parts: readonly UpcomingPlanning[]): UpcomingPlanning[] {
