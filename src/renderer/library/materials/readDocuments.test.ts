@@ -58,3 +58,20 @@ test.each([
   vi.stubGlobal('tarvexbrdBridge', { invoke, on: () => () => {}, flags: {} });
   expect((await readDocuments(spaceOf(space))).rows.map(({ name }) => name)).toEqual(expected);
 });
+
+test('requests the slides of many projects a few at a time', async () => {
+  let running = 0;
+  let most = 0;
+  const invoke = async (channel: string, { boardId }: Record<string, unknown>) => {
+    if (channel === 'sheets:list') return { success: true, sheets: [], more: false };
+    running += 1;
+    most = Math.max(most, running);
+    await new Promise((resolve) => setTimeout(resolve));
+    running -= 1;
+    return { ok: true, documents: [row(`slides of ${boardId}`)] };
+  };
+  vi.stubGlobal('tarvexbrdBridge', { invoke, on: () => () => {}, flags: {} });
+  const boards = Array.from({ length: 100 }, (_, index) => ({ id: `teamboard_${index}`, name: '', home: false }));
+  expect((await readDocuments({ ...spaceOf('team'), boards })).rows).toHaveLength(100);
+  expect(most).toBeLessThan(20);
+});

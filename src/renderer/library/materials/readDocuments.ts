@@ -1,5 +1,6 @@
 /** Loads the documents of all projects in a space. */
 
+import { createPermits } from '../../../shared/async/permits.ts';
 import { mayHaveFilesOfOthers } from '../../../shared/board/access/boardSharingMode.ts';
 import type { OfficeHomeRow } from '../../../shared/channels/officeFiles.ts';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
@@ -29,6 +30,11 @@ export interface SpaceDocuments {
 
 /** The maximum number of projects in one request. */
 const MOST_BOARDS = 200;
+/**
+ * Each list of slides has a few seconds. If those of hundreds of projects were requested at once, most would take longer,
+ * and their slides would be missing.
+ */
+const SLIDE_LISTS_AT_ONCE = 16;
 
 export async function readDocuments({ space, boards }: LibrarySpace): Promise<SpaceDocuments> {
   const ids = boards.map(({ id }) => id);
@@ -106,7 +112,10 @@ async function readSlides(space: string, boardIds: readonly string[]) {
   };
   // The account's own list lacks the slides that other people have created in its projects.
   const shared = space === 'personal' ? boardIds.filter(mayHaveSlidesOfOthers) : boardIds;
-  const lists = await Promise.all((isTeam ? boardIds : [null, ...shared]).map((id) => read(id).catch(() => [])));
+  const permits = createPermits(SLIDE_LISTS_AT_ONCE);
+  const lists = await Promise.all(
+    (isTeam ? boardIds : [null, ...shared]).map((id) => permits.run(() => read(id)).catch(() => [])),
+  );
   return [...new Map(lists.flat().map((document) => [document.id, document])).values()];
 }
 
