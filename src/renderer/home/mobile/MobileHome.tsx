@@ -40,7 +40,7 @@ export function MobileHome() {
   const pull = usePullToRefresh(scroller, { enabled: status === 'ready', onRefresh: syncSupabaseProjects });
   useUpdatedProjects();
   useEffect(() => {
-    // Before that, it isn't known which boards are shared. Videos for them would be refused and deleted.
+    // Before that, it isn't known which boards are shared, and videos for them would not be sent.
     if (isComplete) void resumePhotos();
   }, [isComplete]);
   const sections = useMemo(() => {

@@ -21,7 +21,7 @@ import type { BoardSession } from '../session/boardSession.ts';
 import { addVideoToBoard, isVideoFile, videoFileName } from './phoneVideos.ts';
 import { photoDateOf } from './photoDate.ts';
 import { photoDropEdits } from './photoDropEdits.ts';
-import { type UnsentPhoto, type UnsentPhotos, unsentPhotos } from './unsentPhotos.ts';
+import { type UnsentPhotos, unsentPhotos } from './unsentPhotos.ts';
 
 export interface PhotoTarget {
   boardId: ProjectId;
@@ -140,15 +140,14 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain, unsent 
     send,
     /**
      * Returns the photos that earlier runs of the program could not send. They count as failed until they are retried.
-     * Deletes videos for projects that no longer take any: every start would report them as failed again.
+     * Leaves out videos for projects that take none now, because every start would report them as failed. They stay on
+     * this computer: a project that is in the trash can be restored.
      */
     async findUnsent(takesVideos: (boardId: ProjectId) => boolean): Promise<readonly PhotoUpload[]> {
       const { userId } = captureAccountScope();
       const left = userId ? (await unsent.list(userId)).filter(({ id }) => !stored.has(id)) : [];
-      const isRefused = ({ file, boardId }: UnsentPhoto) => isVideoFile(file) && !takesVideos(boardId);
-      for (const { id } of left.filter(isRefused)) await unsent.remove(userId ?? '', id);
-      const found = left.flatMap(({ file, ...photo }): PhotoUpload | [] => {
-        if (isRefused({ file, ...photo })) return [];
+      const sendable = left.filter(({ file, boardId }) => !isVideoFile(file) || takesVideos(boardId));
+      const found = sendable.map(({ file, ...photo }): PhotoUpload => {
         files.set(photo.id, file);
         noteStored(userId ?? '', photo.id, Promise.resolve());
         return { ...photo, state: 'failed' };

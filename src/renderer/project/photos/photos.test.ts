@@ -75,7 +75,7 @@ it.each(['network_unavailable', 'photo_board_in_use'])(
   },
 );
 
-it('deletes unsent videos for projects that are no longer shared', async () => {
+it('keeps unsent videos until their project is listed again', async () => {
   setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
   const unsentFile = (type: string): UnsentPhoto => {
     const file = new File(['?'], 'hall', { type });
@@ -89,5 +89,6 @@ it('deletes unsent videos for projects that are no longer shared', async () => {
   };
   const photos = createPhotoUploads({ unsent, openLiveBoard: async () => null });
   expect(await photos.findUnsent(() => false)).toMatchObject([{ id: 'image/jpeg' }]);
-  expect(removed).toEqual(['video/mp4']);
+  expect(removed).toEqual([]);
+  expect(await photos.findUnsent(() => true)).toMatchObject([{ id: 'video/mp4' }]);
 });
