@@ -253,8 +253,13 @@ it('removes the copies of team tours that a colleague has deleted, unless they h
     server.isOnline = false;
     await run(() => tours.onWindowClosed());
   }
-  Object.assign(server, { isOnline: true, sources: new Map() });
+  server.isOnline = true;
   const copies = () => readdirSync(join(account.userData, 'vr-accounts'), { recursive: true }).filter(isTourFile);
+  // A list can lack a tour that the server still has.
+  await run(() => tours.list({ organizationId: 'org_studio' }));
+  await wait(50);
+  expect(copies()).toHaveLength(2);
+  server.sources = new Map();
   await run(() => tours.list({ organizationId: 'org_other' }));
   await wait(50);
   expect(copies()).toHaveLength(2);

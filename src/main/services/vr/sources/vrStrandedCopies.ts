@@ -69,7 +69,9 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
           const stored = await readStoredProject(id);
           const project = normalizeVrProject(stored);
           if (!project?.id || project.teamSource?.organizationId !== organizationId || isOpen(id)) continue;
-          if (isSynced(stored, project, project.teamSource)) await local.deleteProject(id);
+          if (!isSynced(stored, project, project.teamSource)) continue;
+          // A tour that a colleague saves moves to the first page of the list, and is missing if that was already read.
+          if ((await readAccess(project.teamSource)) === 'unreachable') await local.deleteProject(id);
         }
       }),
   };
