@@ -137,13 +137,16 @@ export function createRemoteHistoryReads(accounts: Pick<typeof authSessionProvid
     return null;
   }
 
-  /** Includes entries that were removed from the lists. */
+  /**
+   * Includes entries that were removed from the lists. Leaves out their recipes, which can have a few hundred kilobytes
+   * each: users delete hundreds of entries at once.
+   */
   async function matchHistoryEntriesByKeys(user: HistoryUser, keys: readonly string[]): Promise<HistoryEntry[]> {
     const found = new Map<unknown, HistoryEntry>();
     for (const slice of slicesOf(keys, IDS_PER_QUERY)) {
       const answers = await Promise.all(
         ['id', 'node_id'].map((column) =>
-          withRemoteSelectFallback(user, REMOTE_COLUMNS.detail, (select) =>
+          withRemoteSelectFallback(user, REMOTE_COLUMNS.summary, (select) =>
             ownRows(user, select).filter(column, 'in', listFilter(slice)),
           ),
         ),
