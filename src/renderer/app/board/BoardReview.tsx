@@ -16,8 +16,10 @@ export function useBoardReview(boardId: ProjectId): BoardReview | null {
     const userId = currentExpectedUserId();
     if (!userId) return;
     const opened = createBoardReview({ userId, boardId });
-    const release = opened.store.subscribe(({ status, threads }) => {
-      if (status === 'ready') noteOpenReviews(boardId, threads.filter((thread) => thread.status === 'open').length);
+    const release = opened.store.subscribe(({ status, threads, truncated }) => {
+      // The card then already shows the server's count, which includes the threads that are not loaded.
+      if (status !== 'ready' || truncated) return;
+      noteOpenReviews(boardId, threads.filter((thread) => thread.status === 'open').length);
     });
     setReview(opened);
     return () => {

@@ -66,7 +66,8 @@ function Threads({ review, canvas }: ReviewPanelProps) {
         status={status}
         failure={t('project.review.listFailed')}
         onRetry={review.retry}
-        isEmpty={listed.length === 0}
+        // Comments of this kind can exist although none of them is loaded.
+        isEmpty={listed.length === 0 && !truncated}
         empty={
           <Message
             icon={MessagesSquare}
