@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { readMp4DurationSeconds } from '../../../src/shared/ai/videoReferenceInputs.ts';
@@ -241,6 +242,23 @@ test('completes a job that only waited while the server crashed several times', 
   server.settings.TARVEXBRD_AI_JOB_SECONDS = '0';
   await jobRunnerOf(server.cloud).resume();
   expect((await finished(body.jobId)).status).toBe('completed');
+});
+
+test('counts no drawing attempts for jobs that wait while the server stops normally', async () => {
+  server.settings.TARVEXBRD_AI_JOB_SECONDS = '4';
+  const jobs = await Promise.all([1, 2, 3, 4].map(() => submit('upscaler', { sourceAssetId: photo, optionId: '4k' })));
+  const ids = jobs.map(({ body }) => body.jobId);
+  const attempts = async () => {
+    const read = 'select drawing_attempts as count from api.job_requests where job_id = any ($1)';
+    return (await server.cloud.database.sql<{ count: number }>(read, [ids])).map(({ count }) => count);
+  };
+  await vi.waitFor(async () => expect(await attempts()).toContain(1), { timeout: 50_000 });
+  await wait(200); // The other jobs are waiting for the first drawing now.
+  await jobRunnerOf(server.cloud).stop();
+  server.settings.TARVEXBRD_AI_JOB_SECONDS = '0';
+  await wait(200);
+  expect(await attempts()).toEqual([0, 0, 0, 0]);
+  await server.cloud.database.sql("update public.jobs set status = 'cancelled' where id = any ($1)", [ids]);
 });
 
 test('completes a job that was interrupted by an outage of the database', async () => {

@@ -77,9 +77,11 @@ function createJobRunner(cloud: Cloud) {
     if (!assignment) throw new Error(`Nothing draws "${feature}".`);
     if (settings.TARVEXBRD_AI_OUTCOME === 'failure') throw new Error('The settings ask for a failure.');
     return drawings.run(async () => {
+      // Otherwise, jobs that were still waiting would count an attempt after `stop` has reset their attempts.
+      stopping.signal.throwIfAborted();
       const attempts = await countDrawingAttempt(database, id);
       if (attempts > MAX_DRAWING_ATTEMPTS) throw new Error('The server has crashed repeatedly during this job.');
-      // Otherwise, a job that was still waiting would open the thread again after `stop` has closed it.
+      // Otherwise, this job would open the thread again after `stop` has closed it.
       stopping.signal.throwIfAborted();
       return drawingThread.ask('draw', assignment);
     });
