@@ -77,16 +77,26 @@ it('completes an update after its final request, although the tour was edited on
     expect(await execution.recover(scope, () => {})).toHaveLength(1);
   }));
 
-it('discards an interrupted update', () =>
+it.each([
+  ['discards an interrupted update', '1'],
+  ['discards an update after its final request if the recovery is disabled', '0'],
+])('%s', (_, recovery) =>
   runVrAccountOperation(async () => {
     vi.mocked(acquireWriteLease).mockRejectedValue(new TypeError('fetch failed'));
-    const env = { [INGRESS_FLAG]: '1', [RECOVERY_FLAG]: '1' };
+    const env = { [INGRESS_FLAG]: '1', [RECOVERY_FLAG]: recovery };
     const execution = createVrIncrementalPublishExecution({ syncPersonalSource: async () => {}, env });
     const tour = createEmptyVrProject('Loft');
     await writeProjectFile(tour);
     const scope = authSessionProvider.captureAccountScope();
     const request = { projectId: tour.id, slug: 'loft', months: 3 };
     await expect(execution.publish(request, scope, () => {})).rejects.toThrow('fetch failed');
+    const journal = createVrIncrementalPublishRecoveryJournal();
+    for (const { record } of recovery === '0' ? await journal.list(scope.userId ?? '') : []) {
+      const sent = { ...record, operationId: randomUUID(), resolvedMapFingerprint: 'a'.repeat(64) };
+      await journal.markPrepared(sent);
+      await journal.beginCompletion(sent);
+    }
     expect(await execution.discardPending(scope)).toEqual([]);
     expect(await execution.hasAnyPending(scope)).toBe(false);
-  }));
+  }),
+);

@@ -240,7 +240,9 @@ export function createVrIncrementalPublishExecution({
     async discardPending(scope: AccountScope): Promise<VrIncrementalCompleteResult[]> {
       assertCurrent(scope);
       for (const { record } of await listPending(scope)) {
-        if ((await journal.loadCompletion(record)) === null) await giveUp(record, scope, true, null);
+        // If the recovery is disabled, the server is never asked, and the publication would block all others.
+        const mustAskServer = recoveryEnabled() && (await journal.loadCompletion(record)) !== null;
+        if (!mustAskServer) await giveUp(record, scope, true, null);
         // Without its lease, the server refuses the final request, unless it has processed it before.
         else await releaseLease(record, scope, 'cancelled');
       }
