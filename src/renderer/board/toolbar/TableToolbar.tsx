@@ -12,11 +12,13 @@ import {
   Trash2,
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { applyTableCommand, type TableCommand } from '../../../shared/board/table/tableCommands.ts';
+import type { TableCommand } from '../../../shared/board/table/tableCommands.ts';
 import {
   cellIndex,
   contains,
   EMPTY_CELL,
+  MAX_TABLE_COLUMNS,
+  MAX_TABLE_ROWS,
   rectOf,
   type TableModel,
   type TableSelection,
@@ -78,11 +80,23 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
   const isRange = endRow > row || endColumn > column;
   const isMerged = table.merges.some((merge) => contains(rectOf(merge), selection));
   const change = (payload: Partial<typeof cell>) => onChange({ action: 'change-cells', payload });
-  const buttons: readonly (readonly [LucideIcon, string, TableCommand])[] = [
-    [BetweenHorizontalStart, t('table.insertRow'), { action: 'insert-row', payload: { position: 'after' } }],
-    [BetweenVerticalStart, t('table.insertColumn'), { action: 'insert-column', payload: { position: 'after' } }],
-    [TableRowsSplit, t('table.deleteRows'), { action: 'delete-rows' }],
-    [TableColumnsSplit, t('table.deleteColumns'), { action: 'delete-columns' }],
+  const [rowCount, columnCount] = [endRow - row + 1, endColumn - column + 1];
+  const buttons: readonly (readonly [LucideIcon, string, TableCommand, isPossible: boolean])[] = [
+    [
+      BetweenHorizontalStart,
+      t('table.insertRow'),
+      { action: 'insert-row', payload: { position: 'after' } },
+      table.rows < MAX_TABLE_ROWS,
+    ],
+    [
+      BetweenVerticalStart,
+      t('table.insertColumn'),
+      { action: 'insert-column', payload: { position: 'after' } },
+      table.columns < MAX_TABLE_COLUMNS,
+    ],
+    // A table keeps at least one row and one column.
+    [TableRowsSplit, t('table.deleteRows'), { action: 'delete-rows' }, rowCount < table.rows],
+    [TableColumnsSplit, t('table.deleteColumns'), { action: 'delete-columns' }, columnCount < table.columns],
   ];
   return (
     <span className={styles.cells} data-board-table-settings>
@@ -110,13 +124,12 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
         onPick={(backgroundColor) => change({ backgroundColor })}
       />
       <span className={styles.line} />
-      {buttons.map(([icon, label, command]) => (
+      {buttons.map(([icon, label, command, isPossible]) => (
         <NodeIconButton
           key={label}
           icon={icon}
           label={label}
-          // For example, a table keeps at least one row.
-          aria-disabled={!applyTableCommand(table, selection, command)}
+          aria-disabled={!isPossible}
           onClick={() => onChange(command)}
         />
       ))}
