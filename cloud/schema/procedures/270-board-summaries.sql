@@ -26,8 +26,8 @@ create function internal.plan_list(p_planning json, p_name text) returns json la
 $$;
 
 -- Returns the items of a plan with their days. Items with a time use the day in the time zone of the client. All-day
--- items are stored as dates, and their end is the following day. Items without a valid start are omitted, and so are groups of
--- tasks: nobody marks them as done, so they would be overdue forever.
+-- items are stored as dates, and their end is the following day. Items without a valid start are omitted. So are groups
+-- of tasks: nobody marks them as done, so they would be overdue forever.
 create function internal.planned_items(p_planning json, p_utc_offset interval)
 returns table (kind text, item json, first_day date, last_day date) language sql stable as $$
   select kind, item, first_day, greatest(first_day, last_day - (all_day and last_day is not null)::integer)
