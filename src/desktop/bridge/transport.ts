@@ -91,8 +91,8 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
   }
 
   /**
-   * The main process reads the files from a global variable that exists only during this request. If there are folders, it puts
-   * the files in them into `input`. Returns the files that the page gets.
+   * The main process reads the files from a global variable that exists only during this request. If there are folders,
+   * it replaces them by the files in them, and puts all files into `input`. Returns the files that the page gets.
    */
   async function requestPaths(files: File[], input?: HTMLInputElement): Promise<File[]> {
     const unknown = files.filter((file) => !paths.has(file));

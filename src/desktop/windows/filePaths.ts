@@ -37,7 +37,7 @@ export async function readFilePaths(session: Session, name: string): Promise<str
   return read().finally(() => dismiss(session.send('Runtime.releaseObjectGroup', { objectGroup: name })));
 }
 
-/** Replaces folders by the files in them. Returns null if there are no folders, or if they can't be read or are too large. */
+/** Replaces folders by the files in them. Returns null if there are no folders, or if they are unreadable or too large. */
 async function readFolders(paths: readonly string[]): Promise<string[] | null> {
   const read: string[] = [];
   let hasFolder = false;
