@@ -44,16 +44,16 @@ export function createProjectReadRepository({
   account,
   cache,
 }: Pick<ProjectParts, 'account' | 'cache'> = projectParts) {
-  let latestEdits: { context: ProjectUserReadContext; askedAt: number; edits: DocumentEdits } | null = null;
+  let latestEdits: { context: ProjectUserReadContext; requestedAt: number; edits: DocumentEdits } | null = null;
 
   /**
-   * The server returns the edits of all projects at once. The lists of teams and shared projects follow the own one, so they
-   * use its answer.
+   * The server returns the edits of all projects at once. The lists of team projects and shared projects are read right
+   * after the list of the account's own projects, so they reuse its answer.
    */
   function documentEditsFor(context: ProjectUserReadContext, { isFirstList }: { isFirstList: boolean }): DocumentEdits {
-    const isFresh = latestEdits !== null && Math.abs(Date.now() - latestEdits.askedAt) < EDITS_MAX_AGE_MS;
+    const isFresh = latestEdits !== null && Math.abs(Date.now() - latestEdits.requestedAt) < EDITS_MAX_AGE_MS;
     if (isFirstList || !latestEdits || !isFresh || !account.isContextCurrent(latestEdits.context))
-      latestEdits = { context, askedAt: Date.now(), edits: readDocumentEdits(context) };
+      latestEdits = { context, requestedAt: Date.now(), edits: readDocumentEdits(context) };
     return latestEdits.edits;
   }
 
