@@ -90,7 +90,7 @@ export function createConnectionPool(options: {
  * Opens new connections after the computer was asleep. The servers have closed the old ones by then, but this process
  * still takes them for open, because its timers don't count the sleep. The first requests would fail or wait for a minute.
  */
-function createPool(settings: Agent.Options): ConnectionPool {
+export function createPool(settings: Agent.Options): ConnectionPool {
   // Only the clock continues during the sleep.
   const clockOffset = () => Date.now() - performance.now();
   let lastOffset = clockOffset();

@@ -5,9 +5,8 @@
 import { type LookupAllOptions, lookup } from 'node:dns';
 import { isIP, type LookupFunction } from 'node:net';
 import { pipeline } from 'node:stream/promises';
-import { Agent, Dispatcher1Wrapper } from 'undici';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { httpFetch } from '../../utils/http.ts';
+import { createPool, httpFetch } from '../../utils/http.ts';
 import { objectStoreDomain } from '../../utils/objectStoreDomain.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { isBlockedIp } from './assets/web/publicAddresses.ts';
@@ -24,7 +23,7 @@ const lookUpPublicAddress: LookupFunction = (hostname, options, callback) => {
     else callback(failure, addresses?.[0]?.address ?? '', addresses?.[0]?.family);
   });
 };
-const publicPool = new Dispatcher1Wrapper(new Agent({ connect: { lookup: lookUpPublicAddress } }));
+const publicPool = createPool({ connect: { lookup: lookUpPublicAddress } });
 
 export async function downloadToFile(
   url: string,
