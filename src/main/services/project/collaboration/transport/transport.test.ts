@@ -10,7 +10,13 @@ afterEach(() => {
   for (const end of ending.splice(0)) end();
 });
 
-async function connected({ silentSockets = 0, ...settings } = {}) {
+async function connected({
+  silentSockets = 0,
+  ...settings
+}: {
+  silentSockets?: number;
+  messageReconnectTimeout?: number;
+} = {}) {
   const server = new WebSocketServer({ port: 0 });
   const sockets: WebSocket[] = [];
   server.on('connection', (socket) => {
