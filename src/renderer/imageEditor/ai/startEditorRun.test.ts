@@ -6,7 +6,10 @@ test('fills overlapping areas separately, so that they do not cancel each other'
   vi.stubGlobal(
     'Path2D',
     class {
-      constructor(readonly path: string) {}
+      readonly path: string;
+      constructor(path: string) {
+        this.path = path;
+      }
     },
   );
   vi.stubGlobal(
