@@ -7,7 +7,7 @@ import { cancelAddition, startAddition } from './pendingAdditions.ts';
 const photo = (id: string): BoardNode => ({ id, type: 'referenceNode', position: { x: 0, y: 0 }, data: {} });
 
 test('undo reverts an edit that was made during an addition, although the next part has started since', () => {
-  const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board' }) });
+  const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: null }) });
   const ids = () => board.store.getState().content.nodes.map(({ id }) => id);
   const pages = startAddition(board);
   board.edit([{ type: 'nodes.add', nodes: [photo('page 1')] }], pages.undo);

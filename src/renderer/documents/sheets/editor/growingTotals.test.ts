@@ -4,6 +4,7 @@ import {
   COPY_TYPE,
   type ISheetClipboardHook,
   ISheetClipboardService,
+  PREDEFINED_HOOK_NAME,
   SetRangeValuesCommand,
   UniverFormulaEnginePlugin,
   UniverSheetsFormulaPlugin,
@@ -62,7 +63,7 @@ test.each<ICellData>([{ v: 8 }, { f: '=B3*2' }])('adds %o in an inserted row to 
 
   const place = (index: number) => ({ unitId: 'w', subUnitId: 's', range: { rows: [index], cols: [0] } });
   const paste = addClipboardHook.mock.lastCall?.[0].onPasteCells;
-  const payload = { pasteType: 'default-paste', copyType: COPY_TYPE.COPY };
+  const payload = { pasteType: PREDEFINED_HOOK_NAME.DEFAULT_PASTE, copyType: COPY_TYPE.COPY };
   const pasted = paste?.(place(1), place(2), new ObjectMatrix(), payload);
   expect(pasted?.redos.map(({ params }) => params)).toMatchObject([{ cellValue: { 3: { 0: { f: '=SUM(A1:A3)' } } } }]);
   univer.dispose();
