@@ -7,6 +7,7 @@ import { textOf } from '../../locales/index.ts';
 import { confirm, dismissToast } from '../../ui/index.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
+import { isImageFile } from './refusedFiles.ts';
 
 export interface ReadPicture {
   image: Blob;
@@ -34,9 +35,11 @@ export async function readPictures(files: readonly Blob[]): Promise<{ pictures: 
 
 /** Asks before large images are scaled down. Returns the files that should still be imported. */
 export async function confirmLargePictures(files: readonly Blob[]): Promise<readonly Blob[]> {
-  const large = files.filter(isTooLarge).length;
+  // Other large files, such as videos, are reported as unsupported later.
+  const isLargeImage = (file: Blob) => isTooLarge(file) && isImageFile(file);
+  const large = files.filter(isLargeImage).length;
   const mayShrink = large > 0 && (await askToShrink(large));
-  return mayShrink ? files : files.filter((file) => !isTooLarge(file));
+  return mayShrink ? files : files.filter((file) => !isLargeImage(file));
 }
 
 /** Converts files to supported images. Also returns the files that are no images, or unreadable ones. */
@@ -77,7 +80,7 @@ async function mapWithProgress<Result>(
 
 async function prepare(assets: Pick<BoardAssets, 'prepareImage'>, file: Blob): Promise<ReadPicture | null> {
   // The main process can decode formats that the browser can't.
-  const mayBePicture = !file.type || file.type.startsWith('image/');
+  const mayBePicture = isTooLarge(file) ? isImageFile(file) : !file.type || file.type.startsWith('image/');
   if (!mayBePicture) return null;
   const converted = await assets.prepareImage?.(file, isTooLarge(file) ? 'shrink' : 'convert');
   // The browser can show some files that the image library can't convert.

@@ -10,7 +10,7 @@ const FORMATS: readonly (readonly [extensions: RegExp, format: string])[] = [
   [/\.(dxf|dwt|dgn)$/i, 'DWG'],
   [/\.(ai|eps|indd|pub|vsdx?|xps)$/i, 'PDF'],
 ];
-const IMAGE = /\.(jpe?g|png|gif|webp|bmp|tiff?|hei[cf]|avif|svg|ico|jfif|raw|dng|cr[23]|nef|arw|orf|rw2|raf)$/i;
+const IMAGE = /\.(jpe?g|png|gif|webp|bmp|tiff?|hei[cf]|avif|svg|ico|jfif|psd|raw|dng|cr[23]|nef|arw|orf|rw2|raf)$/i;
 
 const MAX_NAMES = 3;
 
@@ -28,7 +28,13 @@ function reasonOf(file: Blob): string {
   const name = file instanceof File ? file.name : '';
   const format = FORMATS.find(([extensions]) => extensions.test(name))?.[1];
   if (format) return format;
-  return file.type.startsWith('image/') || !name || IMAGE.test(name) ? 'refusedImage' : 'refusedFile';
+  return isImageFile(file) ? 'refusedImage' : 'refusedFile';
+}
+
+/** Browsers don't know the type of many image formats. Then the extension decides. */
+export function isImageFile(file: Blob): boolean {
+  const name = file instanceof File ? file.name : '';
+  return file.type.startsWith('image/') || !name || IMAGE.test(name);
 }
 
 function namesOf(files: readonly Blob[]): string {
