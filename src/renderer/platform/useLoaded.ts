@@ -27,13 +27,17 @@ export function useLoaded<Value>(load: () => Promise<Value>): [Loaded<Value>, ()
     setLoaded((held) => (next.status === 'failed' && held.status === 'ready' ? held : next));
   }, []);
 
-  const attempt = useOnlineRetry(loaded.status === 'failed');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
   useEffect(() => {
     void read();
     return () => {
       latestRequest.current += 1;
     };
-  }, [read, attempt]);
+  }, [read]);
+  const attempt = useOnlineRetry(loaded.status === 'failed');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new `attempt` repeats the request
+  useEffect(() => {
+    // If the screen has a `RetryButton`, the button has already repeated the request.
+    if (loaded.status === 'failed') void read();
+  }, [attempt]);
   return [loaded, read];
 }
