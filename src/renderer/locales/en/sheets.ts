@@ -25,7 +25,7 @@ const sheets: English<typeof korean> = {
   changed: 'Changed {{date}}',
   changeFailed: 'Couldn’t save this change',
   changeFailedDetail: 'Try again in a moment.',
-  isLocked: 'Someone else is editing this sheet.',
+  isLocked: 'This sheet is being edited in another window or by someone else.',
   forbidden: 'You can only view this project.',
   leftUnsaved:
     'This sheet isn’t saved online yet. Your changes are on this computer, and the app will keep trying to save them.',

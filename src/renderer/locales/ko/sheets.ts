@@ -22,7 +22,7 @@ const sheets = {
   changed: '{{date}}에 변경',
   changeFailed: '변경하지 못했어요',
   changeFailedDetail: '잠시 뒤 다시 시도해 주세요.',
-  isLocked: '지금 다른 사람이 이 시트를 편집하고 있어요.',
+  isLocked: '이 시트는 지금 다른 창에서 편집 중이거나 다른 사람이 편집하고 있어요.',
   forbidden: '이 프로젝트에서는 보기만 할 수 있어요.',
   leftUnsaved: '시트가 아직 온라인에 저장되지 않았어요. 변경 내용은 이 컴퓨터에 있고, 자동으로 다시 저장해요.',
   leftGone: '시트가 삭제되었거나 더 이상 열 수 없어요. 변경 내용은 홈 화면에서 저장할 수 있어요.',
