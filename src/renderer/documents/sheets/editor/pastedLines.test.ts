@@ -17,6 +17,7 @@ test.each([
   ['<h2>Prices</h2><table><tr><td><p>Oak</p><p>5</p></td></tr></table><div>Total</div>', 'PricesOak5|Total'],
   ['<table><tr><td>5</td></tr></table><br><p><b>Sum</b> 5<br>incl. tax</p>', '5|Sum 5|incl. tax'],
   ['<p>Oak <i>veneer</i><br>Ash</p>', 'Oak veneer|Ash'],
+  ['<figure><table><tr><td>5</td></tr></table><figcaption>Sum</figcaption></figure>', '5|Sum'],
 ])('separates the lines of %s', (html, expected) => {
   const page = new DOMParser().parseFromString(separateLines(html), 'text/html');
   for (const lineBreak of page.querySelectorAll('br, tr + tr')) lineBreak.before('|');

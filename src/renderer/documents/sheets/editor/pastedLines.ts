@@ -49,7 +49,9 @@ export function separateLines(html: string): string {
     const table = tableAbove(text);
     if (table) {
       let part: ChildNode = text;
-      while (part.parentElement && part.parentElement !== block) part = part.parentElement;
+      // An element that contains a table, such as <figure>, must stay outside of the cell.
+      while (part.parentElement && part.parentElement !== block && !part.parentElement.querySelector('table'))
+        part = part.parentElement;
       const isNewLine = block !== last || part.previousSibling instanceof HTMLBRElement;
       if (!cell || isNewLine || !table.contains(cell)) cell = table.insertRow().insertCell();
       cell.append(part);
