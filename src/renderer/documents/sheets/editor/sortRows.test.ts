@@ -135,6 +135,21 @@ test('sorts only the section of the selected cell in a table with subtotals', ()
   expect(items.map(([name]) => name)).toEqual(['Sum', 'Chair', 'Hidden', 'Lamp', 'Sum']);
 });
 
+test('sorts the section below the selected subtotal if subtotals are above their items', () => {
+  const table = [
+    ['Item', 'Price'],
+    ['Bath', '=SUM(B3:B3)'],
+    ['Sink', 10],
+    ['Kitchen', '=SUM(B5:B8)'],
+    ['Hidden', 5],
+    ['Tile', 30],
+    ['Lamp', 20],
+    ['Chair', 7],
+  ];
+  const { items } = sorted([], table);
+  expect(items.map(([name]) => name)).toEqual(['Sink', 'Kitchen', 'Hidden', 'Chair', 'Lamp']);
+});
+
 test('refuses to sort merged cells', () => {
   expect(sorted([{ startRow: 2, endRow: 3, startColumn: 0, endColumn: 0 }]).problem).toBe('mergedCells');
 });

@@ -146,13 +146,19 @@ function itemRows(
     });
   while (last > first && isTotal(last)) last -= 1;
   // If subtotals moved with the items, they would add up other rows than before.
-  const top = first;
+  const [top, end] = [first, last];
   const names = columns.map(columnName);
-  const isSubtotal = (row: number) =>
-    columns.some((column) => rangesIn(formulaAt(row, column), names).some(([from, to]) => from >= top && to < row));
-  const subtotals = Array.from({ length: last - top + 1 }, (_, index) => top + index).filter(isSubtotal);
-  const next = subtotals.find((row) => row >= selectedRow);
-  const previous = subtotals.findLast((row) => row < selectedRow);
+  const rangesAt = (row: number) =>
+    columns
+      .flatMap((column) => rangesIn(formulaAt(row, column), names))
+      .filter(([from, to]) => from >= top && to <= end);
+  const isAboveItems = (row: number) => rangesAt(row).some(([from]) => from > row);
+  const isSubtotal = (row: number) => rangesAt(row).some(([from, to]) => from > row || to < row);
+  const subtotals = Array.from({ length: end - top + 1 }, (_, index) => top + index).filter(isSubtotal);
+  let item = Math.max(selectedRow, top);
+  while (isAboveItems(item)) item += 1;
+  const next = subtotals.find((row) => row >= item);
+  const previous = subtotals.findLast((row) => row < item);
   if (next !== undefined) last = next - 1;
   if (previous !== undefined) first = previous + 1;
   while (subtotals.length > 0 && first < last && hasOneText(first)) first += 1;
