@@ -1,4 +1,4 @@
-import { FindReplaceService, IFindReplaceService } from '@univerjs/preset-sheets-find-replace';
+import { FindDirection, FindReplaceService, IFindReplaceService } from '@univerjs/preset-sheets-find-replace';
 import { IUniverInstanceService, LocaleType, Univer, UniverInstanceType } from '@univerjs/presets';
 import { EMPTY } from 'rxjs';
 import { expect, test, vi } from 'vitest';
@@ -26,6 +26,11 @@ test('finds the cells to replace without a click on the search button', async ()
   service.start(true);
   service.changeInputtingFindString('Oa');
   service.changeInputtingFindString('Oak');
+  await vi.waitFor(() => expect(matches.at(-1)).toBe(1), 3_000);
+
+  // The editor forgets the matches when an option changes.
+  matches.length = 0;
+  service.changeFindDirection(FindDirection.COLUMN);
   await vi.waitFor(() => expect(matches.at(-1)).toBe(1), 3_000);
   univer.dispose();
 });

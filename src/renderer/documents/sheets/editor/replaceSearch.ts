@@ -14,6 +14,7 @@ const SEARCH_FIELDS = [
   'caseSensitive',
   'matchesTheWholeCell',
   'matchesTheWholeWord',
+  'findDirection',
   'findScope',
   'findBy',
 ] as const;
