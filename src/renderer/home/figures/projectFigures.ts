@@ -24,6 +24,8 @@ export interface ProjectFigureSet extends Partial<BoardListSummary> {
 const figures = createStore<Readonly<Record<string, ProjectFigureSet>>>(() => ({}));
 const asked = new Map<string, number>();
 const wanted = new Set<string>();
+/** The projects whose counts could not be read. */
+const failed = new Set<string>();
 const reading = createDebouncedRun(() => void readWanted(), ASK_TIMES);
 
 /** Returns undefined until the counts are loaded. */
@@ -61,7 +63,11 @@ async function readWanted(): Promise<void> {
     readReviewOpenCounts(scope, boardIds),
   ]);
   if (!isAccountScopeCurrent(scope)) return;
-  if (summaries.status === 'rejected') readWhenOnline(boardIds);
+  if (summaries.status === 'rejected') {
+    for (const boardId of boardIds) failed.add(boardId);
+    // During a long outage, this adds the same listener again, which has no effect.
+    addEventListener('online', readFailed, { once: true });
+  }
   // If only one of the two requests fails, its earlier counts stay.
   const held = figures.getState();
   const read: Record<string, ProjectFigureSet> = {};
@@ -75,13 +81,11 @@ async function readWanted(): Promise<void> {
   figures.setState(read);
 }
 
-/** Otherwise, the cards would have no counts until the user leaves the home page. */
-function readWhenOnline(boardIds: readonly ProjectId[]): void {
-  const readAgain = () => {
-    for (const boardId of boardIds) wanted.add(boardId);
-    reading.schedule();
-  };
-  addEventListener('online', readAgain, { once: true });
+/** Otherwise, the cards would have no counts for some minutes after the connection is back. */
+function readFailed(): void {
+  for (const boardId of failed) wanted.add(boardId);
+  failed.clear();
+  reading.schedule();
 }
 
 /** Returns nothing if the counts could not be read, so that the cards leave them out. */
