@@ -50,6 +50,7 @@ export async function readUpcomingPlanning(
     return { status: 'ready' as const, data: mergeBoards([result, ...more].flatMap(({ data }) => data ?? [])) };
   };
   if (cut.length > PROJECTS_WITHOUT_SHARED_LIMIT) {
+    // Most projects have few entries, so a fifth of the projects usually fits into one request.
     const sent = Math.min(boardIds.length, PROJECTS_PER_REQUEST);
     const groups = slicesOf(cut, Math.max(PROJECTS_WITHOUT_SHARED_LIMIT, Math.floor(sent / 5)));
     return readAgain(groups.map((group) => ({ boardIds: group, range })));
