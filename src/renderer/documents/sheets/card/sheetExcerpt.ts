@@ -1,10 +1,14 @@
 /** Loads the first cells of a sheet for its card. */
+import { createPermits } from '../../../../shared/async/permits.ts';
 import { type ExcerptCell, excerptOf } from '../../../../shared/office/sheetExcerpt.ts';
 import { lacksResults } from '../../../../shared/office/sheetFormulas.ts';
 import { createPromiseCache, invokeMain } from '../../../bridge/index.ts';
 import { calculateWorkbook } from '../state/calculateWorkbook.ts';
 
 const MOST_EXCERPTS = 200;
+
+/** A board can show many new sheets of AI programs, and each calculation starts a worker with the whole formula engine. */
+const calculations = createPermits(2);
 
 const excerpts = createPromiseCache<readonly ExcerptCell[][]>({ maxEntries: MOST_EXCERPTS });
 
@@ -14,6 +18,7 @@ export function readExcerpt(sheet: { id: string; updatedAt: string | null }): Pr
     const snapshot = answer.success && answer.sheet.snapshot;
     if (!snapshot) return null;
     // The sheets of AI programs contain only formulas. The card would show "=B1*2" until somebody edits the sheet.
-    return excerptOf(lacksResults(snapshot) ? await calculateWorkbook(snapshot) : snapshot);
+    const isComplete = !lacksResults(snapshot);
+    return excerptOf(isComplete ? snapshot : await calculations.run(() => calculateWorkbook(snapshot)));
   });
 }
