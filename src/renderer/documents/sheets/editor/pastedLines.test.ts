@@ -2,8 +2,8 @@
 import { expect, test } from 'vitest';
 import { separateLines } from './pastedLines.ts';
 
-test('moves the text below a table of Word into its last row', () => {
-  const word = 'xmlns:w="urn:schemas-microsoft-com:office:word"';
+test('moves the text below a table of Word or Outlook into its last row', () => {
+  const word = 'xmlns:w="urn:schemas-microsoft-com:office:word" xmlns:x="urn:schemas-microsoft-com:office:excel"';
   const text = (words: string) => `<p class="MsoNormal"><span>${words}</span></p>`;
   const html = `<html ${word}><body>${text('Oak')}${text('Ash')}<table><tr><td>5</td></tr></table>${text('Sum')}${text('&nbsp;')}</body></html>`;
   const { body } = new DOMParser().parseFromString(separateLines(html), 'text/html');

@@ -9,8 +9,8 @@ const HTML = 'text/html';
 const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, dt, dd, pre, blockquote, section, article, header, body';
 /** The editor separates the paragraphs of these programs itself. */
 const KNOWN_SOURCES = /UniverNormal|lark-|urn:schemas-microsoft-com:office/i;
-/** Contains only a table, which can be very long. */
-const EXCEL = /urn:schemas-microsoft-com:office:excel/i;
+/** Contains only a table, which can be very long. Outlook emails also declare the namespace of Excel, so don't check that. */
+const EXCEL = /content=["']?Excel\.Sheet/i;
 
 export function keepPastedLines(injector: Injector): void {
   const clipboard = injector.get(ISheetClipboardService);
