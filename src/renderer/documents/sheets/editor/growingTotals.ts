@@ -86,11 +86,12 @@ export function addNewRowsToTotals(injector: Injector): void {
     const sheet = units.getUnit<Workbook>(to.unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(to.subUnitId);
     const { rows, cols } = to.range;
     const below = (rows.at(-1) ?? 0) + 1;
-    const copied = from.range.rows.at(-1) ?? 0;
+    const { rows: copiedRows, cols: copiedColumns } = from.range;
     const changes = cols.flatMap((column, index) => {
       const total = formulas.getFormulaStringByCell(below, column, to.subUnitId, to.unitId);
       if (!sheet || !total || !rows.every((row) => isNullCell(sheet.getCellRaw(row, column)))) return [];
-      const place = { row: copied, column: from.range.cols[index] ?? column };
+      // A copy can be pasted into several columns at once.
+      const place = { row: copiedRows.at(-1) ?? 0, column: copiedColumns[index % copiedColumns.length] ?? column };
       const item = formulas.getFormulaStringByCell(place.row, place.column, from.subUnitId, from.unitId);
       if (readsOtherRows(item ?? '', place)) return [];
       const formula = rows.reduce((longer, row) => withNewRow(longer, { row, column }), total);
