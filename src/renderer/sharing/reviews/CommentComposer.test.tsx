@@ -5,7 +5,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { NewReviewComment } from './boardReview.ts';
-import { CommentComposer, type SentComment } from './CommentComposer.tsx';
+import { CommentComposer, moveDraft, type SentComment } from './CommentComposer.tsx';
 
 const upload = vi.hoisted(() => Promise.withResolvers<{ assetId: string }>());
 vi.mock('../../project/pictures/reviewPhotos.ts', async (importOriginal) => ({
@@ -48,6 +48,12 @@ async function openComposer(name: string) {
   return { answers, sent, field, screen, write, send };
 }
 
+async function choosePhoto(screen: HTMLElement): Promise<void> {
+  const files = screen.querySelector('input[type=file]') as HTMLInputElement;
+  Object.defineProperty(files, 'files', { value: [new File(['photo'], 'oak.png')] });
+  await act(async () => files.dispatchEvent(new Event('change', { bubbles: true })));
+}
+
 test.each([
   ['first', [0, 1]],
   ['last', [1, 0]],
@@ -71,15 +77,25 @@ test('returns the text of a new comment that failed while the next one is still 
 
 test('sends a comment whose photo is still uploading, and frees the text field for the next one', async () => {
   const { sent, field, screen, write, send } = await openComposer('photo');
-  const files = screen.querySelector('input[type=file]') as HTMLInputElement;
-  Object.defineProperty(files, 'files', { value: [new File(['photo'], 'oak.png')] });
-  await act(async () => files.dispatchEvent(new Event('change', { bubbles: true })));
+  await choosePhoto(screen);
   await send('Like this one');
   await write('The sofa');
   expect(sent).toHaveLength(0);
   await act(async () => upload.resolve({ assetId: photoId }));
   expect(sent).toMatchObject([{ body: 'Like this one', mediaAssetIds: [photoId] }]);
   expect(field.value).toBe('The sofa');
+});
+
+test('keeps the photo of a comment whose thread is deleted before the server answers', async () => {
+  const arriving = Promise.withResolvers<{ assetId: string }>();
+  upload.promise = arriving.promise;
+  const { screen, send } = await openComposer('deleted');
+  await choosePhoto(screen);
+  await send('Like this one');
+  await act(async () => arriving.resolve({ assetId: photoId }));
+  moveDraft('u', 'deleted', 'board', { isLost: true });
+  const board = await openComposer('board');
+  expect(board.screen.querySelectorAll('li img')).toHaveLength(1);
 });
 
 test('sends a restored comment with its photo, even if the preview could not be loaded', async () => {

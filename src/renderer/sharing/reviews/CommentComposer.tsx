@@ -211,9 +211,17 @@ export function CommentComposer({
 
   async function send(): Promise<void> {
     if (!isWritten) return;
-    const sent: WrittenComment = { words, photos, ids };
+    let sent: WrittenComment = { words, photos, ids };
     change((draft) => ({ ...NOTHING, sending: [...draft.sending, sent] }));
-    const uploads = Promise.all(photos.map(async (photo) => ({ ...photo, assetId: await photo.upload })));
+    const uploads = Promise.all(photos.map(async (photo) => ({ ...photo, assetId: await photo.upload }))).then(
+      (uploaded) => {
+        // Otherwise, the photos would be lost if the thread is deleted or the window closes before the server answers.
+        const before = sent;
+        sent = { ...before, photos: uploaded };
+        change((draft) => ({ sending: draft.sending.map((other) => (other === before ? sent : other)) }));
+        return uploaded;
+      },
+    );
     // Don't wait for the photos here: the user may already comment on something else, and this comment would land there.
     const outcome = await onSend({
       ids,
