@@ -7,7 +7,8 @@ import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts'
 import { setCurrentAccount } from '../../bridge/account.ts';
 
 const submitRun = vi.hoisted(() => vi.fn(async () => ({ success: true })));
-vi.mock('./submitRun.ts', () => ({ submitRun }));
+const withdrawUnsentRun = vi.hoisted(() => vi.fn(() => false));
+vi.mock('./submitRun.ts', () => ({ submitRun, withdrawUnsentRun }));
 const addToast = vi.hoisted(() => vi.fn());
 vi.mock('../../ui/index.ts', () => ({ addToast }));
 
@@ -220,6 +221,22 @@ test.each([
   );
   expect(cancelAddition(board)).toBe(true);
   expect(cancelAddition(board)).toBe(false);
+});
+
+test('asks the server to cancel nothing if the run is undone before it was sent', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const invoke = vi.fn(async () => ({ success: false, cancelled: false, error: 'job_not_found' }));
+  vi.stubGlobal('tarvexbrdBridge', { invoke });
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const destination = { kind: 'node', board, rect: { x: 0, y: 0, width: 360, height: 360 } } as const;
+  // The background is removed in the window, which takes longer than the user.
+  submitRun.mockReturnValueOnce(new Promise(() => {}));
+  withdrawUnsentRun.mockReturnValueOnce(true);
+  await startRun({ tool: 'cutOut', settings: {}, assets: {} as BoardAssets, destination });
+  expect(cancelAddition(board)).toBe(true);
+  expect(resumeAddition(board)).toBe(true);
+  await vi.waitFor(() => expect(board.store.getState().content.nodes).toHaveLength(1));
+  expect(invoke).not.toHaveBeenCalled();
 });
 
 test('does not let undo on the board cancel a run that was started elsewhere', async () => {

@@ -22,7 +22,7 @@ import { canRetry, failureText } from './failures.ts';
 import { findItemRun, removeItemRun, saveRunInItem } from './itemRuns.ts';
 import { aiJobs, FINISHED_STATUSES } from './jobs.ts';
 import { boardOfRun, readSavedRun, type SavedRun, savedRuns } from './savedRuns.ts';
-import { submitRun } from './submitRun.ts';
+import { submitRun, withdrawUnsentRun } from './submitRun.ts';
 import { type Generation, type JobIds, newJobIds, newWaitingNode, readWaiting, type Waiting } from './waitingNode.ts';
 
 export interface AiRun {
@@ -81,6 +81,7 @@ function letUndoCancelEdit(run: SavedRun, submitted: Promise<void>): void {
     merge: jobId,
     isPending: () => !FINISHED_STATUSES.includes(aiJobs.get(jobId)?.status ?? 'cancelled'),
     async onCancel() {
+      if (withdrawUnsentRun(jobId)) return discardRun(jobId);
       await submitted;
       // The result is then only added to the history.
       if (aiJobs.get(jobId) && !(await cancelJob(jobId, 'activity:undoneTooLate'))) await discardRun(jobId);
@@ -94,7 +95,7 @@ async function submitElsewhere(
   { isRetry, onAccepted }: Pick<AiRun, 'onAccepted'> & { isRetry: boolean },
 ): Promise<void> {
   const { jobId, generation, destination } = run;
-  const answer = await submitRun({ ...run, assets, boardId: boardOfRun(run) });
+  const answer = await submitRun({ ...run, assets, boardId: boardOfRun(run), isRetry });
   if (answer.success) {
     onAccepted?.();
     return aiJobs.noteAccepted(jobId);
@@ -227,8 +228,13 @@ function letUndoCancel(run: AiRun, placed: PlacedRun): void {
     isPending: () => findWaiting(board, nodeId)?.failure === null,
     onCancel() {
       removePlaceholder(board, nodeId, run);
-      // Without a job, the run was not submitted or was refused.
-      isCanceled = submitted.then(() => !aiJobs.get(jobId) || cancelJob(jobId, 'activity:undoneTooLate'));
+      if (withdrawUnsentRun(jobId)) {
+        aiJobs.noteDiscarded(jobId);
+        isCanceled = Promise.resolve(true);
+      } else {
+        // Without a job, the run was not submitted or was refused.
+        isCanceled = submitted.then(() => !aiJobs.get(jobId) || cancelJob(jobId, 'activity:undoneTooLate'));
+      }
       addition.finish();
     },
     async onRedo() {
@@ -254,7 +260,7 @@ async function submitFor(
   { isRetry }: { isRetry: boolean },
 ): Promise<void> {
   const { jobId, generation } = submitted;
-  const answer = await submitRun({ ...submitted, assets, boardId: board.boardId });
+  const answer = await submitRun({ ...submitted, assets, boardId: board.boardId, isRetry });
   if (answer.success) {
     onAccepted?.();
     return aiJobs.noteAccepted(jobId);

@@ -3,14 +3,15 @@ import { expect, test, vi } from 'vitest';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { AI_TOOLS } from '../allTools.ts';
-import { submitRun } from '../run/submitRun.ts';
+import { submitRun, withdrawUnsentRun } from '../run/submitRun.ts';
 import { buildReferencePromptText } from './create.ts';
 import { magicEraseWorkingSize } from './erase.ts';
 import { aiToolOf, registerAiTools } from './registry.ts';
 
 registerAiTools(AI_TOOLS);
 
-const request = { jobId: 'job', tempTaskId: 'task', boardId: 'b', expectedUserId: 'u' };
+const ids = { jobId: 'job', tempTaskId: 'task' };
+const request = { ...ids, boardId: 'b', expectedUserId: 'u' };
 const source = { nodeId: 'node', assetId: 'photo' };
 const assets = { loadAsset: async () => 'data:image/jpeg;base64,AAAA' } as unknown as BoardAssets;
 const lamp = { assetId: 'lamp', label: 'Lamp', refPrompt: ' brass base ' };
@@ -62,9 +63,22 @@ test.each([
   const invoke = async (channel: string) => (channel === failing ? Promise.reject(new Error('failed')) : {});
   vi.stubGlobal('tarvexbrdBridge', { invoke });
   const generation = { tool: 'detailEdit', settings: {}, source };
-  const answer = await submitRun({ jobId: 'job', tempTaskId: 'task', generation, assets, boardId: null });
+  const answer = await submitRun({ ...ids, generation, assets, boardId: null, isRetry: false });
   vi.unstubAllGlobals();
   expect(answer).toMatchObject({ success: false, notAccepted });
+});
+
+test('never sends a request that was undone while its pictures were prepared', async () => {
+  const invoke = vi.fn(async (_channel: string) => {
+    withdrawUnsentRun('job');
+    return {};
+  });
+  vi.stubGlobal('tarvexbrdBridge', { invoke });
+  const generation = { tool: 'detailEdit', settings: {}, source };
+  const answer = await submitRun({ ...ids, generation, assets, boardId: null, isRetry: false });
+  vi.unstubAllGlobals();
+  expect(answer).toMatchObject({ success: false, notAccepted: true });
+  expect(invoke.mock.calls.map(([channel]) => channel)).toEqual(['detail-edit:prepare-provider-input']);
 });
 
 test.each([
