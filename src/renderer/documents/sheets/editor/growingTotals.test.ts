@@ -62,10 +62,17 @@ test.each<ICellData>([{ v: 8 }, { f: '=B3*2' }])('adds %o in an inserted row to 
   expect(total()).toBe('=SUM(A1:A2)');
 
   const place = (index: number) => ({ unitId: 'w', subUnitId: 's', range: { rows: [index], cols: [0] } });
-  const paste = addClipboardHook.mock.lastCall?.[0].onPasteCells;
+  const hook = addClipboardHook.mock.lastCall?.[0];
   const payload = { pasteType: PREDEFINED_HOOK_NAME.DEFAULT_PASTE, copyType: COPY_TYPE.COPY };
-  const pasted = paste?.(place(1), place(2), new ObjectMatrix(), payload);
-  expect(pasted?.redos.map(({ params }) => params)).toMatchObject([{ cellValue: { 3: { 0: { f: '=SUM(A1:A3)' } } } }]);
+  const pastes = [
+    hook?.onPasteCells?.(place(1), place(2), new ObjectMatrix(), payload),
+    hook?.onPasteCells?.(null, place(2), new ObjectMatrix(), payload),
+    hook?.onPastePlainText?.(place(2), '12,500', payload),
+  ];
+  for (const pasted of pastes)
+    expect(pasted?.redos.map(({ params }) => params)).toMatchObject([
+      { cellValue: { 3: { 0: { f: '=SUM(A1:A3)' } } } },
+    ]);
   univer.dispose();
 });
 

@@ -21,6 +21,7 @@ import {
   ICommandService,
   type Injector,
   IUniverInstanceService,
+  isFormulaString,
   isNullCell,
   type Nullable,
   UniverInstanceType,
@@ -76,28 +77,41 @@ export function addNewRowsToTotals(injector: Injector): void {
   injector.get(ISheetClipboardService).addClipboardHook({
     id: 'add-pasted-rows-to-totals',
     onPasteCells: (from, to, _cells, { copyType, pasteType }) =>
-      from && copyType !== COPY_TYPE.CUT && !PASTES_WITHOUT_VALUES.includes(pasteType)
+      copyType !== COPY_TYPE.CUT && !PASTES_WITHOUT_VALUES.includes(pasteType)
         ? totalsWithCopies(from, to)
         : { redos: [], undos: [] },
+    onPastePlainText({ range, ...ids }, text) {
+      if (isFormulaString(text)) return { redos: [], undos: [] };
+      // The editor writes the text only into the first selected cell.
+      return totalsWithCopies(null, { ...ids, range: { rows: range.rows.slice(0, 1), cols: range.cols.slice(0, 1) } });
+    },
   });
 
-  /** Adds the copies of cells to the totals below them. Call it before the copies are written. */
-  function totalsWithCopies(from: ISheetDiscreteRangeLocation, to: ISheetDiscreteRangeLocation) {
+  /**
+   * Adds the copies of cells to the totals below them. Call it before the copies are written. `from` is null if they come
+   * from another program.
+   */
+  function totalsWithCopies(from: ISheetDiscreteRangeLocation | null, to: ISheetDiscreteRangeLocation) {
     const sheet = units.getUnit<Workbook>(to.unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(to.subUnitId);
     const { rows, cols } = to.range;
     const below = (rows.at(-1) ?? 0) + 1;
-    const { rows: copiedRows, cols: copiedColumns } = from.range;
+    // Tables of other programs often end with their own total, which has no formula here.
+    if (!from && rows.length > 1) return { redos: [], undos: [] };
     const changes = cols.flatMap((column, index) => {
       const total = formulas.getFormulaStringByCell(below, column, to.subUnitId, to.unitId);
       if (!sheet || !total || !rows.every((row) => isNullCell(sheet.getCellRaw(row, column)))) return [];
-      // A copy can be pasted into several columns at once.
-      const place = { row: copiedRows.at(-1) ?? 0, column: copiedColumns[index % copiedColumns.length] ?? column };
-      const item = formulas.getFormulaStringByCell(place.row, place.column, from.subUnitId, from.unitId);
-      if (readsOtherRows(item ?? '', place)) return [];
+      if (from && isCopyOfTotal(from, index)) return [];
       const formula = rows.reduce((longer, row) => withNewRow(longer, { row, column }), total);
       return formula === total ? [] : totalChange(sheet, { row: below, column, formula });
     });
     return { redos: changes.flatMap(({ redos }) => redos), undos: changes.flatMap(({ undos }) => undos) };
+  }
+
+  function isCopyOfTotal({ unitId, subUnitId, range }: ISheetDiscreteRangeLocation, index: number): boolean {
+    const row = range.rows.at(-1) ?? 0;
+    // A copy can be pasted into several columns at once.
+    const column = range.cols[index % range.cols.length] ?? 0;
+    return readsOtherRows(formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '', { row, column });
   }
 }
 
