@@ -31,7 +31,8 @@ export function createSoloBoards({
   let lastAnswer: { userId: string; eligible: boolean; at: number } | null = null;
 
   async function isEligible(userId: string): Promise<boolean> {
-    if (lastAnswer?.userId === userId && Date.now() - lastAnswer.at < ASK_AGAIN_MS) return lastAnswer.eligible;
+    if (lastAnswer?.userId === userId && Math.abs(Date.now() - lastAnswer.at) < ASK_AGAIN_MS)
+      return lastAnswer.eligible;
     const answer = await invoke('board-share:solo-eligibility', { expectedUserId: userId });
     // The server could not be reached, so use its last known answer.
     if (!answer.success || !answer.answered) return recallSoloEligibility(userId) === true;

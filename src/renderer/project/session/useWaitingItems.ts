@@ -64,7 +64,7 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
         hasMore = true;
         return reportSaved();
       }
-      if (Date.now() - lookedAt < LOOK_AGAIN_MS) return;
+      if (Math.abs(Date.now() - lookedAt) < LOOK_AGAIN_MS) return;
       lookedAt = Date.now();
       const listed = await waiting.list(session).catch(() => []);
       const items = listed.slice(0, waiting.most);
