@@ -25,6 +25,7 @@ import {
 } from '../../ui/index.ts';
 import styles from './Gallery.module.css';
 import { GalleryPicture } from './GalleryPicture.tsx';
+import { withoutControls } from './pastedText.ts';
 
 interface SubmissionDialogProps {
   historyId: string;
@@ -99,8 +100,8 @@ function SubmissionForm({ historyId, offer, onClose, refresh }: SubmissionFormPr
       idempotencyKey: idempotencyKey.current,
       historyId,
       expectedSnapshotHash: offer.expectedSnapshotHash ?? '',
-      title: title.trim() || null,
-      description: description.trim() || null,
+      title: withoutControls(title, ' ') || null,
+      description: withoutControls(description, '\n') || null,
       authorDisplay,
       showEngineSize,
       consentAccepted,
