@@ -18,7 +18,8 @@ export function LikeButton({ item: { id, likeCount, likedByMe }, onChange }: Lik
     const answer = await invokeMain('gallery:like', { id, liked }).catch(() => null);
     if (answer?.ok) return onChange(answer.like);
     onChange({ likedByMe, likeCount });
-    addToast({ type: 'error', message: t('likeFailed') });
+    const isGone = answer?.code === 'gallery_item_not_found';
+    addToast({ type: 'error', message: t(isGone ? 'gone' : 'likeFailed') });
   }
   return (
     <button
