@@ -244,6 +244,17 @@ test('keeps the place and the text of a locked shape', async () => {
   expect(surface.ownObjects()).toEqual([shape, label]);
 });
 
+test.each([0, 1])('locks a shape together with its text (selected: %i)', async (selected) => {
+  const { surface, commands } = await openPage([]);
+  surface.add(new Rect({ id: 'sofa', width: 9, height: 9 }), new IText('Sofa', { id: 'label', sornLabelOf: 'sofa' }));
+  surface.select(surface.ownObjects().slice(selected, selected + 1));
+  const locks = () => surface.ownObjects().map(({ sornLocked }) => sornLocked);
+  commands.setLocked(true);
+  expect(locks()).toEqual([true, true]);
+  commands.setLocked(false);
+  expect(locks()).toEqual([false, false]);
+});
+
 test('copies an image of the selection for boards, unless it only has texts', async () => {
   const drawn = vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockReturnValue();
   const { surface, commands } = await openPage([]);

@@ -9,7 +9,7 @@ import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { isLocked } from '../canvas/controls.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
-import { renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
+import { movesWith, renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { boxOf } from '../objects/geometry.ts';
@@ -232,12 +232,16 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       for (const [index, object] of inOrder.entries()) canvas.moveObjectTo(object, moves[direction](object, index));
       commit();
     },
+    /** Includes the texts of shapes, and the shapes of selected texts: a click on a shape often selects its text. */
     setLocked(locked: boolean): void {
       const objects = surface.selected();
-      for (const object of objects) object.set({ sornLocked: locked });
+      const chosen = new Set(objects);
+      const others = surface.ownObjects().filter((object) => !chosen.has(object) && movesWith(object, chosen));
+      const changed = [...objects, ...others];
+      for (const object of changed) object.set({ sornLocked: locked });
       canvas.discardActiveObject();
       // Applies the new locks to the handles.
-      for (const object of objects) surface.refresh(object);
+      for (const object of changed) surface.refresh(object);
       if (objects.length === 1 || !locked) select(objects);
       commit();
     },
