@@ -255,6 +255,20 @@ test.each([0, 1])('locks a shape together with its text (selected: %i)', async (
   expect(locks()).toEqual([false, false]);
 });
 
+test('continues counting after Ctrl+S, and keeps the counted items when the user leaves', async () => {
+  const { surface, editor, source } = await openPage([]);
+  editor.chooseTool('count');
+  const click = (x: number) => {
+    for (const name of ['mouse:up', 'mouse:move'] as const)
+      surface.canvas.fire(name, { e: new MouseEvent('click'), scenePoint: { x, y: 0 } } as never);
+  };
+  click(10);
+  source.settle({ isLeaving: false });
+  click(50);
+  source.settle({ isLeaving: true });
+  expect(surface.ownObjects().map(({ sornMeasure }) => sornMeasure?.points.length)).toEqual([2]);
+});
+
 test('copies an image of the selection for boards, unless it only has texts', async () => {
   const drawn = vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockReturnValue();
   const { surface, commands } = await openPage([]);

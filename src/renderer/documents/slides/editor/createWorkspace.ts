@@ -132,9 +132,9 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     canvasVersion: () => surface.page()?.key ?? null,
     waitForTypingPause: typing.waitForPause,
     suspendText: surface.suspendTextEditing,
-    settle() {
+    settle({ isLeaving }) {
       leaveTextField();
-      editor.keepDrawing();
+      if (isLeaving) editor.keepDrawing();
       surface.endTextEditing();
     },
     waitForInserts: () => Promise.all(inserts),

@@ -61,7 +61,7 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, o
               shortcut="Mod+S"
               disabled={!canEdit}
               data-guide={canEdit ? 'slides.save' : undefined}
-              onClick={() => void session.flush({ withPreview: true })}
+              onClick={() => void session.flush({ withPreview: true, isLeaving: false })}
             />
             <IconButton icon={SaveAll} label={t('documents.saveAs')} disabled={!canEdit} onClick={onSaveAs} />
           </fieldset>

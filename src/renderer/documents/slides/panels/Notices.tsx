@@ -84,7 +84,7 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
       )}
       {saveState === 'failed' && (
         <Notice text={`${t('notice.saveFailed')} ${describeSlideError(error ?? '')}`} isUrgent>
-          <Button size="sm" onClick={() => void session.flush()}>
+          <Button size="sm" onClick={() => void session.flush({ isLeaving: false })}>
             {t('notice.tryAgain')}
           </Button>
         </Notice>

@@ -176,7 +176,7 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
     const others: Partial<Record<string, () => unknown>> = {
       a: commands.selectAll,
       c: commands.copy,
-      s: () => session.flush({ withPreview: true }),
+      s: () => session.flush({ withPreview: true, isLeaving: false }),
       '0': () => surface.view.zoomTo(1),
       '=': () => surface.view.zoomBy(1.25),
       '+': () => surface.view.zoomBy(1.25),

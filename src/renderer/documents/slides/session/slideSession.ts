@@ -183,7 +183,7 @@ export function createSlideSession(
     isReloadDue = false;
     await withoutInput(async () => {
       source?.suspendText();
-      isReloadDue = !(await flush());
+      isReloadDue = !(await flush({ isLeaving: false }));
       if (!isReloadDue) await runQueued(loadAgain).catch(showFailure);
     });
   }
@@ -324,11 +324,12 @@ export function createSlideSession(
     return newBackground ? { ...document, page: { ...document.page, canvasBackground: newBackground } } : document;
   }
 
-  async function flush(options?: { withPreview: boolean }): Promise<boolean> {
-    source?.settle();
+  /** Pass `isLeaving: false` if the same page stays open, so that the user can continue an unfinished drawing. */
+  async function flush({ withPreview = false, isLeaving = true } = {}): Promise<boolean> {
+    source?.settle({ isLeaving });
     await source?.waitForInserts();
-    source?.settle();
-    return saveDrawn(options);
+    source?.settle({ isLeaving });
+    return saveDrawn({ withPreview });
   }
 
   /**

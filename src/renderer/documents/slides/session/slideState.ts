@@ -14,8 +14,11 @@ export interface PageContent {
 export interface PageSource {
   /** The value of `SlideState.canvasVersion` for which the canvas was last filled. */
   canvasVersion: () => number | null;
-  /** Accepts text that is still being edited. */
-  settle: () => void;
+  /**
+   * Accepts text that is still being edited. If the user is leaving the page, also accepts the items counted so far.
+   * Otherwise, the next click must continue counting.
+   */
+  settle: (options: { isLeaving: boolean }) => void;
   /** Resolves when the user is not typing. */
   waitForTypingPause: () => Promise<void>;
   /** Like `settle`, but the text is opened again when the canvas has been refilled. */
