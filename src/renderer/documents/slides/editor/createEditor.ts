@@ -100,8 +100,11 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
         canvas.add(object);
       }
       canvas.requestRenderAll();
+      // Don't set an equal value: this is called for every movement of the pointer, and would render the header each time.
+      if (canUndo() !== get().canUndo) store.setState({ canUndo: canUndo() });
     },
   };
+  const canUndo = () => run.canUndo?.() === true || surface.canUndo();
 
   function toolRun(tool: ToolId): ToolRun {
     switch (tool) {
@@ -287,7 +290,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
         selection,
         ...((isOther || isRemoved) && { cells: null }),
         ...(isOther && openText?.isWaiting && { openText: null }),
-        canUndo: surface.canUndo(),
+        canUndo: canUndo(),
         canRedo: surface.canRedo(),
       });
     },

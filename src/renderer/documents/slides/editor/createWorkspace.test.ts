@@ -263,6 +263,7 @@ test('continues counting after Ctrl+S, and keeps the counted items when the user
       surface.canvas.fire(name, { e: new MouseEvent('click'), scenePoint: { x, y: 0 } } as never);
   };
   click(10);
+  expect(editor.store.getState().canUndo).toBe(true);
   source.settle({ isLeaving: false });
   click(50);
   source.settle({ isLeaving: true });

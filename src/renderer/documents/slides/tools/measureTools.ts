@@ -91,6 +91,7 @@ function pointsTool(
       preview(null);
       return wasDrawing;
     },
+    canUndo: () => points.length > 0,
     undo() {
       if (points.length === 0) return false;
       points.pop();

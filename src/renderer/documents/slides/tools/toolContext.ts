@@ -24,6 +24,8 @@ export interface ToolRun {
   cancel?(): boolean;
   /** Removes the last point of an unfinished drawing. Returns false if there is none. */
   undo?(): boolean;
+  /** Returns whether there is a point to remove. */
+  canUndo?(): boolean;
   /** Called instead of `cancel` if the user selects another tool, and before the page is saved and closed. */
   leave?(): void;
 }
