@@ -29,6 +29,12 @@ export function projectsOfCard({ data }: BoardNode, boardId: ProjectId): readonl
   return [...new Set([boardId, ...named])];
 }
 
+/** Without the projects that this account can't open. The server would refuse each request for their lists. */
+export function openableProjectsOfCard(node: BoardNode, boardId: ProjectId): readonly string[] {
+  const { projects: folders } = projects.store.getState();
+  return projectsOfCard(node, boardId).filter((id) => id === boardId || findBoard(folders, id));
+}
+
 /**
  * Returns true if the document may be in a project that this account cannot open. It then must not be shown as deleted.
  */

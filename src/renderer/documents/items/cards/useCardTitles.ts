@@ -6,7 +6,7 @@ import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { onDocumentsRestored } from '../../../board/clipboard/cutDocuments.ts';
 import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
 import { useBoardSession } from '../../../project/session/BoardSessionContext.ts';
-import { projectsOfCard } from './documentCards.ts';
+import { openableProjectsOfCard } from './documentCards.ts';
 
 const LIST_REFRESH_MS = 20_000;
 
@@ -82,7 +82,7 @@ function useRefreshedLists({ type, documentsOf, reload }: CardTitles): void {
   const isOpening = useRef(true);
   const refresh = () => {
     const cards = canvas.content().nodes.filter((node) => node.type === type);
-    const projects = new Set(cards.flatMap((card) => projectsOfCard(card, canvas.board.boardId)));
+    const projects = new Set(cards.flatMap((card) => openableProjectsOfCard(card, canvas.board.boardId)));
     // When the board opens, the cards load their lists themselves. Without a connection, that fails, and they would stay
     // empty until the board is opened again.
     for (const id of projects) if (documentsOf(id) || !isOpening.current) void reload(id).catch(() => {});
