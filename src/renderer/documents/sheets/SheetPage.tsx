@@ -125,11 +125,12 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
         <span className={styles.gap} />
         <SaveState state={state} />
         <EditSwitch
+          key={sheetId}
           state={state}
           canEdit={canEdit}
           idleNotice={t('lease.idle')}
           onEdit={() => void sheets.session.edit()}
-          onDone={() => void finishEditing()}
+          onDone={finishEditing}
         />
         {row && !isLoading && <SheetMenu row={row} title={title} canEdit={isEditable} editor={editor} />}
       </header>

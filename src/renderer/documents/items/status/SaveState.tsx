@@ -1,4 +1,5 @@
 import { Check, CloudOff, type LucideIcon, TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { commonFailureOf } from '../../../platform/errors/commonFailures.ts';
 import { Button, Tip } from '../../../ui/index.ts';
@@ -34,13 +35,19 @@ export interface EditSwitchProps {
   /** Shown after a pause, when the lease was released and others can edit. */
   idleNotice: string;
   onEdit: () => void;
-  onDone: () => void;
+  /** Resolves when the last changes are sent. For photos that are still uploading, this can take minutes. */
+  onDone: () => Promise<void>;
 }
 
 /** Takes and releases the edit lease of the open document. */
 export function EditSwitch({ state, canEdit, idleNotice, onEdit, onDone }: EditSwitchProps) {
   const { t } = useTranslation('pages');
   const { editLeaseStatus: status, idleCloseNotice } = state;
+  const [isFinishing, setFinishing] = useState(false);
+  async function finish(): Promise<void> {
+    setFinishing(true);
+    await onDone().finally(() => setFinishing(false));
+  }
   if (!canEdit || status === 'locked') return <span>{t('lease.viewOnly')}</span>;
   if (status === 'view-only')
     return (
@@ -50,7 +57,7 @@ export function EditSwitch({ state, canEdit, idleNotice, onEdit, onDone }: EditS
     );
   if (status === 'editing')
     return (
-      <Button size="sm" onClick={onDone}>
+      <Button size="sm" busy={isFinishing} onClick={() => void finish()}>
         {t('lease.done')}
       </Button>
     );

@@ -99,7 +99,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
           canEdit={canEdit}
           idleNotice={t('lease.idle')}
           onEdit={() => void pages.detail.edit()}
-          onDone={() => void pages.detail.finishEditing()}
+          onDone={pages.detail.finishEditing}
         />
         {page && !isLoading && <PageMenu page={page} view={view} canEdit={canEdit} />}
         {view.hasRuler && <PageRuler surface={surface.current} isReady={isReady} />}
