@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { pause } from '../../../shared/async/pause.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { projectActions } from '../../project/index.ts';
-import { resolvePageConflict } from './pageCommands.ts';
+import { copyPage, resolvePageConflict } from './pageCommands.ts';
 import { pages } from './state/index.ts';
+import { noteInsert } from './state/pictureInserts.ts';
 
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPage: () => {}, openPageFromHere: () => () => {} }));
 
@@ -39,4 +41,18 @@ test.each([
   await resolvePageConflict('copy', isListed ? page : null);
   expect(created).toEqual([expected === 'new project' ? newProject : 'house']);
   expect(icons).toEqual(isListed ? ['🍳'] : []);
+});
+
+test('duplicates a page only when its images are uploaded', async () => {
+  const copy = vi.spyOn(pages.lists, 'copyPage').mockResolvedValue();
+  vi.spyOn(pages.detail, 'flush').mockResolvedValue({ success: true });
+  pages.store.setState({ selectedPageId: 'page' });
+  const upload = Promise.withResolvers<void>();
+  void noteInsert(upload.promise);
+  const copied = copyPage({ id: 'page', boardId: 'house', title: 'Kitchen' });
+  await pause(0);
+  expect(copy).not.toHaveBeenCalled();
+  upload.resolve();
+  await copied;
+  expect(copy).toHaveBeenCalledOnce();
 });

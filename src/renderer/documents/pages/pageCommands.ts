@@ -1,5 +1,6 @@
 /** The page actions of the user, including their messages. */
 
+import { pause } from '../../../shared/async/pause.ts';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
@@ -24,8 +25,12 @@ import { copyImagesOfOthers } from './copyImagesOfOthers.ts';
 import type { PageDocument } from './export/pageDocument.ts';
 import { pages } from './state/index.ts';
 import type { PageContent } from './state/pageKind.ts';
+import { waitForInserts } from './state/pictureInserts.ts';
 
 const { lists, detail, store } = pages;
+
+/** How long a copy waits for images that are still uploading. After that, the user is asked to copy the page later. */
+const MAX_UPLOAD_WAIT_MS = 10_000;
 
 /** Prevents a double click from creating two pages. */
 const creations = createSingleFlight<void>();
@@ -69,9 +74,14 @@ export const movePage = (page: PageRecord, step: -1 | 1) => attempt(() => lists.
 
 /** Copies the page to another project. Without a target, duplicates it in its own. */
 export async function copyPage(page: Pick<PageRecord, 'id' | 'boardId' | 'title'>, target?: CopyTarget): Promise<void> {
+  const isOpenPage = () => store.getState().selectedPageId === page.id;
   await attempt(async () => {
+    // The copy would lack images that are still uploading.
+    const uploaded = waitForInserts().then(() => true);
+    const isUploaded = !isOpenPage() || (await Promise.race([uploaded, pause(MAX_UPLOAD_WAIT_MS).then(() => false)]));
+    if (!isUploaded) throw codedError('item_copy_unsent');
     // The server copies its own version, so send the latest changes first.
-    const isOpen = store.getState().selectedPageId === page.id;
+    const isOpen = isOpenPage();
     const isSent = isOpen ? (await detail.flush()).success : await detail.sendDraft(page.id);
     if (!isSent) throw codedError('item_copy_unsent');
     const listed = store.getState().pagesByBoard[page.boardId] ?? [];
