@@ -3,6 +3,7 @@
  * read it, and finds it again after it has signed out and in.
  */
 import type { AccountCleanup } from '../../../shared/channels/auth.ts';
+import { pause } from '../../../shared/async/pause.ts';
 import { parsedJson, textOf } from '../../../shared/records/looseValues.ts';
 import {
   type AccountScope,
@@ -24,6 +25,8 @@ export interface Draft {
   /** Call it once the server has the content. */
   remove(): Promise<void>;
 }
+
+const SENDING_CHECK_MS = 100;
 
 export type Drafts = ReturnType<typeof createDrafts>;
 
@@ -49,9 +52,19 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
       const { held = [] } = await navigator.locks.query();
       return held.filter(({ name, mode }) => name === lockOf(documentId) && mode === 'shared').length > 1;
     },
-    /** Runs the task unless the document is open in a window. */
+    /** Runs the task unless the document is open in a window. Waits for a window that is only sending the draft. */
     async unlessHeld(documentId: string, task: () => Promise<unknown>): Promise<void> {
-      await navigator.locks.request(lockOf(documentId), { ifAvailable: true }, (lock) => lock && task());
+      const name = lockOf(documentId);
+      for (;;) {
+        const hasRun = await navigator.locks.request(name, { ifAvailable: true }, async (lock) => {
+          if (lock) await task();
+          return lock !== null;
+        });
+        if (hasRun) return;
+        const { held = [] } = await navigator.locks.query();
+        if (held.some((lock) => lock.name === name && lock.mode === 'shared')) return;
+        await pause(SENDING_CHECK_MS);
+      }
     },
     of(documentId: string, account: AccountScope = captureAccountScope()): Draft {
       const key: DraftKey = [account.userId ?? '', kind, documentId];

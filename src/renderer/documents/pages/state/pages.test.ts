@@ -159,6 +159,23 @@ test('adds two images that arrive at once while a page is being closed', async (
   expect(server.page.content).toEqual(['photos', 'oak', 'ash'].flatMap(text));
 });
 
+test('adds an image to a closed page while another window is sending its changes', async () => {
+  const server = createServer();
+  const [first, second] = ['a1', 'a2'].map(server.openWindow) as [Window, Window];
+  await first.detail.openPage('p');
+  server.isOffline = true;
+  first.detail.change(() => text('photo: '));
+  void first.detail.closePage();
+  await vi.advanceTimersByTimeAsync(5_000);
+  Object.assign(server, { isOffline: false, delayMs: 500 });
+  void second.detail.sendDraft('p');
+  await vi.advanceTimersByTimeAsync(100);
+  const added = first.detail.changeClosed('p', (content) => [...content, ...text('oak')]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await added).toBe(true);
+  expect(server.page.content).toEqual(['photo: ', 'oak'].flatMap(text));
+});
+
 test('keeps the lease after "Done" until all images are in the page', async () => {
   const server = createServer();
   const { detail } = server.openWindow('a1');
