@@ -2,8 +2,8 @@
  * Unsynced work on documents, persisted on this computer until the server has it. Only the account that wrote a draft can
  * read it, and finds it again after it has signed out and in.
  */
-import type { AccountCleanup } from '../../../shared/channels/auth.ts';
 import { pause } from '../../../shared/async/pause.ts';
+import type { AccountCleanup } from '../../../shared/channels/auth.ts';
 import { parsedJson, textOf } from '../../../shared/records/looseValues.ts';
 import {
   type AccountScope,
