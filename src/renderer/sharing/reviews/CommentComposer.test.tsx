@@ -98,6 +98,19 @@ test('keeps the photo of a comment whose thread is deleted before the server ans
   expect(board.screen.querySelectorAll('li img')).toHaveLength(1);
 });
 
+test('keeps a photo that is still uploading when its draft moves to another text field', async () => {
+  const arriving = Promise.withResolvers<{ assetId: string }>();
+  upload.promise = arriving.promise;
+  const { screen, write } = await openComposer('closed');
+  await choosePhoto(screen);
+  await write('Like this one');
+  moveDraft('u', 'closed', 'next');
+  const next = await openComposer('next');
+  await act(async () => arriving.resolve({ assetId: photoId }));
+  await act(async () => next.field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
+  expect(next.sent).toMatchObject([{ body: 'Like this one', mediaAssetIds: [photoId] }]);
+});
+
 test('sends a restored comment with its photo, even if the preview could not be loaded', async () => {
   const { sent, field } = await openComposer('earlier');
   await act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));

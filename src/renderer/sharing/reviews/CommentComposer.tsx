@@ -93,9 +93,7 @@ export function moveDraft(userId: string, from: string, to: string, { isLost = f
   const sending = isLost ? [] : moved.sending;
   const written = isLost ? [...moved.sending, moved].reduce(join) : moved;
   if (isEmpty(written)) return false;
-  // Photos that are still uploading would never be complete under the new name.
-  const arrived = written.photos.filter(({ assetId }) => assetId);
-  const { words, photos } = join(kept, { ...written, photos: arrived });
+  const { words, photos } = join(kept, written);
   drafts.setState({
     [draftKey(userId, from)]: { ...NO_DRAFT, sending },
     [draftKey(userId, to)]: { words, photos, ids: newIds(), sending: kept.sending },
@@ -105,6 +103,12 @@ export function moveDraft(userId: string, from: string, to: string, { isLost = f
 
 function changeDraft(key: string, edit: (draft: Draft) => Partial<Draft>): void {
   drafts.setState(({ [key]: draft = NO_DRAFT }) => ({ [key]: { ...draft, ...edit(draft) } }));
+}
+
+/** Changes the draft that has the photo now: while a photo is uploading, `moveDraft` can move it to another one. */
+function changeDraftOfPhoto(photoKey: string, edit: (draft: Draft) => Partial<Draft>): void {
+  const found = Object.entries(drafts.getState()).find(([, { photos }]) => photos.some(({ key }) => key === photoKey));
+  if (found) changeDraft(found[0], edit);
 }
 
 /** Restores what an earlier window could not send. */
@@ -117,19 +121,20 @@ async function restoreDraft(key: string): Promise<void> {
   if (isEmpty(earlier)) return;
   // The user may have begun to type before the earlier comment was read.
   changeDraft(key, (draft) => ({ ...join(earlier, draft), ids: newIds() }));
-  await Promise.all(photos.map((photo) => loadPreview(key, photo)));
+  await Promise.all(photos.map(loadPreview));
 }
 
-async function loadPreview(key: string, { key: photoKey, assetId }: { key: string; assetId: string }): Promise<void> {
+async function loadPreview({ key: photoKey, assetId }: { key: string; assetId: string }): Promise<void> {
   try {
     const address = URL.createObjectURL(await readPictureFile(accountAssets, assetId));
-    changeDraft(key, ({ photos }) => ({
+    changeDraftOfPhoto(photoKey, ({ photos }) => ({
       photos: photos.map((photo) => (photo.key === photoKey ? { ...photo, address } : photo)),
     }));
   } catch (error) {
     console.warn('[board-review] a photo of an unsent comment could not be read:', messageOf(error));
     // After other failures, such as an outage, the photo can still be sent.
-    if (isPictureGone(error)) changeDraft(key, ({ photos }) => ({ photos: photos.filter((p) => p.key !== photoKey) }));
+    if (isPictureGone(error))
+      changeDraftOfPhoto(photoKey, ({ photos }) => ({ photos: photos.filter(({ key }) => key !== photoKey) }));
   }
 }
 
@@ -187,7 +192,7 @@ export function CommentComposer({
     change((draft) => ({ photos: [...draft.photos, photo], ids: newIds() }));
     const assetId = await photo.upload;
     if (!assetId) return drop(photo);
-    change((draft) => ({
+    changeDraftOfPhoto(photo.key, (draft) => ({
       photos: draft.photos.map((other) => (other.key === photo.key ? { ...other, assetId } : other)),
     }));
   }
@@ -206,7 +211,10 @@ export function CommentComposer({
 
   function drop(photo: ChosenPhoto): void {
     URL.revokeObjectURL(photo.address);
-    change((draft) => ({ photos: draft.photos.filter((other) => other.key !== photo.key), ids: newIds() }));
+    changeDraftOfPhoto(photo.key, (draft) => ({
+      photos: draft.photos.filter((other) => other.key !== photo.key),
+      ids: newIds(),
+    }));
   }
 
   async function send(): Promise<void> {
