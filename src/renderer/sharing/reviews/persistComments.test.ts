@@ -39,6 +39,17 @@ test('restores an unsent comment in the next window, but not a sent one', async 
   ]);
 });
 
+test('keeps the comment of an earlier window when another one is moved to its text field', async () => {
+  const openWindow = createComputer();
+  openWindow().store.setState({ board: { words: 'Lamp?' } });
+  await windowClose.flush();
+  const { store, restore } = openWindow();
+  store.setState({ board: { words: 'Too dark' } });
+  await windowClose.flush();
+  expect(await openWindow().restore('board')).toBe('Lamp?\n\nToo dark');
+  expect(await restore('board')).toBe('Lamp?');
+});
+
 test('restores the photos of an unsent comment whose upload was complete', async () => {
   const openWindow = createComputer();
   openWindow().store.setState({ reply: { words: '', photos: [{ assetId: 'hall' }, { assetId: null }] } });

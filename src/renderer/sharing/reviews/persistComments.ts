@@ -54,14 +54,26 @@ export function persistComments(
   store: StoreApi<Readonly<Record<string, CommentDraft>>>,
   drafts: Pick<Drafts, 'of'> = createDrafts('review-comment'),
 ): (key: string) => Promise<UnsentComment> {
-  const known = new Set<string>();
+  /**
+   * The comments of earlier windows that no text field has restored yet. They are read before the first change is saved,
+   * which would otherwise overwrite them, for example when a reply moves to the draft of the board.
+   */
+  const earlier = new Map<string, Promise<UnsentComment>>();
   const changed = new Set<string>();
   let running = Promise.resolve();
   const saving = createDebouncedRun(() => void save(), SAVE_TIMES);
 
-  function persistedComment(persistedKey: string): UnsentComment {
+  function readEarlier(persistedKey: string): Promise<UnsentComment> {
+    const comment = earlier.get(persistedKey) ?? drafts.of(persistedKey).read().then(parseComment);
+    earlier.set(persistedKey, comment);
+    return comment;
+  }
+
+  async function persistedComment(persistedKey: string): Promise<UnsentComment> {
+    const { words, assetIds } = await readEarlier(persistedKey);
     const entries = Object.entries(store.getState()).filter(([key]) => persistedKeyOf(key) === persistedKey);
-    return unsentOf(entries.map(([, draft]) => draft));
+    const photos = assetIds.map((assetId) => ({ assetId }));
+    return unsentOf([{ words, photos }, ...entries.map(([, draft]) => draft)]);
   }
 
   function save(): Promise<void> {
@@ -70,7 +82,7 @@ export function persistComments(
     running = running.then(async () => {
       for (const key of changed) {
         changed.delete(key);
-        const comment = persistedComment(key);
+        const comment = await persistedComment(key);
         await (isSame(comment, NOTHING) ? drafts.of(key).remove() : drafts.of(key).write({ ...comment }));
       }
     });
@@ -80,7 +92,7 @@ export function persistComments(
   store.subscribe((now, before) => {
     for (const [key, draft] of Object.entries(now)) {
       if (draft === before[key] || isSame(unsentOf([draft]), unsentOf([before[key] ?? NOTHING]))) continue;
-      known.add(persistedKeyOf(key));
+      void readEarlier(persistedKeyOf(key));
       changed.add(persistedKeyOf(key));
       saving.schedule();
     }
@@ -104,11 +116,15 @@ export function persistComments(
   windowClose.holdWork({ freeze() {}, thaw() {}, drain: () => untilSent().then(save) });
 
   return async (key) => {
-    if (known.has(persistedKeyOf(key))) return NOTHING;
-    known.add(key);
-    const saved = await drafts.of(key).read();
-    const { words, assetIds } = recordOf(saved);
-    // Earlier versions saved only the text.
-    return { words: textOf(words) || textOf(saved), assetIds: listOf(assetIds).map(textOf).filter(Boolean) };
+    if (key !== persistedKeyOf(key)) return NOTHING;
+    const comment = readEarlier(key);
+    earlier.set(key, Promise.resolve(NOTHING));
+    return comment;
   };
+}
+
+function parseComment(saved: unknown): UnsentComment {
+  const { words, assetIds } = recordOf(saved);
+  // Earlier versions saved only the text.
+  return { words: textOf(words) || textOf(saved), assetIds: listOf(assetIds).map(textOf).filter(Boolean) };
 }
