@@ -67,7 +67,7 @@ function TrashOf({ organizationId, choice }: { organizationId: string | null; ch
 
   async function purge(items: readonly TrashedBoard[], title: string, confirmLabel: string): Promise<void> {
     if (!(await confirm({ title, message: t('trashList.confirmDetail'), confirmLabel, danger: true }))) return;
-    await run('empty-trash', async () => {
+    await run(`purge-${items.map(({ boardId }) => boardId)}`, async () => {
       const left = await projectActions.emptyTrash(
         items.map(({ boardId, lifecycleVersion }) => ({ boardId, expectedLifecycleVersion: lifecycleVersion })),
         organizationId,
