@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formulasOf, movedFormula } from './sheetFormulas.ts';
+import { formulasOf, lacksResults, movedFormula } from './sheetFormulas.ts';
 
 test.each([
   ['=B2*C2', '=C4*D4'],
@@ -14,6 +14,15 @@ test.each([
 
 test('a reference outside of the sheet becomes an error', () => {
   expect(movedFormula('=A1+B2', -1, 0)).toBe('=#REF!+B1');
+});
+
+test.each([
+  [{ f: '=B1*2' }, true],
+  [{ f: '=B1*2', v: 4 }, false],
+  [{ f: '=HYPERLINK("https://example.com")', v: null, p: { body: {} } }, false],
+])('finds formulas without a result: %o', (cell, expected) => {
+  const sheet = { name: 's', cellData: { 0: { 0: cell } } };
+  expect(lacksResults({ sheetOrder: ['s'], sheets: { s: sheet } })).toBe(expected);
 });
 
 test('finds the formula of cells that were filled down', () => {

@@ -32,9 +32,9 @@ export function hasFormulas(workbook: WorkbookSnapshot): boolean {
   return hasCell(workbook, ({ f }) => isFormula(f));
 }
 
-/** Returns whether the workbook contains a formula that was never calculated. */
+/** Returns whether the workbook contains a formula that was never calculated. The result of HYPERLINK() is only in `p`. */
 export function lacksResults(workbook: WorkbookSnapshot): boolean {
-  return hasCell(workbook, ({ f, v }) => isFormula(f) && v == null);
+  return hasCell(workbook, ({ f, v, p }) => isFormula(f) && v == null && p == null);
 }
 
 function hasCell({ sheets }: WorkbookSnapshot, isMeant: (cell: CellSnapshot) => boolean): boolean {
