@@ -84,7 +84,7 @@ test('sorts the last items although they use an exchange rate or a price list', 
 test('keeps the numbers of the rows in place', () => {
   const table = [
     ['No.', 'Item'],
-    [1, 'Tile'],
+    [{ f: '=COUNTA(B$4:B4)', v: 1 }, 'Tile'],
     ['=A4+1', 'Hidden'],
     ['=IF(B6="","",A5+1)', 'Lamp'],
     ['=MAX(A$4:A6)+1', 'Chair'],
@@ -92,7 +92,7 @@ test('keeps the numbers of the rows in place', () => {
   const { items } = sorted([], [['Estimate'], [], ...table]);
   expect(items.map(([number, name]) => [number, name])).toEqual([
     ['No.', 'Item'],
-    [1, 'Chair'],
+    ['=COUNTA(B$4:B4)', 'Chair'],
     ['=A4+1', 'Hidden'],
     ['=IF(B6="","",A5+1)', 'Lamp'],
     ['=MAX(A$4:A6)+1', 'Tile'],

@@ -68,7 +68,7 @@ export function sortTable(injector: Injector, isDescending: boolean): SortProble
   // A first column that numbers the rows stays where it is, so that it still counts from 1.
   const first = range.startColumn;
   const isNumbering = (row: number, column: number) =>
-    column === first && first < range.endColumn && countsOn(formulaAt(row, column), `${columnName(first)}${row}`);
+    column === first && first < range.endColumn && countsOn(formulaAt(row, column), columnName(first), row);
   const rows = itemRows(
     sheet,
     range,
@@ -86,9 +86,14 @@ export function sortTable(injector: Injector, isDescending: boolean): SortProble
   return null;
 }
 
-/** Returns whether the formula adds 1 to the cell above, such as =A2+1, =IF(B3="","",A2+1) or =MAX(A$2:A2)+1. */
-function countsOn(formula: string, above: string): boolean {
-  return new RegExp(`(?<![\\p{L}\\d!])\\$?${above}\\)?\\+1(?![\\d.])`, 'iu').test(formula);
+/**
+ * Returns whether the formula adds 1 to the cell above, such as =A2+1, =IF(B3="","",A2+1) or =MAX(A$2:A2)+1, or counts the
+ * rows up to its own, such as =COUNTA(B$2:B3). A total doesn't include its own row.
+ */
+function countsOn(formula: string, column: string, row: number): boolean {
+  const addsOne = new RegExp(`(?<![\\p{L}\\d!])\\$?${column}${row}\\)?\\+1(?![\\d.])`, 'iu');
+  const countsRows = new RegExp(`(?:COUNTA?|ROWS|SUBTOTAL)\\([^()]*\\$\\d+:\\$?[A-Z]{1,3}${row + 1}\\)`, 'iu');
+  return addsOne.test(formula) || countsRows.test(formula);
 }
 
 /** The text of a cell with several lines or formats is in `p`, and its `v` is empty. */
