@@ -150,6 +150,11 @@ test('sorts the section below the selected subtotal if subtotals are above their
   expect(items.map(([name]) => name)).toEqual(['Sink', 'Kitchen', 'Hidden', 'Chair', 'Lamp']);
 });
 
+test('accepts a section with a single item', () => {
+  const table = [['Item', 'Price'], ['Tile', 30], ['Sum', '=SUM(B2:B2)'], ['Lamp', 20], ['Sum', '=SUM(B4:B4)']];
+  expect(sorted([], table).problem).toBeNull();
+});
+
 test('refuses to sort merged cells', () => {
   expect(sorted([{ startRow: 2, endRow: 3, startColumn: 0, endColumn: 0 }]).problem).toBe('mergedCells');
 });

@@ -77,7 +77,9 @@ export function sortTable(injector: Injector, isDescending: boolean): SortProble
   );
   const startColumn = rows.some((row) => isNumbering(row, first)) ? first + 1 : first;
   const merges = sheet.getMergeData().filter((merge) => Rectangle.intersects(merge, range));
-  if (rows.length < 2) return merges.length > 0 ? 'mergedCells' : 'noTable';
+  // A section with a single item is sorted already.
+  const isSorted = rows.length === 1 && range.endRow > range.startRow;
+  if (rows.length < 2) return merges.length > 0 ? 'mergedCells' : isSorted ? null : 'noTable';
   const items = { ...range, startColumn, startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0 };
   if (merges.some((merge) => Rectangle.intersects(merge, items))) return 'mergedCells';
   const sorted = sortedRows(rows, (row) => valueIn(sheet.getCellRaw(row, column)), isDescending);
