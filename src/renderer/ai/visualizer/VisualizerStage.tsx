@@ -4,7 +4,7 @@ import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
-import { Button, Message } from '../../ui/index.ts';
+import { addToast, Button, Message } from '../../ui/index.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
 import { MaskUndo } from '../kit/mask/MaskTools.tsx';
 import { LivePicture } from '../kit/viewer/LivePicture.tsx';
@@ -32,6 +32,9 @@ export function VisualizerStage({ work, view, image, name, assets, assetId }: Vi
   const [isFailed, setFailed] = useState(false);
   const size = { width: image.naturalWidth, height: image.naturalHeight };
   const stored = useMemo(() => ({ assets, assetId }), [assets, assetId]);
+  async function estimateAgain(): Promise<void> {
+    if (!(await work.estimate())) addToast({ type: 'error', message: t('estimateFailed') });
+  }
   if (isFailed) {
     return (
       <Message icon={CircleAlert} title={t('notDrawn')}>
@@ -61,7 +64,7 @@ export function VisualizerStage({ work, view, image, name, assets, assetId }: Vi
         <>
           <MaskUndo edit={mask} />
           {view === 'perspective' && (
-            <Button size="sm" icon={ScanLine} busy={isEstimating} onClick={() => void work.estimate()}>
+            <Button size="sm" icon={ScanLine} busy={isEstimating} onClick={() => void estimateAgain()}>
               {t('estimateAgain')}
             </Button>
           )}

@@ -55,8 +55,8 @@ export interface VisualizerWork {
   changeSurface(surfaceId: string, changes: Partial<Omit<VisualizerSurface, 'id'>>): void;
   drawMask(surfaceId: string, shape: MaskShape): void;
   dragCage(cage: RoomCage): void;
-  /** Measures the room again, and discards the user's changes to the cage. */
-  estimate(): Promise<void>;
+  /** Measures the room again, and discards the user's changes to the cage. Returns false if that failed. */
+  estimate(): Promise<boolean>;
   /** Selections that are still being detected. Undo cancels them. */
   inserts: CancelableInserts;
   undo(): void;
@@ -220,7 +220,8 @@ function createWork(
     void inserts.run(async ({ apply }) => apply(show));
   }
 
-  async function estimate(): Promise<void> {
+  async function estimate(): Promise<boolean> {
+    let isMeasured = true;
     store.setState({ isEstimating: true });
     try {
       const room = await estimateRoom(await readLargePicture(assets, assetId), {
@@ -236,9 +237,11 @@ function createWork(
       }
     } catch (error) {
       console.warn('[MaterialVisualizer] the room could not be estimated:', messageOf(error));
+      isMeasured = false;
       if (!store.getState().cage) showFirstEstimate({ cage: START_CAGE });
     }
     store.setState({ isEstimating: false, modelPercent: null });
+    return isMeasured;
   }
 
   async function saveAll(): Promise<void> {

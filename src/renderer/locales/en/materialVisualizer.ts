@@ -28,6 +28,7 @@ const materialVisualizer: English<typeof korean> = {
   exclude: 'Exclude furniture',
   excludeFailed: 'Couldn’t exclude the furniture. Use the eraser instead.',
   estimateAgain: 'Detect perspective again',
+  estimateFailed: 'Couldn’t detect the perspective. Try again, or drag the dots to the corners of the room.',
   cage: {
     name: 'Perspective of the room',
     guide: 'Direction of an edge',

@@ -25,6 +25,7 @@ const materialVisualizer = {
   exclude: '가구 제외',
   excludeFailed: '가구를 제외하지 못했어요. 지우개로 지워 주세요.',
   estimateAgain: '원근 다시 찾기',
+  estimateFailed: '원근을 찾지 못했어요. 다시 시도하거나 점을 방 모서리로 끌어 맞춰 주세요.',
   cage: {
     name: '방의 원근',
     guide: '모서리의 방향',
