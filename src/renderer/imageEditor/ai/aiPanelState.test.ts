@@ -3,7 +3,7 @@ import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import { cropDocument } from '../editor/layerEdits.ts';
 import { IDENTITY, multiply } from '../editor/transformLayer.ts';
-import { fixArea, selectionOfArea } from './aiPanelState.ts';
+import { fixArea, isCroppedOff, selectionOfArea } from './aiPanelState.ts';
 
 class FakeCanvas {
   getContext = () => ({ save() {}, restore() {}, setTransform() {}, drawImage() {} });
@@ -23,4 +23,14 @@ test.each<[Selection, string]>([
   const rotated = { ...cropped, matrix: multiply([0, 1, -1, 0, 50, 0], cropped.matrix ?? IDENTITY) };
   const now = selectionOfArea(area, rotated);
   expect(now && selectionOutlinePath(now)).toBe(outline);
+});
+
+test.each([
+  [0, false],
+  [30, true],
+])('finds areas that were cropped off (left edge: %i)', (x, expected) => {
+  const doc = { width: 100, height: 50, layers: [] } as Partial<ImageDocument> as ImageDocument;
+  const cropped = cropDocument(doc, { x, y: 0, width: 50, height: 50 });
+  const area = selectionOfArea(fixArea({ kind: 'rect', ...box }, doc), cropped);
+  expect(area && isCroppedOff(area, cropped)).toBe(expected);
 });

@@ -1,6 +1,7 @@
 /** The settings of the AI panel. They are kept while the panel is closed. */
 
 import { createStore } from 'zustand/vanilla';
+import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import type { ImageDocument, Matrix } from '../../../shared/imageEditor/imageDocument.ts';
@@ -9,7 +10,7 @@ import type { Quality } from '../../ai/tools/quality.ts';
 import { readStylizeSettings, type StylizeSettings } from '../../ai/tools/stylize.ts';
 import type { Selection } from '../document/selection.ts';
 import { changeSince, IDENTITY } from '../editor/transformLayer.ts';
-import { transformSelection } from '../selection/selections.ts';
+import { boundsOfSelection, transformSelection } from '../selection/selections.ts';
 import type { EditReference } from './imageEditSettings.ts';
 import type { Scope } from './startEditorRun.ts';
 
@@ -36,6 +37,11 @@ export function fixArea(selection: Selection | null, { matrix = IDENTITY }: Imag
 /** Returns the selected area in the document as it is now. */
 export function selectionOfArea(area: FixedArea | null, doc: ImageDocument): Selection | null {
   return area && transformSelection(area.selection, changeSince(area.matrix, doc), doc);
+}
+
+/** Returns whether a later crop has removed the whole area. With its empty mask, the AI would not change anything. */
+export function isCroppedOff(area: Selection, { width, height }: ImageDocument): boolean {
+  return !overlaps(boundsOfSelection(area), { x: 0, y: 0, width, height });
 }
 
 export interface EditDraft {

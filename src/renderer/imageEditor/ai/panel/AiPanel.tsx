@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { Size } from '../../../../shared/board/model.ts';
-import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { QualityChoice } from '../../../ai/kit/page/QualityChoice.tsx';
 import { StyleChoice } from '../../../ai/kit/presets/StyleChoice.tsx';
@@ -16,7 +16,7 @@ import { boundFrameToImage } from '../../focusExtend/frame.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
 import { type AiPanelState, type AiToolId, aiPanel, hasRequest } from '../aiPanelState.ts';
 import { pickOutputSizeForFrame } from '../outputSize.ts';
-import { isExtendingFrame, runFromPanel } from '../runFromPanel.ts';
+import { AREA_CROPPED_OFF, isExtendingFrame, runFromPanel } from '../runFromPanel.ts';
 import type { Scope } from '../startEditorRun.ts';
 import styles from './AiPanel.module.css';
 import { EditRequests } from './EditRequests.tsx';
@@ -67,7 +67,8 @@ function Tools({ boardId, onSending, onStarted }: AiPanelProps) {
       }
     } catch (error) {
       console.warn('[ai] a tool could not be started on a layer:', messageOf(error));
-      notifyEditor(commonFailureKeyOf(error) ?? 'imageEditor:ai.notStarted', { type: 'error' });
+      const text = codeOf(error) === AREA_CROPPED_OFF ? 'imageEditor:ai.areaCroppedOff' : 'imageEditor:ai.notStarted';
+      notifyEditor(commonFailureKeyOf(error) ?? text, { type: 'error' });
     }
     onSending(null);
     setStarting(false);
