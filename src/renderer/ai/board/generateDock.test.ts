@@ -1,9 +1,21 @@
-import { expect, test } from 'vitest';
-import { generateDock, reusePromptInDock } from './generateDock.ts';
+import { expect, test, vi } from 'vitest';
+import { changeSettings, generateDock, reusePromptInDock } from './generateDock.ts';
+
+const offerReplacedText = vi.hoisted(() => vi.fn<(text: string, restore: () => void) => void>());
+vi.mock('../kit/presets/offerReplacedText.ts', () => ({ offerReplacedText }));
 
 test('reads the references of an earlier picture from its board', () => {
   const lamp = { assetId: 'lamp', label: 'Lamp', refPrompt: '' };
   reusePromptInDock({ references: [lamp, { ...lamp, boardId: 'pasted from' }] }, 'here');
   const { references } = generateDock.getState().settings;
   expect(references.map(({ boardId }) => boardId)).toEqual(['here', 'here']);
+});
+
+test('offers to restore a typed prompt that an earlier one has replaced', () => {
+  changeSettings({ prompt: 'A chair' });
+  reusePromptInDock({ prompt: 'A lamp' }, 'here');
+  expect(generateDock.getState().settings.prompt).toBe('A lamp');
+  const [text, restore] = offerReplacedText.mock.lastCall ?? [];
+  restore?.();
+  expect([text, generateDock.getState().settings.prompt]).toEqual(['A chair', 'A chair']);
 });

@@ -5,6 +5,7 @@ import { createStore } from 'zustand/vanilla';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { offerReplacedText } from '../kit/presets/offerReplacedText.ts';
 import { type CreateReference, type CreateSettings, createModelsOn, readCreateSettings } from '../tools/create.ts';
 
 export interface GenerateDockState {
@@ -38,7 +39,15 @@ export function changeSettings(changes: Partial<CreateSettings>): void {
 export function reusePromptInDock(made: PlainRecord, boardId: ProjectId): void {
   const settings = readCreateSettings(made);
   const references = settings.references.map((reference) => ({ ...reference, boardId }));
-  generateDock.setState({ isOpen: true, tool: 'create', settings: { ...settings, references } });
+  openDockWith({ ...settings, references });
+}
+
+/** Opens the dock with other settings. If the user has typed a prompt, they can restore it. */
+export function openDockWith(settings: CreateSettings): void {
+  const { settings: before } = generateDock.getState();
+  generateDock.setState({ isOpen: true, tool: 'create', settings });
+  if (before.prompt !== settings.prompt)
+    offerReplacedText(before.prompt, () => generateDock.setState({ settings: before }));
 }
 
 export const toggleDock = () => generateDock.setState(({ isOpen }) => ({ isOpen: !isOpen }));

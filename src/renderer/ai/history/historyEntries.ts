@@ -5,8 +5,9 @@ import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { copyNodeFiles } from '../../board/clipboard/clipboardDocuments.ts';
 import { finishOnBoard } from '../board/finishOnBoard.ts';
-import { changeSettings, generateDock } from '../board/generateDock.ts';
+import { generateDock, openDockWith } from '../board/generateDock.ts';
 import { createMediaNode } from '../board/mediaNode.ts';
+import { readCreateSettings } from '../tools/create.ts';
 import { storePoster } from '../videos/depictVideo.ts';
 import { nameOfEntry } from './historyList.ts';
 import { getHistoryDisplayEntryById } from './historyReads.ts';
@@ -19,8 +20,8 @@ export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
     ? { userPrompt: entry.prompt, engineModelId: entry.engineId }
     : ((await getHistoryDisplayEntryById(entry.id)) ?? {});
   if (!userPrompt) return false;
-  changeSettings({ prompt: userPrompt, ...(engineModelId && { model: engineModelId }) });
-  generateDock.setState({ isOpen: true, tool: 'create' });
+  const { settings } = generateDock.getState();
+  openDockWith(readCreateSettings({ ...settings, prompt: userPrompt, ...(engineModelId && { model: engineModelId }) }));
   return true;
 }
 

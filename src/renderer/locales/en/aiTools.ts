@@ -76,7 +76,7 @@ const aiTools: English<typeof korean> = {
     expand: 'Preview {{title}}',
     apply: 'Use this preset',
     applied: 'In use',
-    promptReplaced: 'The preset has replaced your text.',
+    promptReplaced: 'Your text was replaced.',
     domain: 'Area',
     domains: { all: 'All', interior: 'Interior', architecture: 'Architecture', image: 'Image' },
     category: 'Category',

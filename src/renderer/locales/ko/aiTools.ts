@@ -73,7 +73,7 @@ const aiTools = {
     expand: '{{title}} 미리보기',
     apply: '이 프리셋 사용',
     applied: '사용 중',
-    promptReplaced: '입력한 내용을 프리셋으로 바꿨어요.',
+    promptReplaced: '입력한 내용을 바꿨어요.',
     domain: '분야',
     domains: { all: '전체', interior: '인테리어', architecture: '건축', image: '이미지' },
     category: '카테고리',
