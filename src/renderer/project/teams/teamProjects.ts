@@ -62,10 +62,11 @@ export function createTeamProjects(
 
     async renameFolder(folder: ProjectRecord, name: string): Promise<void> {
       const command = { ...spaceOf(folder), folderId: folder.id, name };
+      // Always a new id: with that of an earlier rename to the same name, whose answer was lost, the server would keep the
+      // name that the folder got since.
+      const requestId = crypto.randomUUID();
       const answer = await changing(() =>
-        send(['rename-folder', command], (requestId) =>
-          invoke('team-organization:rename-folder', { ...accountOfCommand(), ...command, requestId }),
-        ),
+        invoke('team-organization:rename-folder', { ...accountOfCommand(), ...command, requestId }),
       );
       confirmed(answer);
       sendNewFolder = createRequestIds();

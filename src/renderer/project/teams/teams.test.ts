@@ -200,3 +200,16 @@ it.each(['renameFolder', 'deleteFolder'] as const)('creates a new folder after %
   const [first, , second] = invoke.mock.calls.map(([, wish]) => (wish as { requestId: string }).requestId);
   expect(second).not.toBe(first);
 });
+
+it('renames a folder back to a name whose first request got no answer', async () => {
+  const { projects, invoke } = createTestWindow();
+  invoke.mockRejectedValueOnce(new Error('fetch failed')).mockResolvedValue({ success: true, receipt: {} });
+  const parts = { projects, invoke, sync: async () => {}, changing: (task: () => unknown) => task() };
+  const { renameFolder } = createTeamProjects(parts as never, { dropKept });
+  const folder = { id: 'teamfolder_1', name: 'A', boards: [], organizationId: 'org_1', realProjectId: 'teamproj_1' };
+  await expect(renameFolder(folder, 'B')).rejects.toThrow('fetch failed');
+  await renameFolder(folder, 'C');
+  await renameFolder(folder, 'B');
+  const ids = invoke.mock.calls.map(([, wish]) => (wish as { requestId: string }).requestId);
+  expect(new Set(ids).size).toBe(3);
+});
