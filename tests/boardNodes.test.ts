@@ -94,8 +94,18 @@ test('edits a text by a click with the text tool, and keeps its words when only 
   const { page, keyboard, node, content } = await openWith({ type: 'textNode', data: { textHtml: 'Oak floor' } });
   const written = async () => (await node('n0')).data.textHtml;
   const words = await boxWhenStill(page.locator('[data-id="n0"] [data-node-content]'));
+  const middle = [words.x + words.width / 2, words.y + words.height / 2] as const;
+  // While the whole text is selected, a letter would replace it. So the selection must be right before the next frame.
+  const noteSelection = (type: 'click' | 'dblclick') =>
+    page.evaluate((type) => addEventListener(type, () => (document.title = `${getSelection()}`), { once: true }), type);
+  await noteSelection('dblclick');
+  await page.mouse.dblclick(...middle);
+  expect(await page.title()).toBe('floor');
+  await keyboard.press('Escape');
   await keyboard.press('t');
-  await page.mouse.click(words.x + words.width / 2, words.y + words.height / 2);
+  await noteSelection('click');
+  await page.mouse.click(...middle);
+  expect(await page.title()).toBe('');
   await keyboard.press('End');
   await keyboard.type('s');
   expect([await written(), (await content()).nodes.length]).toEqual(['Oak floors', 1]);

@@ -1,4 +1,5 @@
 /** Pointer and wheel input that no tool handles: panning, zooming, opening nodes, and context menus. */
+import { flushSync } from 'react-dom';
 import { containsPoint, expandRect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { hitAt, nodeAt } from '../gestures/hitTest.ts';
@@ -86,9 +87,9 @@ export function followDoubleClick(canvas: BoardCanvasCore, element: HTMLElement)
     const isOnLine = selection.edges.size + selection.strokes.size > 0;
     if (item) {
       if (tool === SELECT_TOOL && !selection.nodes.has(item.id)) canvas.select({ nodes: [item.id] });
-      openNode(canvas, item);
-      // The editor has the focus by then.
-      requestAnimationFrame(() => canvas.state.getState().editing === item.id && selectWordAt(clientX, clientY));
+      // Select the word at once: until then the whole text is selected, and the next letter would replace it.
+      flushSync(() => openNode(canvas, item));
+      if (canvas.state.getState().editing === item.id) selectWordAt(clientX, clientY);
     } else if (canvas.isEditable() && !isOnLine)
       addNode(canvas, newText(point, canvas.viewport.get()).node, { editsText: true });
   };

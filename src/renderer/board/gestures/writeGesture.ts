@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { SELECT_TOOL } from '../canvas/canvas.ts';
 import { editableTextAt } from '../canvas/mouseInput.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
@@ -22,14 +23,12 @@ export const editTextOr =
         placing.cancel();
         canvas.setTool(SELECT_TOOL);
         canvas.select({ nodes: [text.id] });
-        canvas.editText(text.id);
-        // The editor opens with its whole text selected, so the next letter would replace it.
-        requestAnimationFrame(() => {
-          const caret = document.caretPositionFromPoint(x, y);
-          if (caret && canvas.state.getState().editing === text.id) {
-            getSelection()?.collapse(caret.offsetNode, caret.offset);
-          }
-        });
+        // The editor opens with its whole text selected. Set the caret at once, or the next letter could replace the text.
+        flushSync(() => canvas.editText(text.id));
+        const caret = document.caretPositionFromPoint(x, y);
+        if (caret && canvas.state.getState().editing === text.id) {
+          getSelection()?.collapse(caret.offsetNode, caret.offset);
+        }
       },
       cancel: placing.cancel,
     };
