@@ -48,15 +48,16 @@ export async function waitUntilBoardIsSaved(page: Page): Promise<void> {
   await page.getByText('저장됨', { exact: true }).first().waitFor({ timeout: SAVE_LIMIT_MS });
 }
 
-/** Returns a place on the board where a click hits no element. */
+/** Returns a place on the board with room for a text. A click on an existing text would edit it. */
 export async function freePlace(page: Page): Promise<{ x: number; y: number }> {
   const find = () =>
     page.evaluate(() => {
+      // `elementFromPoint` only finds toolbars and messages: items ignore the pointer, because the canvas handles clicks.
+      const items = [...document.querySelectorAll('.react-flow__node')].map((item) => item.getBoundingClientRect());
       const isFree = (x: number, y: number) =>
-        [0, 60, 120].every((right) =>
-          [0, 24].every((down) => document.elementFromPoint(x + right, y + down)?.matches('.react-flow__pane')),
-        );
-      for (let y = 140; y < 720; y += 30) for (let x = 160; x < 1150; x += 130) if (isFree(x, y)) return { x, y };
+        document.elementFromPoint(x, y)?.matches('.react-flow__pane') &&
+        items.every(({ left, top, right, bottom }) => right < x || left > x + 240 || bottom < y - 14 || top > y + 14);
+      for (let y = 140; y < 720; y += 30) for (let x = 160; x < 1000; x += 250) if (isFree(x, y)) return { x, y };
       return null;
     });
   for (;;) {
