@@ -3,9 +3,10 @@ import { MantineProvider } from '@mantine/core';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
+import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { NewReviewComment } from './boardReview.ts';
-import { CommentComposer, moveDraft, type SentComment } from './CommentComposer.tsx';
+import { CommentComposer, moveDraft, removeArrivedDrafts, type SentComment } from './CommentComposer.tsx';
 
 const upload = vi.hoisted(() => Promise.withResolvers<{ assetId: string }>());
 vi.mock('../../project/pictures/reviewPhotos.ts', async (importOriginal) => ({
@@ -73,6 +74,21 @@ test('returns the text of a new comment that failed while the next one is still 
   await act(async () => answers[0]?.('unsent'));
   const { field } = await openComposer('unsent');
   expect(field.value).toBe('Oak floor.');
+});
+
+test('removes an unsent reply that the server has after all, unless the user has changed it', async () => {
+  const { answers, sent, field, write, send } = await openComposer('lost answer');
+  await send('Oak floor.');
+  await act(async () => answers[0]?.(false));
+  expect(field.value).toBe('Oak floor.');
+  const threads = [{ comments: [{ id: sent[0]?.ids.commentId }] }] as BoardReviewThread[];
+  expect(await act(async () => removeArrivedDrafts('u', threads))).toEqual(['lost answer']);
+  expect(field.value).toBe('');
+  await send('White walls.');
+  await act(async () => answers[1]?.(false));
+  await write('White walls!');
+  threads.push({ comments: [{ id: sent[1]?.ids.commentId }] } as BoardReviewThread);
+  expect(removeArrivedDrafts('u', threads)).toEqual([]);
 });
 
 test('sends a comment whose photo is still uploading, and frees the text field for the next one', async () => {

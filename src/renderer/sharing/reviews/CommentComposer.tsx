@@ -3,6 +3,7 @@ import { type RefObject, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
@@ -99,6 +100,17 @@ export function moveDraft(userId: string, from: string, to: string, { isLost = f
     [draftKey(userId, to)]: { words, photos, ids: newIds(), sending: kept.sending },
   });
   return true;
+}
+
+/**
+ * Removes unsent comments that the server has after all: if the connection fails before its answer, the comment returns to
+ * its text field, and the user would send it twice. Returns the names of the drafts.
+ */
+export function removeArrivedDrafts(userId: string, threads: readonly BoardReviewThread[]): string[] {
+  const arrived = new Set(threads.flatMap(({ comments }) => comments.map(({ id }) => id)));
+  const found = Object.entries(drafts.getState()).filter(([, { ids }]) => arrived.has(ids.commentId));
+  for (const [key] of found) changeDraft(key, () => NOTHING);
+  return found.map(([key]) => key.slice(draftKey(userId, '').length));
 }
 
 function changeDraft(key: string, edit: (draft: Draft) => Partial<Draft>): void {

@@ -51,6 +51,16 @@ function withOpenDraft({ draft, draftName, unsent }: ReviewUiState): readonly Un
   return draft && draftName ? [{ draft, draftName }, ...unsent] : unsent;
 }
 
+/** Closes the text fields of new comments that were sent after all. */
+export function closeSentDrafts(draftNames: readonly string[]): void {
+  if (draftNames.length === 0) return;
+  const isSent = (name: string | null) => name !== null && draftNames.includes(name);
+  reviewUi.setState(({ draftName, unsent }) => ({
+    ...(isSent(draftName) && CLOSED),
+    unsent: unsent.filter((thread) => !isSent(thread.draftName)),
+  }));
+}
+
 /** Shows the thread of a reply that could not be sent, unless the user is reading or writing something else. */
 export function showUnsentReply(id: string): void {
   const { threadId, draft } = reviewUi.getState();
