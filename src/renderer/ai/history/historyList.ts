@@ -6,6 +6,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent, useMainEvent } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
+import { useDebouncedRun } from '../../platform/useDebouncedRun.ts';
 import { useLoadMore } from '../../ui/windowing.ts';
 import { aiToolOf, allAiTools, toolOfEntry } from '../tools/registry.ts';
 
@@ -194,7 +195,8 @@ export function useHistoryList(choice: HistoryChoice) {
     void read(0);
   }, [read]);
   useEffect(reload, [reload]);
-  useMainEvent('job:completed', () => void read(0));
+  const readSoon = useDebouncedRun(() => void read(0));
+  useMainEvent('job:completed', readSoon);
   useEffect(() => {
     const update = () => void read(0);
     addEventListener('online', update);

@@ -1,16 +1,16 @@
 /** The latest generations and pages of all projects. */
 
 import { Sparkles } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { nameOfEntry } from '../../ai/history/historyList.ts';
 import { useLegacyHistoryLabelMigration } from '../../ai/history/legacyLabels.ts';
 import { captureAccountScope, useMainEvent } from '../../bridge/index.ts';
 import { useToday } from '../../documents/planning/useToday.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
+import { useDebouncedRun } from '../../platform/useDebouncedRun.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
@@ -34,8 +34,6 @@ import { type HomeGeneration, readHomeGenerations } from './homeGenerations.ts';
 /** The maximum number of projects in one request. */
 const MOST_PROJECTS = 30;
 const MOST_PAGES = 12;
-/** The results of a batch arrive together, and each of them would reload the list. */
-const RELOAD_TIMES = { delayMs: 300, maxWaitMs: 2_000 };
 
 export default function HomePanel() {
   const { t } = useTranslation(['common', 'tools', 'pages', 'textToImage']);
@@ -69,12 +67,11 @@ function Generations() {
   const { t } = useTranslation();
   const nameOfProject = useProjectNames();
   const [loaded, reload] = useLoaded(readHomeGenerations);
-  const reloadSoon = useMemo(() => createDebouncedRun(() => void reload(), RELOAD_TIMES), [reload]);
-  useEffect(() => reloadSoon.cancel, [reloadSoon]);
-  useMainEvent('job:completed', reloadSoon.schedule);
+  const reloadSoon = useDebouncedRun(() => void reload());
+  useMainEvent('job:completed', reloadSoon);
   // Otherwise, these results would look as if they were still being created.
-  useMainEvent('job:failed', reloadSoon.schedule);
-  useMainEvent('job:cancelled', reloadSoon.schedule);
+  useMainEvent('job:failed', reloadSoon);
+  useMainEvent('job:cancelled', reloadSoon);
   const [open, setOpen] = useState<HomeGeneration | null>(null);
   const items = loaded.status === 'ready' ? loaded.value : [];
   const captionOf = ({ entry }: HomeGeneration) => nameOfEntry(entry) || t('home.generationFallback');
