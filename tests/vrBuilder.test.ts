@@ -55,8 +55,12 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   const target = page.getByRole('combobox', { name: '이동할 장면' });
   await expect.poll(() => target.inputValue(), { message: 'the only other scene' }).toBe('Kitchen');
 
+  // The scene has the focus, so the next button takes it. It must not keep it after the click on the panorama.
+  await button('Hall 시작 장면').click();
   await button('정보').click();
   await pressPanorama(0.3, 0.4);
+  await page.keyboard.press('Space');
+  expect(await button('정보').getAttribute('aria-pressed')).toBe('false');
   await page.getByRole('textbox', { name: '제목' }).fill('Curtain');
   await page.getByRole('textbox', { name: '설명' }).click();
   await page.keyboard.type('Linen <img src=x>');
