@@ -63,6 +63,8 @@ export function SettingsPanel() {
   const isHotspot = name === 'scene' && selection !== null;
   const Panel = isHotspot ? HotspotPanel : PANELS[name].Panel;
   const title = t(isHotspot ? 'hotspot.title' : `panels.${name}`);
+  // Each topic starts at its top. Another hotspot keeps the scroll position, so that users can compare them.
+  const topic = isHotspot ? 'hotspot' : name;
   const isFloating = place.value === 'floating';
   const header = (
     <div className={styles.header}>
@@ -102,11 +104,17 @@ export function SettingsPanel() {
         })}
       </nav>
       {isFloating ? (
-        <FloatingPanel storageKey="tarvexbrd.vrPanelRect" firstPlace={besideRail()} label={title} header={header}>
+        <FloatingPanel
+          key={topic}
+          storageKey="tarvexbrd.vrPanelRect"
+          firstPlace={besideRail()}
+          label={title}
+          header={header}
+        >
           {settings}
         </FloatingPanel>
       ) : (
-        <section className={styles.panel} aria-label={title}>
+        <section key={topic} className={styles.panel} aria-label={title}>
           {header}
           {settings}
         </section>
