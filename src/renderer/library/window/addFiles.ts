@@ -11,7 +11,7 @@ import { withStableAppearance } from '../../project/pictures/prepareImage.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { libraryAddNotice } from '../board/libraryAddNotice.ts';
 import { thumbnailOf } from '../captureMediaThumbnail.ts';
-import { saveItem } from './itemCommands.ts';
+import { moveLooseItems, saveItem } from './itemCommands.ts';
 import { deferClose } from './pendingChanges.ts';
 
 export const ADDED_FILES = Object.values(LIBRARY_KINDS)
@@ -35,6 +35,7 @@ export async function addFiles(files: readonly File[], folderId: string | null):
 async function addAll(files: readonly File[], folderId: string | null): Promise<void> {
   const permits = createPermits(AT_ONCE);
   const outcomes: { name: string; outcome: Outcome }[] = [];
+  const existing = new Set<string>();
   const tellProgress = () =>
     addToast({
       replaceKey: ADDING,
@@ -45,11 +46,13 @@ async function addAll(files: readonly File[], folderId: string | null): Promise<
   await Promise.all(
     files.map((file) =>
       permits.run(async () => {
-        outcomes.push({ name: file.name, outcome: await add(file, folderId) });
+        outcomes.push({ name: file.name, outcome: await add(file, folderId, existing) });
         tellProgress();
       }),
     ),
   );
+  // Otherwise, these files would be missing in the folder to which the user has added them.
+  if (folderId && existing.size > 0) await moveLooseItems(existing, folderId);
   dismissToast(ADDING);
   const namesOf = (wanted: Outcome) => outcomes.filter(({ outcome }) => outcome === wanted).map(({ name }) => name);
   const [success, duplicate] = [namesOf('saved').length, namesOf('duplicate').length];
@@ -64,7 +67,8 @@ function showRefusedFiles(refusal: (typeof REFUSALS)[number], names: readonly st
   addToast({ type: 'warning', message });
 }
 
-async function add(file: File, folderId: string | null): Promise<Outcome> {
+/** If the library already contains the file, its asset id is added to `existing`. */
+async function add(file: File, folderId: string | null, existing: Set<string>): Promise<Outcome> {
   const fileExt = normalizeExt(file.name);
   const kinds = Object.keys(LIBRARY_KINDS) as LibraryAssetType[];
   const kind = kinds.find((name) => LIBRARY_KINDS[name].extensions.includes(fileExt));
@@ -98,7 +102,10 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
       expectedUserId: currentExpectedUserId(),
     });
     if (answer.success) return 'saved';
-    if (answer.duplicate) return 'duplicate';
+    if (answer.duplicate) {
+      existing.add(assetId);
+      return 'duplicate';
+    }
     return answer.reason === 'unsupported_type' ? 'unsupported' : outcomeOf(answer.error);
   } catch (error) {
     console.warn('[library] a file could not be added:', messageOf(error));

@@ -1,6 +1,13 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest';
-import { finishRemovals, keepRemovedItem, removeFolder, removeItems, saveItem } from './itemCommands.ts';
+import {
+  finishRemovals,
+  keepRemovedItem,
+  moveLooseItems,
+  removeFolder,
+  removeItems,
+  saveItem,
+} from './itemCommands.ts';
 import { removals } from './libraryStore.ts';
 
 const stored = new Map<string, string>();
@@ -59,4 +66,17 @@ test('deletes a folder only after the time to undo it', async () => {
   finishRemovals();
   await vi.waitFor(() => expect(send).toHaveBeenLastCalledWith('library:pending-changes', { isPending: false }));
   expect(stored.has('floors')).toBe(false);
+});
+
+test('moves files that are added again to the open folder, unless they are in another one', async () => {
+  const items = [
+    { id: 'old chair', assetId: 'chair', folderId: null },
+    { id: 'old lamp', assetId: 'lamp', folderId: 'lights' },
+    { id: 'old sofa', assetId: 'sofa', folderId: null },
+  ];
+  const invoke = vi.fn(async () => ({ items }));
+  vi.stubGlobal('tarvexbrdBridge', { send, invoke });
+  expect(await moveLooseItems(new Set(['chair', 'lamp']), 'floors')).toBe(true);
+  const moves = invoke.mock.calls.slice(1);
+  expect(moves).toEqual([['library:move-item', { itemId: 'old chair', folderId: 'floors' }]]);
 });

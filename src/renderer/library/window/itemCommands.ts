@@ -168,6 +168,16 @@ export const setFavorite = ({ id, isFavorite }: Pick<LibraryItem, 'id' | 'isFavo
 export const moveItems = (ids: readonly string[], folderId: string | null) =>
   showFailure(Promise.all(ids.map((itemId) => invokeMain('library:move-item', { itemId, folderId }))));
 
+/** Moves the items with these assets to the folder, except those that the user has put in another one. */
+export function moveLooseItems(assetIds: ReadonlySet<string>, folderId: string): Promise<boolean> {
+  const move = async () => {
+    const { items } = await invokeMain('library:get-all');
+    const loose = items.filter((item) => !item.folderId && item.assetId && assetIds.has(item.assetId));
+    await Promise.all(loose.map(({ id }) => invokeMain('library:move-item', { itemId: id, folderId })));
+  };
+  return showFailure(move());
+}
+
 export async function exportItem(item: LibraryItem): Promise<void> {
   const { assetId, fileExt } = item;
   if (!assetId || !fileExt) return;
