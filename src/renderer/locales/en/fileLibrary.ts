@@ -107,9 +107,9 @@ const fileLibrary: English<typeof korean> = {
     unsupported_one: '{{count}} file wasn’t uploaded: its format isn’t supported.',
     unsupported_other: '{{count}} files weren’t uploaded: their format isn’t supported.',
     skipped_one:
-      '{{count}} item wasn’t uploaded: it’s a folder, empty or larger than {{MAX_LIBRARY_FILE_BYTES, size}}.',
+      '{{count}} item wasn’t uploaded: it’s a folder, empty or larger than {{MAX_LIBRARY_FILE_BYTES, size}}. For folders, use “Upload a folder”.',
     skipped_other:
-      '{{count}} items weren’t uploaded: they’re folders, empty or larger than {{MAX_LIBRARY_FILE_BYTES, size}}.',
+      '{{count}} items weren’t uploaded: they’re folders, empty or larger than {{MAX_LIBRARY_FILE_BYTES, size}}. For folders, use “Upload a folder”.',
     full_one:
       '{{count}} file wasn’t uploaded because the transfer list is full: “{{name}}”. Upload it again when the current transfers have finished.',
     full_other:

@@ -87,7 +87,7 @@ const fileLibrary = {
     images_other: '이미지 {{count}}개는 보드에 직접 놓아 주세요.',
     unsupported_other: '지원하지 않는 형식의 파일 {{count}}개는 업로드하지 않았어요.',
     skipped_other:
-      '폴더이거나 비었거나 {{MAX_LIBRARY_FILE_BYTES, size}}보다 큰 항목 {{count}}개는 업로드하지 않았어요.',
+      '폴더이거나 비었거나 {{MAX_LIBRARY_FILE_BYTES, size}}보다 큰 항목 {{count}}개는 업로드하지 않았어요. 폴더는 ‘폴더 업로드’로 올려 주세요.',
     full_other:
       '전송 목록이 가득 차서 ‘{{name}}’부터 파일 {{count}}개는 업로드하지 않았어요. 진행 중인 전송이 끝난 뒤 다시 올려 주세요.',
   },
