@@ -34,7 +34,8 @@ const activity: English<typeof korean> = {
   remove: 'Remove',
   reword: 'Edit prompt',
   notCancelled: 'It’s almost done and can’t be canceled anymore.',
-  undoneTooLate: 'It has already started and can’t be canceled. You’ll find the result in your history.',
+  undoneTooLate:
+    'It has already started and can’t be canceled. You’ll find the result under Generate > Created images.',
   arrived: 'A new result was added to your board.',
   openBoard: 'Open board',
   ready: 'Your result is ready.',

@@ -26,12 +26,13 @@ const layers: English<typeof korean> = {
   running: 'Creating layer',
   notSaved: 'Couldn’t save the changes to the layers.',
   unreachable: 'Couldn’t load the images of these layers. Check your internet connection and try again.',
-  notPlaced: 'Couldn’t add the result as a layer. You can find it in your history.',
-  pictureGone: 'The image was deleted or moved before its edit was ready. You can find the result in your history.',
+  notPlaced: 'Couldn’t add the result as a layer. You can find it under Generate > Created images.',
+  pictureGone:
+    'The image was deleted or moved before its edit was ready. You can find the result under Generate > Created images.',
   pictureChanged:
-    'The image was cropped or replaced before its edit was ready, so no layer was added. You can find the result in your history.',
-  full: 'This image already has the maximum number of layers. You can find the result in your history.',
-  nothingChanged: 'The result changes nothing, so no layer was added. You can find it in your history.',
+    'The image was cropped or replaced before its edit was ready, so no layer was added. You can find the result under Generate > Created images.',
+  full: 'This image already has the maximum number of layers. You can find the result under Generate > Created images.',
+  nothingChanged: 'The result changes nothing, so no layer was added. You can find it under Generate > Created images.',
   failed: 'Couldn’t create the layer',
 };
 

@@ -31,7 +31,7 @@ const activity = {
   remove: '삭제',
   reword: '설명 수정',
   notCancelled: '거의 완료되어 취소할 수 없어요.',
-  undoneTooLate: '이미 시작되어 취소할 수 없어요. 결과는 기록에서 볼 수 있어요.',
+  undoneTooLate: '이미 시작되어 취소할 수 없어요. 결과는 AI 생성 > 만든 이미지에 있어요.',
   arrived: '보드에 새 결과가 추가됐어요.',
   openBoard: '보드 열기',
   ready: '결과가 완성됐어요.',
