@@ -222,6 +222,21 @@ it.for([
   expect(await rowOf(canvas)).toContain(name);
 });
 
+it('lets the owner move a project while a member edits it', async () => {
+  const there = await join(jun);
+  let count = 0;
+  // The row may be stored between the two reads, so try again like the program.
+  await vi.waitFor(async () => {
+    const [row] = await cloud.sql('select project_id, revision from boards where id = $1', [BOARD]);
+    count += 1;
+    there.edit({ type: 'nodes.add', nodes: [node(`edited${count}`)] });
+    await vi.waitFor(() => expect(there.last('sync')).toMatchObject({ durableSequence: count }), PATIENCE);
+    const folders = { p_from_project_id: row?.project_id, p_target_project_id: row?.project_id };
+    const move = { p_user_id: mina.user.id, p_board_id: BOARD, ...folders, p_expected_revision: row?.revision };
+    expect(await call(mina, '/rest/v1/rpc/move_board_cas', move)).toMatchObject({ status: 'saved' });
+  }, PATIENCE);
+});
+
 it('keeps an image document that a member has added right before being removed', async () => {
   const there = await join(jun);
   await cloud.sql(

@@ -174,8 +174,18 @@ export const family: RouteFamily = {
     leave_board_access: endAccess,
     revoke_project_access: endAccess,
     leave_project_access: endAccess,
-    // The members of a shared folder lose the projects that leave it.
-    move_board_cas: endAccess,
+    /**
+     * The members of a shared folder lose the projects that leave it. The owner can only move a project at its latest
+     * revision, so don't store all edits first: it would be impossible to move a project while somebody types in it.
+     */
+    async move_board_cas({ input }, run, cloud) {
+      await roomsOf(cloud)
+        .flushNewImageDocuments(String(input.p_board_id))
+        .catch((error) => console.error('[cloud] Edits were not stored:', error));
+      const answer = await run();
+      void endLostConnections(cloud);
+      return answer;
+    },
     delete_project_move_boards: endAccess,
     /**
      * Disconnect everybody and write all edits before a project becomes private, because from then on clients use the

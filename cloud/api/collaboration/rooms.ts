@@ -99,6 +99,8 @@ export function openRooms(cloud: Cloud) {
   const pictures = new WeakMap<Document, BoardPictures>();
   /** The documents of all cards since the board was opened, so that guests can undo the deletion of a card. */
   const cardDocumentsOf = new WeakMap<Document, Set<string>>();
+  /** Shared documents with image documents that their rows don't show yet. */
+  const withNewImageDocuments = new Set<string>();
   /** One queue per document. Storing a document empties its log, so no edit may be processed at the same time. */
   const documentQueue = createKeyedQueue();
   /** One queue per project. It prevents new connections while everybody is being disconnected. */
@@ -238,6 +240,7 @@ export function openRooms(cloud: Cloud) {
       // Updates may also write pictures that are already on the board. Only new ones were added by this user.
       const newPictures = [...shown.difference(known.shown)];
       const newPictureIds = [...named.difference(known.named)];
+      if (imageDocuments.length) withNewImageDocuments.add(document.name);
       await logUpdate(database, place, { update: repaired, userId, newPictures, newPictureIds, imageDocuments });
       // Store the board soon: project lists show its pictures, and the row defines which pictures and documents people can
       // open.
@@ -278,6 +281,7 @@ export function openRooms(cloud: Cloud) {
       const document = open ?? (await readDocument(database, place));
       const state = Y.encodeStateAsUpdate(document);
       const receipt = await storeDocument(database, place, document, state);
+      withNewImageDocuments.delete(name);
       if (!receipt || !open) return;
       storeThrottle.begin(name, state.length);
       receipts.set(name, receipt);
@@ -300,6 +304,12 @@ export function openRooms(cloud: Cloud) {
       }
     }
     if (errors.length) throw errors[0];
+  }
+
+  /** Like `flush`, but only if somebody has just added image documents. Otherwise, the row keeps its revision. */
+  async function flushNewImageDocuments(boardId: string): Promise<void> {
+    const isAffected = [...withNewImageDocuments].some((name) => parseDocumentName(name)?.boardId === boardId);
+    if (isAffected) await flush(boardId);
   }
 
   /**
@@ -450,6 +460,7 @@ export function openRooms(cloud: Cloud) {
       return readCardDocuments(documentTypes(document)).get(documentId) ?? null;
     },
     flush,
+    flushNewImageDocuments,
     /**
      * Checks all connections immediately after a change of rights. A check that is already running may have read the
      * old rights.
