@@ -182,7 +182,7 @@ async function readPhotoFile(file: File): Promise<ReadPhoto> {
   const [photoDate, read] = await Promise.all([photoDateOf(file), readPictures([file])]);
   const picture = read.pictures[0] ?? (await preparePictures(assets, read.others)).pictures[0];
   if (!picture || !photoDate) throw codedError('photo_unreadable');
-  return { ...picture, fileName: file.name, photoDate };
+  return { ...picture, photoDate };
 }
 
 async function addToBoard(session: BoardSession, { id, image, natural, fileName, photoDate }: NamedPhoto) {
