@@ -57,8 +57,10 @@ export async function freePlace(page: Page): Promise<{ x: number; y: number }> {
       const isFree = (x: number, y: number) =>
         document.elementFromPoint(x, y)?.matches('.react-flow__pane') &&
         items.every(({ left, top, right, bottom }) => right < x || left > x + 240 || bottom < y - 14 || top > y + 14);
-      for (let y = 140; y < 720; y += 30) for (let x = 160; x < 1000; x += 250) if (isFree(x, y)) return { x, y };
-      return null;
+      const free: { x: number; y: number }[] = [];
+      for (let y = 140; y < 720; y += 30) for (let x = 160; x < 1000; x += 250) if (isFree(x, y)) free.push({ x, y });
+      // The colleague may be about to write in one of these places, too.
+      return free[Math.floor(Math.random() * free.length)];
     });
   for (;;) {
     const place = await find();
