@@ -56,14 +56,19 @@ async function publish(tours: Workflow, { id: projectId }: VrProject) {
 
 async function publishedTour(tours: Workflow, title: string): Promise<VrProject> {
   const { project } = await tours.create({ title, persist: true });
-  const background = { r: title.length, g: 1, b: 1 };
-  const picture = await sharp({ create: { width: 64, height: 32, channels: 3, background } })
+  const saved = await addScene(tours, project);
+  expect(await publish(tours, project)).toEqual({ revision: 1 });
+  return saved;
+}
+
+/** Adds the same photo each time. */
+async function addScene(tours: Workflow, project: VrProject): Promise<VrProject> {
+  const fileBytesOrPath = await sharp({ create: { width: 64, height: 32, channels: 3, background: '#123456' } })
     .png()
     .toBuffer();
-  const { scene } = await tours.importPanorama({ projectId: project.id, fileBytesOrPath: picture });
-  const saved = await tours.save({ project: { ...project, scenes: { [String(scene.id)]: scene } } });
-  expect(await publish(tours, project)).toEqual({ revision: 1 });
-  return saved.project;
+  const { scene } = await tours.importPanorama({ projectId: project.id, fileBytesOrPath });
+  return (await tours.save({ project: { ...project, scenes: { ...project.scenes, [String(scene.id)]: scene } } }))
+    .project;
 }
 
 const close = (tours: Workflow) => tours.onWindowClosed();
@@ -84,6 +89,17 @@ test('opens a published tour on a second computer, and synchronizes its edits ba
   await desk(async (tours) => {
     expect(await tours.load({ projectId })).toMatchObject({ dirty: false, project: { title: 'Loft by night' } });
     await close(tours);
+  });
+});
+
+test('publishes a tour after a photo was added again that another computer had added', async () => {
+  const [desk, laptop] = [computer(), computer()];
+  const { id: projectId } = await desk((tours) => publishedTour(tours, 'Villa'));
+  await laptop(async (tours) => {
+    const { project } = await tours.load({ projectId });
+    const edited = await addScene(tours, project);
+    await close(tours);
+    for (const _repeated of [1, 2]) expect(await publish(tours, edited)).toEqual({ revision: 2 });
   });
 });
 

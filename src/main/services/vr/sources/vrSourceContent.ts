@@ -72,7 +72,7 @@ export function compareWithSource(
 ): LocalCopyState {
   const hash = contentHash(local);
   const sourceHash = contentHash(source.project);
-  if (hash === sourceHash) return 'same';
+  if (hash === sourceHash || contentHash(mergeFiles(local, binding)) === sourceHash) return 'same';
   // Nothing was ever saved to this cloud copy, for example because the previous one was deleted. It must not replace
   // the local tour with an empty one.
   if (source.revision === 0) return 'edited';
@@ -81,6 +81,14 @@ export function compareWithSource(
   if (hash === binding?.savedContentHash) return 'outdated';
   if (source.revision === binding?.revision) return 'edited';
   return differsOnlyInOpenType(local, binding) ? 'outdated' : 'conflict';
+}
+
+/** A photo that was added on two computers is one file in the cloud, but has two ids here. Only the last one is kept. */
+function mergeFiles(local: VrProject, binding: VrSourceBinding | null): HashedProject {
+  const remoteIds = new Map(Object.entries(binding?.assetIds ?? {}));
+  const localIds = new Map([...remoteIds].map(([localId, remoteId]) => [remoteId, localId]));
+  if (localIds.size === remoteIds.size) return local;
+  return mapAssets(local, (id) => localIds.get(remoteIds.get(id) ?? '') ?? id) as HashedProject;
 }
 
 /** A user who was offline and only looked at another type has no edits to lose, and need not choose a version. */

@@ -62,13 +62,17 @@ export function createVrSourceOpening(family: VrSourceFamilyRules, requireCurren
       if (state === 'conflict' || (state === 'outdated' && options.keepLocal)) throw refusal('local_conflict');
 
       const remoteAssets = new Map(assetIdsOf(source.project).map((remote) => [remote, localAssetOf(remote)]));
-      for (const [id, original] of await downloadOriginals(family, target, remoteAssets)) {
-        session.originals.set(id, original);
+      const originals = await downloadOriginals(family, target, remoteAssets);
+      for (const [id, original] of originals) session.originals.set(id, original);
+      // Photos that were added on two computers have a second id here.
+      for (const [id, remote] of Object.entries(binding?.assetIds ?? {})) {
+        const original = originals.get(localAssetOf(remote));
+        if (original && state !== 'outdated') session.originals.set(id, original);
       }
       requireCurrent(session);
       session.revision = revision;
       session.dirty = state === 'edited';
-      if (!session.dirty) session.savedContentHash = contentHash(project);
+      if (!session.dirty) session.savedContentHash = contentHash(local && state === 'same' ? local : project);
 
       await enqueueVrProjectMutation(async () => {
         const latest = await readLocalCopy(localId);
