@@ -112,6 +112,9 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
       <Button icon={Plus}>{t('documents.create')}</Button>
     </ActionMenu>
   );
+  /** Pages, and documents in a project, are renamed and deleted where they are edited. */
+  const canChange = (row: MaterialRow) => writable && row.boardId === homeId && row.kind !== 'doc';
+  const remove = (row: MaterialRow) => void removeDocument(row).then(reload);
   const menuOf = (row: MaterialRow): MenuGroup[] => [
     {
       entries: [
@@ -123,18 +126,11 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
     ...(writable && row.kind === 'doc' && categories.length > 0
       ? moveMenu(categories, (target) => void move(selection.has(row.id) ? selection.files : [row], target))
       : []),
-    ...(writable && row.boardId === homeId && row.kind !== 'doc'
+    ...(canChange(row)
       ? [
-          { entries: [{ label: t('rename'), icon: PencilLine, run: () => setRenaming(row.id) }] },
+          { entries: [{ label: t('rename'), icon: PencilLine, shortcut: 'F2', run: () => setRenaming(row.id) }] },
           {
-            entries: [
-              {
-                label: t('remove'),
-                icon: Trash2,
-                danger: true,
-                run: () => void removeDocument(row).then(reload),
-              },
-            ],
+            entries: [{ label: t('remove'), icon: Trash2, shortcut: 'Delete', danger: true, run: () => remove(row) }],
           },
         ]
       : []),
@@ -256,6 +252,8 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
             menuOf={menu?.file.id ?? null}
             onMenu={setMenu}
             onOpen={openDocument}
+            onRename={(row) => canChange(row) && setRenaming(row.id)}
+            onRemove={([row, ...others]) => row && others.length === 0 && canChange(row) && remove(row)}
             onDrag={(dragged, transfer) =>
               dragDocuments(
                 dragged.map(({ id }) => id),
