@@ -195,6 +195,19 @@ test('undoes and redoes every tool', async () => {
   expect(await undoableState()).toBe(before);
 });
 
+test('moves and transforms only the selected part of a layer', async () => {
+  const before = await undoableState();
+  for (const start of ['Shift+ArrowRight', 'Control+t']) {
+    await page.keyboard.press('m');
+    await drag([0.5, 0.1], [0.9, 0.4]);
+    for (const key of ['v', start, 'Shift+ArrowRight', 'Control+d']) await page.keyboard.press(key);
+    await becomes(() => colorAt(0.505, 0.2), '0,0,0');
+    expect(await colorAt(0.005, 0.2)).toBe(WALL);
+    for (let step = 0; step < 3; step += 1) await page.keyboard.press('Control+z');
+    await becomes(undoableState, before);
+  }
+});
+
 test('paints under the pointer of a mirrored image, and on only one of two pasted layers', async () => {
   const before = await undoableState();
   await button(page, '이미지').click();

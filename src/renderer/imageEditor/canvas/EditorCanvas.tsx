@@ -201,13 +201,15 @@ function useDrawing(canvas: React.RefObject<HTMLCanvasElement | null>): void {
       if (current.height !== height) current.height = height;
       const { x, y, zoom } = shown;
       const matrix = transform ? [...transform.matrix] : [1, 0, 0, 1, moving?.by.x ?? 0, moving?.by.y ?? 0];
-      const layerIds = transform?.layerIds ?? moving?.layerIds ?? [];
+      const pixels = transform?.pixels;
+      const layerIds = pixels ? [] : (transform?.layerIds ?? moving?.layerIds ?? []);
       const transforms = new Map([...layerIds].map((id) => [id, new DOMMatrix(matrix)] as const));
       view.draw(
         current,
         { x: -x / zoom, y: -y / zoom, zoom: zoom * ratio },
         {
           transforms,
+          movedPixels: pixels && { ...pixels, matrix: transform.matrix },
           hidden: new Set(comparedId ? [comparedId] : []),
         },
       );

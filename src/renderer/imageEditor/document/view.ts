@@ -4,7 +4,12 @@
  */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { AdjustmentCache } from './compositing/adjustmentLayers.ts';
-import { type CanvasPool, type CompositingContext, createCanvasPool } from './compositing/context.ts';
+import {
+  type CanvasPool,
+  type CompositingContext,
+  createCanvasPool,
+  type TransformedPixels,
+} from './compositing/context.ts';
 import { renderLayers } from './compositing/renderLayers.ts';
 import type { EditorDocument } from './editorDocument.ts';
 import { type Canvas, createCanvas, penOf } from './surfaces.ts';
@@ -23,6 +28,7 @@ export interface ViewOptions {
   hidden?: ReadonlySet<string>;
   /** Temporary transforms of layers and groups, in document pixels. */
   transforms?: ReadonlyMap<string, DOMMatrix>;
+  movedPixels?: TransformedPixels | undefined;
 }
 
 export interface DocumentView {
@@ -56,7 +62,7 @@ export function createDocumentView({ state, surfaces, reduced, onPixels }: Edito
     canvas: HTMLCanvasElement | Canvas,
     { x, y, zoom }: Viewport,
     area: Rect,
-    options: Pick<CompositingContext, 'hidden' | 'transforms' | 'cache'>,
+    options: Pick<CompositingContext, 'hidden' | 'transforms' | 'movedPixels' | 'cache'>,
   ): void {
     const { width, height } = area;
     const key = `${width}x${height}`;
@@ -91,7 +97,7 @@ export function createDocumentView({ state, surfaces, reduced, onPixels }: Edito
   }
 
   return {
-    draw(canvas, viewport, { hidden, transforms } = {}) {
+    draw(canvas, viewport, { hidden, transforms, movedPixels } = {}) {
       const { width, height } = canvas;
       const { doc } = state.getState();
       const key = `${width}x${height}:${JSON.stringify(viewport)}:${doc.width}x${doc.height}`;
@@ -100,7 +106,7 @@ export function createDocumentView({ state, surfaces, reduced, onPixels }: Edito
         if (!shown.startsWith(`${width}x${height}:`)) pools.clear();
         (canvas.getContext('2d') as CanvasRenderingContext2D | null)?.clearRect(0, 0, width, height);
       }
-      const hasOptions = Boolean(hidden?.size || transforms?.size);
+      const hasOptions = Boolean(hidden?.size || transforms?.size || movedPixels);
       if (hasOptions || hadOptions) stale = 'all';
       hadOptions = hasOptions;
       const area = stale === 'all' ? { x: 0, y: 0, width, height } : onCanvas(stale, viewport, { width, height });
@@ -108,7 +114,7 @@ export function createDocumentView({ state, surfaces, reduced, onPixels }: Edito
       shown = key;
       stale = { x: 0, y: 0, width: 0, height: 0 };
       if (area && width > 0 && height > 0) {
-        render(canvas, viewport, area, { hidden, transforms, ...(keepsColors && { cache }) });
+        render(canvas, viewport, area, { hidden, transforms, movedPixels, ...(keepsColors && { cache }) });
       }
     },
     onChange(listener) {

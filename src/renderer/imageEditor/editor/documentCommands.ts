@@ -2,6 +2,7 @@
 import { overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
+import type { Selection } from '../document/selection.ts';
 import type { Canvas, Pen } from '../document/surfaces.ts';
 import { boundsOfSelection, invertSelection, resizeSelection, wholeFrame } from '../selection/selections.ts';
 import { selectedPixels } from '../tools/movePixels.ts';
@@ -28,6 +29,12 @@ let copied: Piece | null = null;
 export function createDocumentCommands(editor: ImageEditor) {
   const { document, doc } = editor;
   const selected = () => document.state.getState().selection;
+  /** The pixels and the selection that the user sees may still belong to an open transform. */
+  const applyTransform = () => editor.endTransform({ isApplied: true });
+  const select = (selection: Selection | null) => {
+    applyTransform();
+    document.select(selection);
+  };
 
   /** Applies the same transform to all layers, and resizes the document. */
   function transformAll(matrix: Matrix, size: Size): void {
@@ -46,6 +53,7 @@ export function createDocumentCommands(editor: ImageEditor) {
 
   /** Draws on the active layer or its mask, limited to the selection. */
   function paint(draw: (pen: Pen, area: Rect, target: PaintTarget) => void): void {
+    applyTransform();
     const area = fillArea(editor);
     const layer = selected() && editor.activeLayer();
     // A large selection can contain the visible part of an AI result although its center is masked.
@@ -59,9 +67,10 @@ export function createDocumentCommands(editor: ImageEditor) {
   }
 
   const commands = {
-    selectAll: () => document.select(wholeFrame(doc())),
-    deselect: () => document.select(null),
+    selectAll: () => select(wholeFrame(doc())),
+    deselect: () => select(null),
     async invertSelection(): Promise<void> {
+      applyTransform();
       const inverted = await editor.work(() => invertSelection(doc(), selected()));
       if (inverted !== undefined) document.select(inverted);
     },
@@ -84,6 +93,7 @@ export function createDocumentCommands(editor: ImageEditor) {
     },
     /** Returns the copied picture, for the system's clipboard. */
     copy(): Canvas | null {
+      applyTransform();
       const piece = selectedPixels(editor, selected() ?? wholeFrame(doc()));
       if (!piece) return null;
       copied = piece;

@@ -12,9 +12,11 @@ import {
 } from '../../../shared/imageEditor/imageDocument.ts';
 import { clampZoom, fittedView, keptInView, type View, ZOOM_STEP, zoomedTo } from '../canvas/view.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
+import type { SelectedPixels } from '../document/selectedPixels.ts';
 import type { ToolId } from '../tools/toolList.ts';
 import { activateLayer } from './layerEdits.ts';
 import { IDENTITY, transformLayers } from './transformLayer.ts';
+import { transformPixels } from './transformPixels.ts';
 
 /** A preview that is drawn over the canvas while a tool is used. Paths are in document pixels. */
 export type Draft =
@@ -27,6 +29,8 @@ export interface FreeTransform {
   /** The box around the layers before the transform. */
   box: Rect;
   matrix: Matrix;
+  /** Set if only the selected pixels are transformed, instead of whole layers. */
+  pixels?: SelectedPixels;
 }
 
 export interface EditorUi {
@@ -161,9 +165,10 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
       const { transform } = ui.getState();
       if (!transform) return;
       ui.setState({ transform: null });
-      if (isApplied && transform.matrix !== IDENTITY) {
-        transformLayers(document, transform.layerIds, transform.matrix);
-      }
+      const { matrix, pixels, layerIds } = transform;
+      if (!isApplied || matrix === IDENTITY) return;
+      if (pixels) transformPixels(document, pixels, matrix);
+      else transformLayers(document, layerIds, matrix);
     },
     undo() {
       const { transform, crop, corners } = ui.getState();

@@ -147,7 +147,8 @@ test('undoes the moves of two layers separately', () => {
   const change = vi.fn();
   let selectedIds = new Set(['sofa']);
   const ui = { getState: () => ({ transform: null, selectedIds }) };
-  const { nudge } = createLayerCommands({ document: { change }, ui } as unknown as ImageEditor);
+  const document = { change, state: { getState: () => ({ selection: null }) } };
+  const { nudge } = createLayerCommands({ document, ui } as unknown as ImageEditor);
   nudge({ x: 1, y: 0 });
   selectedIds = new Set(['lamp']);
   nudge({ x: 1, y: 0 });

@@ -18,13 +18,13 @@ import { cutText } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
 import { confirm } from '../../ui/index.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
-import { mergeVisibleLayers, shownLayers } from '../document/documentActions.ts';
+import { mergeVisibleLayers, shownLayers, surfaceAlphaBounds } from '../document/documentActions.ts';
 import type { ChangeOptions } from '../document/editorDocument.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, copyCanvas, createCanvas, penOf, type SurfaceField } from '../document/surfaces.ts';
 import { selectedPixels } from '../tools/movePixels.ts';
 import { contentBoxes } from './hitLayers.ts';
-import type { ImageEditor } from './imageEditor.ts';
+import type { FreeTransform, ImageEditor } from './imageEditor.ts';
 import {
   activateLayer,
   addLayerAbove,
@@ -79,6 +79,18 @@ function aboutMiddle({ x, y, width, height }: Rect, matrix: Matrix): Matrix {
 export function createLayerCommands(editor: ImageEditor) {
   const { document, ui, doc } = editor;
   const chosen = () => ui.getState().selectedIds;
+
+  /** Returns a transform of the selected pixels, or null if the active layer has none and is transformed as a whole. */
+  function transformOfPixels(): FreeTransform | null {
+    const { selection } = document.state.getState();
+    if (!selection || ui.getState().editsMask || chosen().size !== 1) return null;
+    const layer = editor.activeLayer();
+    const piece = selectedPixels(editor, selection);
+    const seen = piece && surfaceAlphaBounds(piece.canvas);
+    if (!layer || !seen) return null;
+    const box = { ...seen, x: seen.x + piece.box.x, y: seen.y + piece.box.y };
+    return { layerIds: chosen(), box, matrix: IDENTITY, pixels: { ...piece, layerId: layer.id, selection } };
+  }
 
   /** Adds a layer, optionally with pixels, and makes it active. */
   function add(layer: ImageLayer, options: ChangeOptions = {}): void {
@@ -359,9 +371,17 @@ export function createLayerCommands(editor: ImageEditor) {
         options,
       );
     },
-    /** Shows the transform handles. The layers are changed when the transform is applied. */
+    /**
+     * Shows the transform handles around the selected pixels, or else around the selected layers. They are changed when the
+     * transform is applied.
+     */
     startTransform(): void {
       editor.endTransform({ isApplied: true });
+      const ofPixels = transformOfPixels();
+      if (ofPixels) {
+        ui.setState({ transform: ofPixels, crop: null, textId: null });
+        return;
+      }
       const layers = topLayers(doc().layers, chosen());
       const box = unionOf(layers.flatMap((layer) => contentBoxes(layer, document.surfaces)));
       const layerIds = new Set(layers.map(({ id }) => id));
@@ -370,7 +390,9 @@ export function createLayerCommands(editor: ImageEditor) {
     },
     /** Quick successive key presses are combined into one undo step. */
     nudge(by: Point): void {
-      const { transform } = ui.getState();
+      // Like dragging, the arrow keys move only the selected pixels. They stay in the transform until it is applied, so that
+      // what they pass over is not lost.
+      const transform = ui.getState().transform ?? transformOfPixels();
       if (transform) {
         ui.setState({ transform: { ...transform, matrix: multiply(moveBy(by.x, by.y), transform.matrix) } });
         return;

@@ -1,5 +1,7 @@
 /** The shared parameters for drawing a document. */
 import type { Size } from '../../../../shared/board/model.ts';
+import type { Matrix } from '../../../../shared/imageEditor/imageDocument.ts';
+import type { SelectedPixels } from '../selectedPixels.ts';
 import { type Canvas, type CanvasFactory, type Pen, penOf, type SurfaceStore } from '../surfaces.ts';
 import type { AdjustmentCache } from './adjustmentLayers.ts';
 
@@ -7,6 +9,10 @@ export interface CanvasPool {
   /** Returns an empty canvas in the size of the output. */
   take(): Canvas;
   give(canvas: Canvas): void;
+}
+
+export interface TransformedPixels extends SelectedPixels {
+  matrix: Matrix;
 }
 
 export interface CompositingContext extends Size {
@@ -27,6 +33,8 @@ export interface CompositingContext extends Size {
   hidden?: ReadonlySet<string> | undefined;
   /** Moves, scales or rotates layers without changing the document, in document pixels. */
   transforms?: ReadonlyMap<string, DOMMatrix> | undefined;
+  /** Selected pixels that are transformed without the rest of their layer. */
+  movedPixels?: TransformedPixels | undefined;
   /** The combined transforms of the current layer and its groups. */
   matrix?: DOMMatrix;
   /** Caches adjusted colors between two renderings of the same size. */

@@ -1,6 +1,7 @@
 /** Draws layers on top of each other, with the same rules as other image editors. */
 import { compositeOperationOf } from '../../../../shared/imageEditor/blendModes.ts';
 import type { GroupLayer, ImageLayer, RasterLayer } from '../../../../shared/imageEditor/imageDocument.ts';
+import { drawTransformedPixels } from '../selectedPixels.ts';
 import { type Canvas, type Pen, penOf } from '../surfaces.ts';
 import { applyAdjustmentLayer, maskKeyOf } from './adjustmentLayers.ts';
 import { type CompositingContext, inDocumentPixels, withCanvas } from './context.ts';
@@ -135,7 +136,21 @@ function drawContent(pen: Pen, layer: PixelLayer, context: CompositingContext): 
   else inDocumentPixels(pen, context, () => drawTextLayer(pen, layer));
 }
 
-function drawPixels(pen: Pen, { id, x, y, width, height }: RasterLayer, context: CompositingContext): void {
+function drawPixels(pen: Pen, layer: RasterLayer, context: CompositingContext): void {
+  const { movedPixels } = context;
+  if (movedPixels?.layerId !== layer.id) {
+    drawSurface(pen, layer, context);
+    return;
+  }
+  // On a canvas of its own. Otherwise, the hole at the old place would also remove the layers below.
+  withCanvas(context, (canvas, scratch) => {
+    drawSurface(scratch, layer, context);
+    inDocumentPixels(scratch, context, () => drawTransformedPixels(scratch, movedPixels, movedPixels.matrix));
+    pen.drawImage(canvas, 0, 0);
+  });
+}
+
+function drawSurface(pen: Pen, { id, x, y, width, height }: RasterLayer, context: CompositingContext): void {
   const { scale, surfaces, reduced } = context;
   const canvas = surfaces.get(id)?.canvas;
   if (!canvas) return;
