@@ -186,7 +186,7 @@ export function TourViewer(props: TourViewerProps) {
           onPointerDown={(event: PointerEvent) => {
             pressed.current = { x: event.clientX, y: event.clientY };
             // The panorama library stops the browser from doing this. Otherwise the last field or button keeps the keyboard.
-            container.current?.focus({ preventScroll: true });
+            container.current?.focus({ preventScroll: true, focusVisible: false });
           }}
           onClick={press}
           onKeyDown={turnByKey}
