@@ -90,7 +90,7 @@ export const VR_TEXTS: Readonly<Record<'ko' | 'en', VrTexts>> = {
     linkIcons: { arrow: 'Arrow', ring: 'Ring', door: 'Door', 'floor-arrow': 'Arrow on the floor' },
     infoIcons: { info: 'Information', help: 'Question mark', pin: 'Pin' },
     individualIcons: { swap: 'Swap', layers: 'Layers', star: 'Star' },
-    infoMediaTypes: { text: 'Text', image: 'Picture', video: 'Video' },
+    infoMediaTypes: { text: 'Text', image: 'Image', video: 'Video' },
     overlays: {
       globalGroupButtons: 'Option buttons',
       globalToggleButtons: 'On/off option buttons',
