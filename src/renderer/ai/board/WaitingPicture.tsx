@@ -4,6 +4,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { textOf } from '../../locales/index.ts';
 import { canRetry, failureText, jobFailureText } from '../run/failures.ts';
@@ -66,9 +67,11 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
     );
   }
   if (view.kind === 'lateOthers') {
+    // The person may have left the team, but all members can open the result.
+    const isInTeamHistory = canGenerate && namesTeamBoard(place.board.boardId);
     return (
       <Card assets={place.assets} assetId={waiting.generation.source?.assetId} state="unconfirmed">
-        <Notice icon={CircleHelp} title={t('late')} detail={t('lateDetail')} />
+        <Notice icon={CircleHelp} title={t('late')} detail={t(isInTeamHistory ? 'lateTeamDetail' : 'lateDetail')} />
         {isEditable && (
           <div className={styles.actions}>
             <CardButton icon={Trash2} label={t('remove')} onClick={remove} />
