@@ -193,7 +193,11 @@ export function FileBrowser(props: FileBrowserProps) {
             files.length > 0 ? (
               <Message title={t('nothingFound')} />
             ) : (
-              <Message icon={FolderArchive} title={t('empty')} detail={t('detail')}>
+              <Message
+                icon={FolderArchive}
+                title={t('empty')}
+                detail={t(writable && !canUpload ? 'noProject' : 'detail')}
+              >
                 {upload}
               </Message>
             )

@@ -4,6 +4,7 @@ import type korean from '../ko/fileLibrary.ts';
 const fileLibrary: English<typeof korean> = {
   title: 'Files',
   detail: 'Keep large files such as CAD, 3D and videos with your projects.',
+  noProject: 'Files are stored in a project. Create a project, then upload files here.',
   upload: 'Upload files',
   uploadFolder: 'Upload a folder',
   uploadTo: 'Upload to which project?',

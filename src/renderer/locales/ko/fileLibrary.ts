@@ -1,6 +1,7 @@
 const fileLibrary = {
   title: '파일',
   detail: 'CAD, 3D, 동영상처럼 큰 파일을 프로젝트와 함께 보관해요.',
+  noProject: '파일은 프로젝트에 보관돼요. 먼저 프로젝트를 만든 뒤 업로드해 주세요.',
   upload: '파일 업로드',
   uploadFolder: '폴더 업로드',
   uploadTo: '어느 프로젝트에 업로드할까요?',
