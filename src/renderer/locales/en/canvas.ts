@@ -190,9 +190,9 @@ const canvas: English<typeof korean> = {
   largePictures: {
     title_one: '{{count}} image is larger than {{MAX_ASSET_BYTES, size}}',
     title_other: '{{count}} images are larger than {{MAX_ASSET_BYTES, size}}',
-    message: 'They’re too large for a board. Smaller versions look the same there, and your files won’t change.',
+    message: 'That’s too large for a board. Smaller versions look the same there, and your files won’t change.',
     shrink: 'Add smaller versions',
-    leaveOut: 'Skip them',
+    leaveOut: 'Skip',
   },
   zoom: {
     level: 'Zoom',
