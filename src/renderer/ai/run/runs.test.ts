@@ -271,6 +271,14 @@ test('lets undo cancel a new layer, whose result may then only be in the history
   expect(invoke).toHaveBeenCalledWith('job:cancel', { expectedUserId: 'u', jobId });
   expect(cancelAddition(board)).toBe(false);
 
+  // The user is quicker than the save before the request.
+  submitRun.mockClear();
+  const quick = startRun({ tool: 'erase', settings: { at: 'quick' }, assets: {} as BoardAssets, destination });
+  expect(cancelAddition(board)).toBe(true);
+  expect(await quick).toBeNull();
+  expect(data()).toEqual({});
+  expect(submitRun).not.toHaveBeenCalled();
+
   const unseen = { ...destination, isUnseen: true };
   await startRun({ tool: 'erase', settings: { at: 'page' }, assets: {} as BoardAssets, destination: unseen });
   expect(cancelAddition(board)).toBe(false);

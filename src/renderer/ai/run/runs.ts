@@ -5,7 +5,7 @@
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
-import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { type PendingAddition, startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createBoardEdge } from '../../board/edges/boardEdges.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
@@ -63,21 +63,29 @@ async function start(run: AiRun): Promise<string | null> {
   const ids = newJobIds('elsewhere');
   const saved: SavedRun = { ...ids, generation, destination };
   registerPending(saved);
+  const submission = Promise.withResolvers<void>();
+  const addition = letUndoCancelEdit(saved, submission.promise);
   // Saved first: without these records, the result could not be placed after a crash.
   await savedRuns.of(ids.jobId).write(saved);
   await saveRunInItem(saved);
-  const submitted = submitElsewhere(saved, assets, { isRetry: false, onAccepted: run.onAccepted });
-  letUndoCancelEdit(saved, submitted);
+  if (addition?.isCanceled()) {
+    await discardRun(ids.jobId);
+    submission.resolve();
+    return null;
+  }
+  void submitElsewhere(saved, assets, { isRetry: false, onAccepted: run.onAccepted }).finally(submission.resolve);
   return ids.jobId;
 }
 
-/** Does the same as `letUndoCancel` for a run that changes an item of a board, for example a new layer. */
-function letUndoCancelEdit(run: SavedRun, submitted: Promise<void>): void {
-  const { jobId, destination } = run;
-  if (destination.kind === 'feature' && destination.isUnseen) return;
-  const board = findItemRun(jobId) && openBoards.get(boardOfRun(run) ?? '')?.board;
+/**
+ * Does the same as `letUndoCancel` for a run that changes an item of a board, for example a new layer. Call it before the
+ * run is saved. Otherwise, a quick undo would revert the edit before.
+ */
+function letUndoCancelEdit({ jobId, destination }: SavedRun, submitted: Promise<void>): PendingAddition | undefined {
+  if (destination.kind !== 'feature' || destination.isUnseen || !destination.nodeId) return;
+  const board = openBoards.get(destination.boardId ?? '')?.board;
   if (!board) return;
-  startAddition(board, {
+  return startAddition(board, {
     merge: jobId,
     isPending: () => !FINISHED_STATUSES.includes(aiJobs.get(jobId)?.status ?? 'cancelled'),
     async onCancel() {
