@@ -233,13 +233,20 @@ describe('the replay', () => {
     expect(stored()).toHaveLength(kept);
   });
 
-  it('gives up after a day', async () => {
-    await addPendingMarkers('1');
-    time += 24 * 60 * MINUTE;
-    const pass = await createParts().replay.replayPendingBoardReferenceSyncs();
-    expect(pass).toMatchObject({ results: [{ status: 'gave-up' }] });
-    expect(request).not.toHaveBeenCalled();
-    expect(stored()).toEqual([]);
+  it('still sends what is older than a day, and gives up after several failures', async () => {
+    await addPendingMarkers('1', '2');
+    time += 60 * 60 * MINUTE; // The computer was asleep.
+    request.mockImplementation((route, options) => {
+      return options.body.boardId === '1' ? accept(route, options) : Promise.reject(refusal(503));
+    });
+    const { replay } = createParts();
+    const statuses: string[][] = [];
+    while (stored().length > 0 && statuses.length < 10) {
+      const pass = await replay.replayPendingBoardReferenceSyncs();
+      statuses.push(pass.ok ? pass.results.map(({ status }) => status) : []);
+      time += 60 * MINUTE;
+    }
+    expect(statuses).toEqual([['synced', 'failed'], ['failed'], ['failed'], ['failed'], ['gave-up']]);
   });
 
   it('is scheduled for the user who signed in during a pass', async () => {

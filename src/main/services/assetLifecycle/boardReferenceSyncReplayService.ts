@@ -135,8 +135,7 @@ export function createBoardReferenceSyncReplayService({
         results.push({ boardId, status: 'account-changed' });
         break;
       }
-      const ageMs = nowMs() - Date.parse(record.createdAt);
-      const result = ageMs < policy.giveUpAfterMs ? await replayRecord(record, context) : await giveUp(record, ageMs);
+      const result = await replayRecord(record, context);
       results.push(result);
       // The requests are valid, but this computer can't send any of them now.
       if (result.status === 'failed' && result.failureClass === 'blocked') break;
@@ -153,7 +152,17 @@ export function createBoardReferenceSyncReplayService({
     schedule({ delayMs: Math.max(MIN_RESCHEDULE_MS, soonest - nowMs()), reason: 'pending-remaining' });
   }
 
-  async function giveUp(record: BoardReferenceSyncPendingRecord, ageMs: number): Promise<ReplayedRecord> {
+  /**
+   * Counts the attempts, too: a record that is old because the computer was asleep has hardly been tried, and its images
+   * may still be uploading.
+   */
+  function shouldGiveUp({ createdAt, attempts }: BoardReferenceSyncPendingRecord): boolean {
+    const isRecent = nowMs() - Date.parse(createdAt) < policy.giveUpAfterMs;
+    return !isRecent && attempts + 1 >= policy.backoffMs.length;
+  }
+
+  async function giveUp(record: BoardReferenceSyncPendingRecord): Promise<ReplayedRecord> {
+    const ageMs = nowMs() - Date.parse(record.createdAt);
     await drop(record, 'pending_record_gave_up', `age_ms:${Number.isNaN(ageMs) ? 'unknown' : ageMs}`);
     return { boardId: record.boardId, status: 'gave-up' };
   }
@@ -185,11 +194,14 @@ export function createBoardReferenceSyncReplayService({
       });
     } catch (error) {
       const failureClass = classifyBoardReferenceSyncFailure(error);
-      if (isWriterReached && shouldDropPendingRecord(failureClass)) {
+      const countAttempt = isWriterReached && failureClass !== 'blocked';
+      if (countAttempt && shouldDropPendingRecord(failureClass)) {
         const reason = codeOf(error) ?? (messageOf(error) || 'unknown');
         await drop(record, 'pending_record_dropped', `${failureClass}:${reason}`);
+      } else if (countAttempt && shouldGiveUp(record)) {
+        return giveUp(record);
       } else {
-        await keep(record, { countAttempt: isWriterReached && failureClass !== 'blocked' });
+        await keep(record, { countAttempt });
       }
       return { boardId, status: 'failed', failureClass };
     }
