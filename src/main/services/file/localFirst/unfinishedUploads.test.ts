@@ -16,13 +16,14 @@ function uploadsWith(parts: Pick<UnfinishedUploadsOptions, 'finishInterrupted'> 
   return { pass, continueUpload };
 }
 
-test('tries the uploads of earlier runs again until the server has all images', async () => {
-  const finishInterrupted = vi.fn().mockResolvedValue({ finished: 0, pending: 1, refused: 0 });
+test.each([
+  ['without a connection', { finished: 0, pending: 1, refused: 0 }],
+  ['after all images were sent', { finished: 1, pending: 0, refused: 0 }],
+])('looks for interrupted uploads in every pass %s', async (_case, outcome) => {
+  const finishInterrupted = vi.fn().mockResolvedValue(outcome);
   const { pass } = uploadsWith({ finishInterrupted });
-  for (let count = 0; count < 10; count += 1) await pass(); // The program was started without a connection.
-  finishInterrupted.mockResolvedValue({ finished: 1, pending: 0, refused: 0 });
-  for (let count = 0; count < 4; count += 1) await pass();
-  expect(finishInterrupted).toHaveBeenCalledTimes(11);
+  for (let count = 0; count < 10; count += 1) await pass();
+  expect(finishInterrupted).toHaveBeenCalledTimes(10);
 });
 
 test('waits longer after each refusal of the server', async () => {

@@ -15,7 +15,7 @@ import { isUnfinished } from './localFirstOutboxRecord.ts';
 
 /** Waits for the start, and for windows that open their boards. */
 const FIRST_PASS_DELAY_MS = 5_000;
-/** If there is nothing to do, a pass only reads one small folder. */
+/** If there is nothing to do, a pass only reads two small folders. */
 const PASS_INTERVAL_MS = 60_000;
 /**
  * This is one hour. The server may accept a refused upload later, for example when the account has free storage again.
@@ -40,7 +40,7 @@ export function createUnfinishedUploads({
 }: UnfinishedUploadsOptions) {
   /** By operation id. Every refusal doubles the delay before the next attempt. */
   const refused = new Map<string, { times: number; nextPass: number }>();
-  /** The uploads of earlier runs. Without a connection at the start, they fail and have to be tried again. */
+  /** Uploads in the recovery journal: those of earlier runs, and those that lose the connection during this one. */
   let interrupted = { times: 0, nextPass: 0 };
   let passes = 0;
   let lastIncarnation = 0;
@@ -73,12 +73,11 @@ export function createUnfinishedUploads({
       // Schedule the next attempt first. A damaged journal throws an error, which would otherwise end every pass here.
       interrupted = { times: times + 1, nextPass: passes + passesAfter(times) };
       const ownWrites = new Set(records.map(({ writeId }) => writeId));
-      const { pending, refused: refusals } = await finishInterrupted(scope, {
+      const { refused: refusals } = await finishInterrupted(scope, {
         isResumedElsewhere: (writeId) => ownWrites.has(writeId),
       });
-      if (pending === 0) interrupted.nextPass = Infinity;
       // Otherwise, images would wait for up to an hour after a long time without a connection.
-      else if (refusals === 0) interrupted = { times: 0, nextPass: passes + 1 };
+      if (refusals === 0) interrupted = { times: 0, nextPass: passes + 1 };
     }
     // Sort by the last attempt, oldest first, so that an upload that ends every pass does not block the others.
     const waiting = records.filter(isUnfinished).sort((a, b) => Date.parse(a.updatedAt) - Date.parse(b.updatedAt));
