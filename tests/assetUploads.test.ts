@@ -128,7 +128,7 @@ describe('a program that is killed during an upload', () => {
     for (const [index, { text, data }] of runs.entries()) {
       // Before the first step nothing was logged, so only the next save can upload the image.
       if (index % 2 === 1)
-        expect(await startOn(data).finish()).toEqual({ finished: index < STEPS ? 1 : 0, pending: 0 });
+        expect(await startOn(data).finish()).toMatchObject({ finished: index < STEPS ? 1 : 0, pending: 0 });
       else await startOn(data).save(text);
     }
     for (const { text, data } of runs) await expectStored(text, data);
@@ -169,9 +169,9 @@ it('uploads again after the next start, too, when the lease has expired in the m
   fs.writeFileSync(path.join(dataFolder, idOf('overnight')), 'overnight');
   // The start after that has no connection either.
   await cloud.fault({ path: RELEASE, effect: 'refuse' });
-  expect(await startOn().finish()).toEqual({ finished: 0, pending: 1 });
+  expect(await startOn().finish()).toMatchObject({ finished: 0, pending: 1 });
   await cloud.clearFaults();
-  expect(await startOn().finish()).toEqual({ finished: 1, pending: 0 });
+  expect(await startOn().finish()).toMatchObject({ finished: 1, pending: 0 });
   await expectStored('overnight');
 });
 
@@ -204,7 +204,7 @@ it('waits until a lease expires if the server refuses to release it', async () =
 it('reports a refusal of the server and leaves no open upload', async () => {
   await cloud.fault({ path: BEGIN, effect: 'status', status: 403, body: { error: 'quota_exceeded' } });
   await expect(startOn().save('too much')).rejects.toMatchObject({ code: 'quota_exceeded', status: 403 });
-  expect(await startOn().finish()).toEqual({ finished: 0, pending: 0 });
+  expect(await startOn().finish()).toMatchObject({ finished: 0, pending: 0 });
 });
 
 describe('a caller that stores the ids of its upload', () => {

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { createAssetUploadRecoveryJournal } from './assetUploadRecoveryJournal.ts';
 import { createAssetUploadServerExecution } from './assetUploadServerExecution.ts';
 import { finishInterruptedUploads, hasInterruptedUploads } from './interruptedUploads.ts';
@@ -42,7 +43,8 @@ it('sends an image after the next start if the session had expired offline when 
     await expect(offline.upload({ ...asset, fileExt: 'png', buffer })).rejects.toMatchObject(refused);
   }
   expect(begin).not.toHaveBeenCalled();
-  expect(await hasInterruptedUploads(scope.userId, journal)).toBe(true);
+  expect(await hasInterruptedUploads(scope.userId, journal, async () => true)).toBe(true);
+  expect(await hasInterruptedUploads(scope.userId, journal, async () => false)).toBe(false);
 
   const online = start({ isSessionUsable: true });
   expect(await finishInterruptedUploads(scope, { journal, ...online })).toEqual({
@@ -51,5 +53,15 @@ it('sends an image after the next start if the session had expired offline when 
     refused: 0,
   });
   expect(begin).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ checksumSha256: assetId }));
-  expect(await hasInterruptedUploads(scope.userId, journal)).toBe(false);
+  expect(await hasInterruptedUploads(scope.userId, journal, async () => true)).toBe(false);
+});
+
+it.each([
+  ['asset_upload_server_already_running', 0],
+  ['quota_exceeded', 1],
+])('counts only refusals of the server, which delay the next attempt: %s', async (code, refused) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const journal = { list: async () => [{ ...asset, writeId: ID, state: 'prepared' }] as never };
+  const settle = () => Promise.reject(codedError(code));
+  expect(await finishInterruptedUploads(scope, { journal, settle })).toEqual({ finished: 0, pending: 1, refused });
 });

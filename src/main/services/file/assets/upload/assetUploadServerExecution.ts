@@ -182,8 +182,12 @@ function scopeKey({ userId, generation }: UploadScope): string {
   return JSON.stringify([userId, generation]);
 }
 
-export function readLocalAsset({ assetId, fileExt }: AssetUploadRecoveryRecord): Promise<Uint8Array> {
-  return files.readFile(files.join(PATHS.ASSET_DIR(), `${assetId}.${fileExt}`));
+export function localAssetPath({ assetId, fileExt }: AssetUploadRecoveryRecord): string {
+  return files.join(PATHS.ASSET_DIR(), `${assetId}.${fileExt}`);
+}
+
+export function readLocalAsset(record: AssetUploadRecoveryRecord): Promise<Uint8Array> {
+  return files.readFile(localAssetPath(record));
 }
 
 let shared: AssetUploadServerExecution | null = null;

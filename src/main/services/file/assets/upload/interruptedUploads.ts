@@ -1,17 +1,24 @@
-/**
- * Completes the uploads of earlier runs in the background after a sign-in, including those of images that are never
- * saved again.
- */
+/** Completes interrupted uploads in the background, including those of images that are never saved again. */
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { isUncertain } from '../../../../../shared/errors/uncertainFailure.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 import { isNetworkFailure } from '../../../../utils/http.ts';
+import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
+import { uploadAssetThroughServer } from './assetServerUpload.ts';
+import type { AssetUploadInput, AssetUploadRemoteResult } from './assetUploadContract.ts';
 import {
   type AssetUploadRecoveryJournal,
   type AssetUploadRecoveryRecord,
   openAssetUploadRecoveryJournal,
 } from './assetUploadRecoveryJournal.ts';
 import * as execution from './assetUploadServerExecution.ts';
+
+/** These errors occur on this computer, so they don't tell whether the server accepts the upload. */
+const LOCAL_CODES: readonly (string | null)[] = [
+  'asset_upload_server_already_running',
+  'asset_upload_server_account_changed',
+  'asset_upload_server_recovery_buffer_unavailable',
+];
 
 export interface InterruptedUploadsOptions {
   journal?: Pick<AssetUploadRecoveryJournal, 'list'>;
@@ -31,7 +38,7 @@ export async function finishInterruptedUploads(
   {
     journal = openAssetUploadRecoveryJournal(),
     settle = execution.settle,
-    upload = execution.upload,
+    upload = uploadAfterOthers,
     loadBuffer = execution.readLocalAsset,
     isResumedElsewhere = () => false,
   }: InterruptedUploadsOptions = {},
@@ -51,20 +58,33 @@ export async function finishInterruptedUploads(
         await upload({ ...asset, buffer: await loadBuffer(record) });
       counts.finished += 1;
     } catch (error) {
+      const code = codeOf(error);
       counts.pending += 1;
-      if (!isUncertain(error) && !isNetworkFailure(error)) counts.refused += 1;
-      console.warn('[asset_upload:write-lease] interrupted upload deferred:', codeOf(error), writeId);
+      if (code === 'asset_upload_server_already_running') continue;
+      if (!isUncertain(error) && !isNetworkFailure(error) && !LOCAL_CODES.includes(code)) counts.refused += 1;
+      console.warn('[asset_upload:write-lease] interrupted upload deferred:', code, writeId);
     }
   }
   return counts;
 }
 
-/** Returns whether images of the account exist only on this computer, because their upload runs or was interrupted. */
+/** The service refuses a second upload of an asset, so an AI request that needs the image at the same time would fail. */
+function uploadAfterOthers(asset: AssetUploadInput): Promise<AssetUploadRemoteResult> {
+  const { expectedUserId: userId, assetId: hash, fileExt: ext, mimeType, buffer, expectedAccountScope } = asset;
+  return uploadAssetThroughServer({ userId, hash, ext, mimeType, buffer, expectedAccountScope });
+}
+
+/**
+ * Returns whether images of the account exist only on this computer, because their upload runs or was interrupted.
+ * Ignores records whose local file is gone: signing out can't lose those images any more.
+ */
 export async function hasInterruptedUploads(
   userId: string,
-  journal = openAssetUploadRecoveryJournal(),
+  journal: Pick<AssetUploadRecoveryJournal, 'list'> = openAssetUploadRecoveryJournal(),
+  hasFile = (record: AssetUploadRecoveryRecord) => files.exists(execution.localAssetPath(record)),
 ): Promise<boolean> {
-  return (await journal.list(userId)).some((record) => !isStored(record));
+  const unsent = (await journal.list(userId)).filter((record) => !isStored(record));
+  return (await Promise.all(unsent.map(hasFile))).includes(true);
 }
 
 function isStored(record: AssetUploadRecoveryRecord): boolean {
