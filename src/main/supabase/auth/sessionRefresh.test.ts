@@ -131,7 +131,10 @@ describe('a session that cannot be refreshed', () => {
     backEnd.rule = async () => ({ status: 429, body: { error_code: 'over_request_rate_limit' } });
     expect(await ensureFreshSession()).toBeNull();
     backEnd.rule = async () => null;
+    const restore = vi.spyOn(Object.getPrototypeOf(supabase().auth), 'setSession');
+    restore.mockRejectedValueOnce(new Error('The client throws instead of returning an error.'));
     await vi.waitFor(() => expect(provider.isCurrentSessionUsable()).toBe(true), { timeout: 60_000 });
+    expect(restore).toHaveBeenCalledTimes(2);
   });
 
   it('ends immediately for a banned account', async () => {

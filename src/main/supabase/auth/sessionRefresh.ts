@@ -3,7 +3,7 @@
  * end has ended the session, the user has to sign in again.
  */
 import type { User } from '@supabase/supabase-js';
-import { createRetries } from '../../../shared/async/retries.ts';
+import { createRetries, type Retries } from '../../../shared/async/retries.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { serverNow } from '../../utils/serverClock.ts';
@@ -49,9 +49,11 @@ const EXPIRED_ACCESS_TOKEN = ['{}', '{"exp":1}', '{}'].map((part) => Buffer.from
 
 let refreshInFlight: { scope: AccountScope; result: Promise<AuthSession | null> } | null = null;
 let followsTokenRefreshes = false;
-const retries = createRetries(() => {
+const retries: Retries = createRetries(() => {
   ensureFreshSession().catch((error: unknown) => {
     console.warn('[Auth] An unavailable session could not be refreshed:', messageOf(error));
+    // Other failures mark the session as unavailable again, which schedules the next retry.
+    if (provider.getCurrentSession() && !provider.isCurrentSessionUsable()) retries.later();
   });
 }, RETRY_DELAYS_MS);
 
