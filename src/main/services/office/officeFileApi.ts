@@ -4,6 +4,7 @@ import { type CodedError, codedError, codeOf } from '../../../shared/errors/code
 import { isOfficeFileKind } from '../../../shared/office/officeFiles.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { ensureFreshSession } from '../../supabase/auth/sessionRefresh.ts';
 import { httpFetch } from '../../utils/http.ts';
 
 /** The server copies all files of a project in one request. */
@@ -28,7 +29,7 @@ export interface OfficeApi {
 export interface OfficeApiParts {
   fetchImpl?: typeof httpFetch;
   env?: NodeJS.ProcessEnv;
-  getAccessToken?: () => string;
+  getAccessToken?: () => Promise<string>;
 }
 
 export function createOfficeApi({
@@ -41,7 +42,7 @@ export function createOfficeApi({
       const timeout = TIMEOUTS.get(path);
       const baseUrl = resolveBaseUrl(env);
       if (timeout === undefined || !baseUrl) throw officeError('office_file_api_unavailable');
-      const token = getAccessToken();
+      const token = await getAccessToken();
       try {
         const response = await fetchImpl(baseUrl + path, {
           method: 'POST',
@@ -89,12 +90,12 @@ export function recordOfFile(answer: LooseRecord): OfficeFileRecord {
   };
 }
 
-function currentAccessToken(): string {
-  const token = authSessionProvider.getCurrentSession()?.access_token;
-  if (!token) throw officeError('auth_required');
-  // The session couldn't be refreshed without a connection. Signing in again would fail, too.
-  if (!authSessionProvider.isCurrentSessionUsable()) throw officeError('auth_unavailable');
-  return token;
+/** Refreshes the token first if it has expired, for example while the computer was asleep. */
+export async function currentAccessToken(): Promise<string> {
+  const session = await ensureFreshSession().catch(() => null);
+  if (session) return session.access_token;
+  // If there still is a session, the server could not be reached. Signing in again would fail, too.
+  throw officeError(authSessionProvider.getCurrentSession() ? 'auth_unavailable' : 'auth_required');
 }
 
 /** An invalid JSON body is ignored, but a timeout while reading it is thrown. */

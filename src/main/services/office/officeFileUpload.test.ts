@@ -74,7 +74,7 @@ test('asks for a new URL when the one for the preview has expired during the upl
 function upload(fetchImpl: typeof httpFetch): VersionUpload {
   const env = { PUBLIC_API_BASE_URL: 'https://api' };
   return {
-    api: createOfficeApi({ fetchImpl, env, getAccessToken: () => 't' }),
+    api: createOfficeApi({ fetchImpl, env, getAccessToken: async () => 't' }),
     fetchImpl,
     mode: 'create',
     fileId: FILE.id,

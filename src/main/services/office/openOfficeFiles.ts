@@ -6,13 +6,12 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { type OfficeFileKind, safeTitle } from '../../../shared/office/officeFiles.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 import { createAccountGuard } from '../../supabase/auth/accountGuard.ts';
-import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import type { httpFetch } from '../../utils/http.ts';
 import type { BoardEmbed, WindowCalls } from './editor/boardEmbed.ts';
 import { type OpenedEditor, openFileInOffice } from './editor/openFileInOffice.ts';
 import { exitLogLine, logCleanup, removeProfileAfterExit } from './editor/profileCleanup.ts';
 import { createWindowCalls } from './editor/windowsCalls.ts';
-import { createOfficeApi, type OfficeApi, officeError } from './officeFileApi.ts';
+import { createOfficeApi, currentAccessToken, type OfficeApi } from './officeFileApi.ts';
 import type { ReadPreview } from './officeFilePreview.ts';
 import type { OfficeLeases } from './officeFileRepository.ts';
 import { createOfficeFileSession, type OfficeFileSession } from './officeFileSession.ts';
@@ -33,7 +32,7 @@ export interface OpenFilesParts {
   windowCalls?: WindowCalls | null;
   /** Called when the account of an open file has signed out. */
   onSignedOut: () => void;
-  createApi?: (getAccessToken: () => string) => OfficeApi;
+  createApi?: (getAccessToken: () => Promise<string>) => OfficeApi;
 }
 
 interface OpenFile {
@@ -72,13 +71,7 @@ export function createOpenOfficeFiles({
     }
 
     const account = createAccountGuard({ accountChanged: () => codedError('project_write_account_changed') });
-    const api = createApi(() => {
-      account.assertCurrent();
-      const token = authSessionProvider.getCurrentSession()?.access_token;
-      if (!token) throw officeError('auth_required');
-      if (!authSessionProvider.isCurrentSessionUsable()) throw officeError('auth_unavailable');
-      return token;
-    });
+    const api = createApi(() => account.run(currentAccessToken));
     const sessionId = randomUUID();
     const completed = Promise.withResolvers<void>();
     const copy = workingCopy(fileId, sessionId, String(account.scope.userId));
