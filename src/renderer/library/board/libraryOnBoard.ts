@@ -6,6 +6,7 @@ import { useEffect } from 'react';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { documentKindOf, isDocumentForBoard } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Point } from '../../../shared/board/model.ts';
+import { finishOnBoard } from '../../ai/board/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
@@ -19,14 +20,15 @@ import { refusalKeyOf } from '../refusals.ts';
 import { isLibraryMedia, putMedia } from './libraryMedia.ts';
 import { copyOnlineItem } from './onlineItems.ts';
 import { placesOfMedia, sizeOfRows } from './placesInRows.ts';
-import { type Refusal, showBoard } from './shownBoard.ts';
+import { type Refusal, showBoard, shownBoard } from './shownBoard.ts';
 
 /** A `File` comes from the online library, so it has no local path. */
 type Arriving = DraggedItem | File;
 
 interface Arrival {
   item: Arriving;
-  settle: (refusal: Promise<Refusal>) => void;
+  /** Called when the item is being added. The promise is wrapped, so that awaiting the start doesn't await the end. */
+  start: (adding: { refusal: Promise<Refusal> }) => void;
 }
 
 /** Items that were selected together arrive one by one. They are collected and added to the board together. */
@@ -46,17 +48,21 @@ function showToLibrary(canvas: BoardCanvasCore): () => void {
       canvas,
       together.map(({ item }) => item),
     );
-    for (const [index, { settle }] of together.entries()) settle(refusals.then((all) => all[index] ?? null));
+    for (const [index, { start }] of together.entries()) {
+      start({ refusal: refusals.then((all) => all[index] ?? null) });
+    }
   }, GATHERING);
   const leave = showBoard({
     boardId: canvas.board.boardId,
     isEditable: canvas.isEditable,
+    keepOpen: (work) => finishOnBoard(canvas, work),
     async putDown(item, at, merge) {
       if (at) return canvas.isEditable() ? ((await put(canvas, [item], at, merge))[0] ?? null) : 'board_read_only';
-      return new Promise((settle) => {
-        arrivals.push({ item, settle });
-        gathered.schedule();
-      });
+      const started = Promise.withResolvers<{ refusal: Promise<Refusal> }>();
+      arrivals.push({ item, start: started.resolve });
+      gathered.schedule();
+      const { refusal } = await finishOnBoard(canvas, () => started.promise);
+      return refusal;
     },
   });
   const ending = new AbortController();
@@ -104,7 +110,11 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
 async function copyOnlineItems(canvas: BoardCanvasCore, ids: readonly string[], at: Point): Promise<Refusal[]> {
   const addition = startAddition(canvas.board);
   const refusals: Refusal[] = [];
-  for (const id of ids) if (!addition.isCanceled()) refusals.push(await copyOnlineItem(id, { at, addition }));
+  // The user may open another board before the last item is downloaded.
+  const board = shownBoard();
+  await finishOnBoard(canvas, async () => {
+    for (const id of ids) if (!addition.isCanceled()) refusals.push(await copyOnlineItem(id, board, { at, addition }));
+  });
   addition.finish();
   return addition.isCanceled() ? [] : refusals;
 }
@@ -130,19 +140,25 @@ async function putParts(
   at: Point,
   { addition, left }: { addition: PendingAddition; left: Set<Arriving> },
 ): Promise<Refusal[]> {
-  const read = await Promise.all(items.map(async (item) => (isMedia(item) ? null : readFile(item))));
-  if (addition.isCanceled()) return items.map(() => null);
-  // Redo continues the import of files by itself.
-  for (const item of items) if (!isMedia(item)) left.delete(item);
-  const files = new Map(read.filter((entry) => entry !== null));
   const isDocument = ({ name }: File) => documentKindOf(name) !== null;
   const isAccepted = ({ name }: File) => isDocumentForBoard(canvas.board.boardId, name);
-  const [documents, pictures] = [
-    [...files.keys()].filter((file) => isDocument(file) && isAccepted(file)),
-    [...files.keys()].filter((file) => !isDocument(file)),
-  ];
-  bringDocuments(canvas, documents, at, (file) => files.get(file) ?? '');
-  const arePlaced = pictures.length > 0 && (await addPictures(canvas, pictures, at, { merge: addition.merge }));
+  // Reading a file can take long. It would be missing if the user opened another board of the project meanwhile. Don't
+  // wait for `addPictures` here: it keeps the board open by itself, but not while it asks about large images.
+  const { read, files, placing } = await finishOnBoard(canvas, async () => {
+    const read = await Promise.all(items.map(async (item) => (isMedia(item) ? null : readFile(item))));
+    const files = new Map(read.filter((entry) => entry !== null));
+    if (addition.isCanceled()) return { read, files, placing: null };
+    // Redo continues the import of files by itself.
+    for (const item of items) if (!isMedia(item)) left.delete(item);
+    const [documents, pictures] = [
+      [...files.keys()].filter((file) => isDocument(file) && isAccepted(file)),
+      [...files.keys()].filter((file) => !isDocument(file)),
+    ];
+    bringDocuments(canvas, documents, at, (file) => files.get(file) ?? '');
+    const placing = pictures.length > 0 ? addPictures(canvas, pictures, at, { merge: addition.merge }) : null;
+    return { read, files, placing };
+  });
+  const arePlaced = (await placing) === true;
   if (addition.isCanceled()) return items.map(() => null);
   const places = placesOfMedia(items.filter(isMedia).length, { at, files: files.size }).values();
   return Promise.all(

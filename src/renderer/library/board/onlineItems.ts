@@ -19,47 +19,52 @@ interface Drop {
   addition: PendingAddition;
 }
 
-/** The drops whose pictures the main process is downloading, by request id. */
-const drops = new Map<string, Drop>();
+/** For each picture that the main process is downloading, the board for which it was requested, by request id. */
+const requests = new Map<string, { board: ShownBoard; drop: Drop | undefined }>();
 
 /**
  * The main process downloads the picture and sends it back to this window for the board. It only does so for the
  * account's own synced boards. For other boards, this window checks the access rights, as for any other picture.
  */
-export async function copyOnlineItem(itemId: string, drop?: Drop): Promise<Refusal> {
-  const board = shownBoard();
+export async function copyOnlineItem(itemId: string, board = shownBoard(), drop?: Drop): Promise<Refusal> {
   if (!board) return 'no_open_board';
   if (!board.isEditable()) return 'board_read_only';
-  const refusal = isOwnBoard(board) ? await copyThroughMain(board, itemId, drop) : 'board_import_target_unconfirmed';
-  return refusal === 'board_import_target_unconfirmed' ? putPicture(board, itemId, drop) : refusal;
+  return board.keepOpen(async () => {
+    const refusal = isOwnBoard(board) ? await copyThroughMain(board, itemId, drop) : 'board_import_target_unconfirmed';
+    return refusal === 'board_import_target_unconfirmed' ? putPicture(board, itemId, drop) : refusal;
+  });
 }
 
-async function copyThroughMain({ boardId }: ShownBoard, itemId: string, drop: Drop | undefined): Promise<Refusal> {
+async function copyThroughMain(board: ShownBoard, itemId: string, drop: Drop | undefined): Promise<Refusal> {
   let requestId = '';
   const refusal = await followTransfer((boardTransferRequestId) => {
     requestId = boardTransferRequestId;
-    if (drop) drops.set(requestId, drop);
+    requests.set(requestId, { board, drop });
     return invokeMain('online-library:copy-to-board', {
       itemId,
-      expectedBoardId: boardId,
+      expectedBoardId: board.boardId,
       expectedUserId: currentExpectedUserId(),
       boardTransferRequestId,
       ...(drop && { dropPos: drop.at }),
     });
   });
-  drops.delete(requestId);
+  requests.delete(requestId);
   return refusal;
 }
 
-/** Adds a downloaded picture, if the board for which it was requested is still open. */
+/**
+ * Adds a downloaded picture to the board for which it was requested. The user may have opened another board of the same
+ * project since.
+ */
 export async function placeCopiedItem(item: OnlineItemForBoard): Promise<Refusal> {
-  const board = shownBoard();
+  const request = requests.get(item.boardTransferRequestId ?? '');
+  const board = request?.board ?? shownBoard();
   const isExpected = board?.boardId === item.expectedBoardId && currentExpectedUserId() === item.expectedUserId;
   if (!board || !isExpected) return 'board_import_target_unavailable';
   try {
     const picture = await accountAssets.readFile(item.assetId);
     const file = fileOf(picture, item.name, item.mimeType, item.fileExt);
-    return await putFile(board, file, item.dropPos, drops.get(item.boardTransferRequestId ?? '')?.addition);
+    return await putFile(board, file, item.dropPos, request?.drop?.addition);
   } catch (error) {
     console.warn('[library] a copied picture could not be read:', messageOf(error));
     return 'board_import_failed';

@@ -10,6 +10,8 @@ export type Refusal = string | null;
 export interface ShownBoard {
   boardId: ProjectId;
   isEditable: () => boolean;
+  /** Keeps the board open until the work has finished, even if the user opens another board of the project. */
+  keepOpen: <Result>(work: () => Promise<Result>) => Promise<Result>;
   /**
    * Adds a library item or a local file. Without a point, it is placed in a free part of the view. `merge` is the key of
    * the pending addition that it belongs to.
