@@ -6,6 +6,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import { removeUnsentEdits } from '../live/unsentEdits.ts';
+import { removeUnsentPhotosOf } from '../photos/unsentPhotos.ts';
 import type { LocalBodyInfo } from '../saving/localBodies.ts';
 import { readServerBoard } from '../session/readServerBoard.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -15,7 +16,7 @@ export type LocalCopyActions = ReturnType<typeof createLocalCopies>;
 
 export function createLocalCopies(
   { projects, openBoards, localBodies, invoke }: ActionParts,
-  removeUnsent = removeUnsentEdits,
+  removeUnsent = removeUnsentWork,
 ) {
   async function dropKept(boardIds: readonly string[]): Promise<void> {
     const { userId } = captureAccountScope();
@@ -89,4 +90,10 @@ export function createLocalCopies(
       return place || copies.some(isMeant) ? { removed: true } : { removed: false, reason: 'board_already_absent' };
     },
   };
+}
+
+/** Without a `canvasId`, the work of the whole project is deleted. */
+async function removeUnsentWork(userId: string, boardId: ProjectId, canvasId: BoardId | null = null): Promise<void> {
+  await removeUnsentEdits(userId, boardId, canvasId);
+  if (!canvasId) await removeUnsentPhotosOf(userId, boardId);
 }

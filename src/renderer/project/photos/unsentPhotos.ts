@@ -1,4 +1,5 @@
 /** Keeps the photos and videos that are being sent, so that the next start continues if the program is killed. */
+import type { ProjectId } from '../../../shared/ids.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { answerOf, createLocalDatabase } from '../../platform/localDatabase.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
@@ -32,3 +33,11 @@ export const unsentPhotos: UnsentPhotos = {
   write: (userId, photo) => database.write(['photos'], (photos) => photos.put(photo, [userId, photo.id])),
   remove: (userId, id) => database.write(['photos'], (photos) => photos.delete([userId, id])),
 };
+
+/** Call it after a project was deleted permanently. Nothing would send or delete its videos any more. */
+export async function removeUnsentPhotosOf(userId: string, boardId: ProjectId): Promise<void> {
+  const photos = await unsentPhotos.list(userId);
+  await Promise.all(
+    photos.flatMap((photo) => (photo.boardId === boardId ? unsentPhotos.remove(userId, photo.id) : [])),
+  );
+}
