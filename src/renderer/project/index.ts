@@ -3,6 +3,7 @@
  * with `openBoards`; a board that is open saves itself.
  */
 import { createKeyedQueue } from '../../shared/async/keyedQueue.ts';
+import { primaryBoardCanvasId } from '../../shared/board/rows/boardCanvasIds.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { boardSessionFreeze, boardSessions } from '../platform/closing/index.ts';
 import { markStartup } from '../platform/session/startupReport.ts';
@@ -30,6 +31,7 @@ import {
   showUnsentEditsNotice,
 } from './savingNotices.ts';
 import { createOpenBoards } from './session/openBoards.ts';
+import { canvasLists } from './state/canvasLists.ts';
 import { createProjectStore } from './state/projectStore.ts';
 import { projectsStorage } from './state/projectsPayload.ts';
 import { findBoard } from './state/projectsState.ts';
@@ -106,7 +108,13 @@ export const teams = createTeamMembership({ onChanged: () => void syncSupabasePr
 export const invitations = createInvitations({ teams });
 
 const openLiveBoard = createLiveBoardOpening({ projects, openBoards });
-export const photoUploads = createPhotoUploads({ openLiveBoard });
+export const photoUploads = createPhotoUploads({
+  openLiveBoard,
+  async findFirstCanvas(boardId) {
+    await openBoards.readCanvases(boardId);
+    return canvasLists.getState()[boardId]?.[0]?.id ?? primaryBoardCanvasId(boardId);
+  },
+});
 export const closedBoards = createClosedBoards({
   openLiveBoard,
   listUnsynced: openBoards.unsynced,

@@ -1,16 +1,13 @@
 /** Sends photos and videos from the phone layout and shows the result. */
 
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
-import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
-import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { commonFailureKeyOf } from '../../platform/errors/commonFailures.ts';
-import { openBoards, photoUploads, projects } from '../../project/index.ts';
+import { photoUploads, projects } from '../../project/index.ts';
 import { isVideoFile } from '../../project/photos/phoneVideos.ts';
-import type { PhotoTarget, PhotoUpload } from '../../project/photos/photoUploads.ts';
-import { canvasLists } from '../../project/state/canvasLists.ts';
+import type { PhotoDestination, PhotoUpload } from '../../project/photos/photoUploads.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
 import { acceptsVideos, admitUploads, type UploadItem, type UploadState } from './uploadAdmission.ts';
@@ -31,18 +28,11 @@ function kindOfTarget(boardId: ProjectId): string {
 }
 
 /** Adds the files to the first board of the project. */
-export async function sendPhotosToProject(boardId: ProjectId, files: readonly File[]): Promise<void> {
-  await send(boardId, files, async () => {
-    await openBoards.readCanvases(boardId);
-    return canvasLists.getState()[boardId]?.[0]?.id ?? primaryBoardCanvasId(boardId);
-  });
+export function sendPhotosToProject(boardId: ProjectId, files: readonly File[]): Promise<void> {
+  return sendPhotos({ boardId, canvasId: null }, files);
 }
 
-export function sendPhotos({ boardId, canvasId }: PhotoTarget, files: readonly File[]): Promise<void> {
-  return send(boardId, files, async () => canvasId);
-}
-
-async function send(boardId: ProjectId, files: readonly File[], findCanvas: () => Promise<BoardId>): Promise<void> {
+export async function sendPhotos({ boardId, canvasId }: PhotoDestination, files: readonly File[]): Promise<void> {
   await i18n.loadNamespaces('phone');
   const items = files.map((file) => ({ ...itemOf(file), file }));
   const targetKind = kindOfTarget(boardId);
@@ -63,7 +53,6 @@ async function send(boardId: ProjectId, files: readonly File[], findCanvas: () =
   const sending: Sending = { notice, texts: chosen.some(isVideoFile) ? 'files' : 'photos' };
   // On a building site, the request for the boards can take long. Without the notice, people would send the photos again.
   showSendingNotice(sending, ready.length);
-  const canvasId = await holdWindowDuring(findCanvas(), 'close_import_running');
   showOutcome(sending, await photoUploads.send({ boardId, canvasId }, chosen));
 }
 
@@ -75,7 +64,7 @@ export async function resumePhotos(): Promise<void> {
   });
   if (!unsent.length) return;
   await i18n.loadNamespaces('phone');
-  for (const photos of Map.groupBy(unsent, ({ canvasId }) => canvasId).values()) {
+  for (const photos of Map.groupBy(unsent, ({ boardId, canvasId }) => `${boardId} ${canvasId}`).values()) {
     const sending = { notice: `phone-photos-${crypto.randomUUID()}`, texts: 'files' } as const;
     void retry(
       sending,

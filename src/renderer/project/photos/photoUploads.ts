@@ -8,6 +8,7 @@ import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardContent, Size } from '../../../shared/board/model.ts';
 import { PHOTO_CARD_ID_PREFIX, photoCardSize } from '../../../shared/board/nodes/boardPhotoDrop.ts';
+import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { cutText } from '../../../shared/records/texts.ts';
@@ -28,7 +29,13 @@ export interface PhotoTarget {
   canvasId: BoardId;
 }
 
-export interface PhotoUpload extends PhotoTarget {
+/** If `canvasId` is null, the photos go to the first board of the project. */
+export interface PhotoDestination {
+  boardId: ProjectId;
+  canvasId: BoardId | null;
+}
+
+export interface PhotoUpload extends PhotoDestination {
   id: string;
   fileName: string;
   state: 'uploading' | 'sent' | 'failed';
@@ -39,6 +46,8 @@ export interface PhotoUpload extends PhotoTarget {
 export interface PhotoUploadOptions {
   /** Opens boards whose edits go straight to the server, and returns null for the others. */
   openLiveBoard: (target: PhotoTarget) => Promise<{ session: BoardSession; close: () => Promise<void> } | null>;
+  /** This can take long on a slow connection, so the photos are stored on this computer before. */
+  findFirstCanvas?: (boardId: ProjectId) => Promise<BoardId>;
   invoke?: InvokeMain;
   unsent?: UnsentPhotos;
 }
@@ -48,7 +57,12 @@ const UPLOADS_AT_ONCE = 2;
 /** No other board of the project is open at the next start, so a video can then be sent. */
 const TEMPORARY_FAILURES: readonly string[] = ['photo_board_unreachable', 'photo_board_in_use'];
 
-export function createPhotoUploads({ openLiveBoard, invoke = invokeMain, unsent = unsentPhotos }: PhotoUploadOptions) {
+export function createPhotoUploads({
+  openLiveBoard,
+  findFirstCanvas = async (boardId) => primaryBoardCanvasId(boardId),
+  invoke = invokeMain,
+  unsent = unsentPhotos,
+}: PhotoUploadOptions) {
   const store = createStore<{ items: readonly PhotoUpload[] }>(() => ({ items: [] }));
   const permits = createPermits(UPLOADS_AT_ONCE);
   /** Kept until they are sent, so that failed ones can be sent again. */
@@ -77,31 +91,36 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain, unsent 
     }
   }
 
-  async function send(target: PhotoTarget, chosen: readonly File[]): Promise<readonly PhotoUpload[]> {
+  async function send(destination: PhotoDestination, chosen: readonly File[]): Promise<readonly PhotoUpload[]> {
     const { userId } = captureAccountScope();
-    const { boardId, canvasId } = target;
+    const { boardId, canvasId } = destination;
     forgetEarlierAttempts(chosen);
     const added = chosen.map((file, index): PhotoUpload => {
       const id = crypto.randomUUID();
       files.set(id, file);
       const fileName = isVideoFile(file) ? videoFileName(file.type, index + 1) : file.name;
       if (userId) noteStored(userId, id, unsent.write(userId, { boardId, canvasId, id, fileName, file }));
-      return { ...target, id, fileName, state: 'uploading' };
+      return { boardId, canvasId, id, fileName, state: 'uploading' };
     });
     store.setState(({ items }) => ({ items: [...items, ...added] }));
-    return upload(target, added);
+    return upload(destination, added);
   }
 
   /** Returns the uploads with their final state. */
-  async function upload(target: PhotoTarget, uploads: readonly PhotoUpload[]): Promise<readonly PhotoUpload[]> {
+  async function upload(
+    destination: PhotoDestination,
+    uploads: readonly PhotoUpload[],
+  ): Promise<readonly PhotoUpload[]> {
     const ids = new Set(uploads.map(({ id }) => id));
-    const work = sendAll(target, uploads);
+    const work = sendAll(destination, uploads);
     const release = windowClose.holdWork({ freeze() {}, thaw() {}, drain: () => work });
     await work.finally(release);
     return store.getState().items.filter(({ id }) => ids.has(id));
   }
 
-  async function sendAll(target: PhotoTarget, uploads: readonly PhotoUpload[]): Promise<void> {
+  async function sendAll({ boardId, canvasId }: PhotoDestination, uploads: readonly PhotoUpload[]): Promise<void> {
+    const findCanvas = () => findFirstCanvas(boardId).catch(() => primaryBoardCanvasId(boardId));
+    const target: PhotoTarget = { boardId, canvasId: canvasId ?? (await findCanvas()) };
     const live = await openLiveBoard(target).catch((error) => ({ failure: error }));
     const sendOne = async ({ id, fileName }: PhotoUpload) => {
       try {

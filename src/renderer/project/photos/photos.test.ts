@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { photoDateOf } from './photoDate.ts';
@@ -74,6 +74,20 @@ it.each(['network_unavailable', 'photo_board_in_use'])(
     await expect.poll(() => kept.size).toBe(0);
   },
 );
+
+it('stores photos before it knows the first board of the project', async () => {
+  setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
+  const write = vi.fn(async () => {});
+  const unsent: UnsentPhotos = { list: async () => [], write, remove: async () => {} };
+  const found = Promise.withResolvers<string>();
+  const openLiveBoard = vi.fn(async () => null);
+  const photos = createPhotoUploads({ unsent, openLiveBoard, findFirstCanvas: () => found.promise });
+  const sending = photos.send({ boardId: 'board_1', canvasId: null }, [new File(['?'], 'hall.jpg')]);
+  expect(write).toHaveBeenCalledWith('user', expect.objectContaining({ boardId: 'board_1', canvasId: null }));
+  found.resolve('canvas_2');
+  await sending;
+  expect(openLiveBoard).toHaveBeenCalledWith({ boardId: 'board_1', canvasId: 'canvas_2' });
+});
 
 it('keeps unsent videos until their project is listed again', async () => {
   setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });

@@ -3,9 +3,9 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { answerOf, createLocalDatabase } from '../../platform/localDatabase.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
-import type { PhotoTarget } from './photoUploads.ts';
+import type { PhotoDestination } from './photoUploads.ts';
 
-export interface UnsentPhoto extends PhotoTarget {
+export interface UnsentPhoto extends PhotoDestination {
   id: string;
   fileName: string;
   file: File;
