@@ -428,7 +428,7 @@ async function openPage(own: LooseRecord[], more: object = {}) {
   };
   const { surface, editor, commands, pageMoves, pageTrash, insertPictures, insertText, setMeasure, showPage } =
     createWorkspace(document.createElement('canvas'), session as unknown as SlideSession, {
-      words: () => ({}) as never,
+      words: () => ({ pieces: String }) as never,
       stampLabel: () => '',
       author: () => '',
       choosePictures: async () => [],
