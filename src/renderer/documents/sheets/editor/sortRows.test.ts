@@ -151,7 +151,13 @@ test('sorts the section below the selected subtotal if subtotals are above their
 });
 
 test('accepts a section with a single item', () => {
-  const table = [['Item', 'Price'], ['Tile', 30], ['Sum', '=SUM(B2:B2)'], ['Lamp', 20], ['Sum', '=SUM(B4:B4)']];
+  const table = [
+    ['Item', 'Price'],
+    ['Tile', 30],
+    ['Sum', '=SUM(B2:B2)'],
+    ['Lamp', 20],
+    ['Sum', '=SUM(B4:B4)'],
+  ];
   expect(sorted([], table).problem).toBeNull();
 });
 
