@@ -89,9 +89,15 @@ export function boardWork(boardId: string): Work {
 
 /** Writes on a free place of the open board. */
 export async function writeText(page: Page, text: string): Promise<void> {
-  const { x, y } = await freePlace(page);
-  await page.keyboard.press('t');
-  await page.mouse.click(x, y);
+  for (;;) {
+    const { x, y } = await freePlace(page);
+    await page.keyboard.press('t');
+    await page.mouse.click(x, y);
+    // The items of a board that was just opened appear one after the other. The click may have opened one of them.
+    if ((await page.locator(':focus').innerText()).trim() === '') break;
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Escape');
+  }
   await page.keyboard.type(text);
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
