@@ -277,10 +277,14 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   }
 
   function send(asCopy: boolean): Promise<DocumentSave | null> {
+    const { status } = state.getState();
+    const showSaving = () => state.setState({ status: 'saving', errorCode: null, progress: { done: 0, total: 0 } });
+    // Not only when the save begins: it may wait for the working copy. If the user leaves before, a failure is only reported
+    // for a document that is being saved.
+    showSaving();
     return queue.run('document', async () => {
       autosave.cancel();
-      const { status } = state.getState();
-      state.setState({ status: 'saving', errorCode: null, progress: { done: 0, total: 0 } });
+      showSaving();
       try {
         const collected = await tiles.collect();
         const revision = revisionNow();

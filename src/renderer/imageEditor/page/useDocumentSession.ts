@@ -55,6 +55,10 @@ const KEEP_RETRY_MS = 30_000;
 /** The error code of a save whose board no longer exists. */
 export const PROJECT_GONE = 'image_editor_project_gone';
 
+/** The error code of a save whose board is closed, because another board of its project is open. */
+const OTHER_BOARD_OPEN = 'image_editor_other_board_open';
+const BOARD_CHECK_MS = 1_000;
+
 interface Shown {
   nodeId: string | null;
   besideNodeId: string | null;
@@ -76,8 +80,8 @@ interface OpenedSession {
  */
 const held = new Map<string, { opened: OpenedSession; holders: number; unregister: () => void }>();
 
-function hold(opened: OpenedSession): () => void {
-  const { docId, editor, state, keep, keepUnedited, close } = opened.session;
+function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
+  const { docId, editor, state, keep, keepUnedited, save, close } = opened.session;
   const entry = held.get(docId) ?? {
     opened,
     holders: 0,
@@ -93,6 +97,16 @@ function hold(opened: OpenedSession): () => void {
       // they only exist in this session, so it must stay open.
       while (entry.holders === 0 && !(await keep())) await pause(KEEP_RETRY_MS);
       if (entry.holders > 0 || held.get(docId) !== entry) return;
+      if (isSaving && state.getState().errorCode === OTHER_BOARD_OPEN) {
+        const name = opened.name || textOf('imageEditor:untitled');
+        addToast({ message: textOf('imageEditor:save.waitsForBoard', { name }) });
+        // The working copy contains the changes, in case the program is closed before.
+        while (state.getState().errorCode === OTHER_BOARD_OPEN) {
+          await pause(BOARD_CHECK_MS);
+          if (isBoardOpen()) await save();
+        }
+        if (entry.holders > 0 || held.get(docId) !== entry) return;
+      }
       // The save that the user started before leaving has ended by now, because `keep` waits for it.
       if (isSaving && state.getState().errorCode) {
         const message = textOf('imageEditor:save.failedAfterLeaving', {
@@ -123,7 +137,10 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
     let isCurrent = true;
     let release = () => {};
     const show = (opened: OpenedSession) => {
-      release = hold(opened);
+      release = hold(opened, () => {
+        const shownOn = latestBoard.current?.canvasId ?? canvasId;
+        return boardId !== null && openBoards.get(boardId)?.canvasId === shownOn;
+      });
       setOpening({ status: 'open', ...opened, request: request ? (open ?? null) : null });
     };
     const begin = async () => {
@@ -294,8 +311,8 @@ async function openNow(boardId: ProjectId | null, canvasId: BoardId | null): Pro
   const answer = await openBoards.open(boardId, openBoards.get(boardId) ? null : canvasId);
   if (!answer.ok) throw codedError(answer.reason === 'gone' ? PROJECT_GONE : 'image_editor_board_unavailable');
   const { session } = answer;
-  // The user may have opened another board of the project.
-  return canvasId && session.canvasId !== canvasId ? null : session;
+  if (canvasId && session.canvasId !== canvasId) throw codedError(OTHER_BOARD_OPEN);
+  return session;
 }
 
 /** Also reads pictures of other users, who share documents through a board of this account. */

@@ -58,6 +58,7 @@ const imageEditor: English<typeof korean> = {
     saving: 'Saving',
     conflict: 'Another version exists',
     failed: 'Couldn’t save',
+    waitsForBoard: '“{{name}}” will be saved when you open its board again.',
     failedAfterLeaving:
       'Couldn’t save “{{name}}”. Your changes are kept on this computer: open the document again to save them.',
     projectGone:

@@ -55,6 +55,7 @@ const imageEditor = {
     saving: '저장 중',
     conflict: '다른 버전이 있어요',
     failed: '저장하지 못했어요',
+    waitsForBoard: '“{{name}}” 문서는 원래 보드를 다시 열면 저장돼요.',
     failedAfterLeaving:
       '“{{name}}” 문서를 저장하지 못했어요. 변경한 내용은 이 컴퓨터에 남아 있으니 문서를 다시 열어 저장해 주세요.',
     projectGone:
