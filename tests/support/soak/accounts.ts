@@ -34,7 +34,9 @@ async function enterPassword(page: Page, name: string): Promise<void> {
   if (await email.isVisible()) await email.fill(`${name}@example.com`, limit);
   await page.locator('input[type=password]').fill(ACCOUNT_PASSWORD, limit);
   await page.keyboard.press('Enter');
-  await page.locator('input[type=password]').waitFor({ state: 'detached', ...limit });
+  const signedIn = page.locator('input[type=password]').waitFor({ state: 'detached', ...limit });
+  // Several requests in a row may fail. With a long wait after each, the step would exceed its limit.
+  await Promise.race([signedIn, page.getByRole('alert').first().waitFor(limit)]);
 }
 
 /** The form and the menu disappear by themselves when the program has signed in or out. */
