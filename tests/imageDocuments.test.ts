@@ -322,3 +322,21 @@ test('opens a photo again with its unsaved changes, and selects the saved image 
   await expect.poll(() => page.locator('.react-flow__node').count()).toBe(1);
   expect(await copies()).toEqual([]);
 });
+
+test('finishes a save when the user returns from another board of the project', async () => {
+  const board = { id: 'board_hall', name: 'Hall', nodes: [] };
+  await program.invoke('board:create', { expectedUserId: userId, projectId: 'proj_house', board });
+  await openEditor(page, '', 'board_hall');
+  await openFile(page, '욕실.psd', psdFile());
+  await page.getByText('소파', { exact: true }).first().waitFor(SOON);
+  await cloud.fault({ path: UPLOAD, effect: 'delay', ms: 240_000 });
+  await page.keyboard.press('Control+s');
+  await page.evaluate(() => location.assign('#/project?id=board_hall'));
+  await page.getByRole('button', { name: '새 보드', exact: true }).click();
+  await page.locator('[data-board-canvas]').waitFor(SOON);
+  await cloud.clearFaults();
+  await page.getByText('원래 보드를 다시 열면 저장돼요').waitFor(SOON);
+  await page.evaluate(() => location.assign('#/board?id=board_hall&canvas=cv1_board_hall'));
+  await expect.poll(() => page.locator('.react-flow__node').count(), SOON).toBe(1);
+  await expect.poll(copies, SOON).toEqual([]);
+});
