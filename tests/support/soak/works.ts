@@ -93,7 +93,7 @@ export async function writeText(page: Page, text: string): Promise<void> {
     const { x, y } = await freePlace(page);
     await page.keyboard.press('t');
     await page.mouse.click(x, y);
-    // The items of a board that was just opened appear one after the other. The click may have opened one of them.
+    // The colleague may have written there in the meantime. Then the click edits that text instead of adding one.
     if ((await page.locator(':focus').innerText()).trim() === '') break;
     await page.keyboard.press('Escape');
     await page.keyboard.press('Escape');
