@@ -62,11 +62,13 @@ export function movesWith({ id, sornLabelOf }: FabricObject, others: ReadonlySet
   );
 }
 
-/** Adds the labels of the given shapes, so that they are copied and deleted with them. */
+/**
+ * Adds the labels of the given shapes, and the shapes of the given labels, so that both are copied, moved and deleted
+ * together. A click on a shape often selects its label.
+ */
 export function withLabels(objects: readonly FabricObject[], own: readonly FabricObject[]): FabricObject[] {
-  const ids = new Set(objects.map(({ id }) => id));
-  const labels = own.filter(({ id, sornLabelOf }) => sornLabelOf && ids.has(sornLabelOf) && !ids.has(id));
-  return [...objects, ...labels];
+  const chosen = new Set(objects);
+  return [...objects, ...own.filter((object) => !chosen.has(object) && movesWith(object, chosen))];
 }
 
 /** Call it after objects got new ids. Otherwise, a copied label would move with the original shape. */

@@ -220,15 +220,21 @@ test('keeps a text open while pasted objects arrive, and pastes them again', asy
   text.exitEditing();
 });
 
-test('copies and deletes shapes with the texts that were typed into them', async () => {
+test.each([0, 1])('copies, moves and deletes a shape together with its text (selected: %i)', async (selected) => {
   const { surface, commands } = await openPage([]);
   const shape = new Rect({ id: 'sofa', width: 100, height: 40 });
-  surface.add(shape, new IText('Sofa', { sornLabelOf: 'sofa' }));
-  surface.select([shape]);
+  const label = new IText('Sofa', { id: 'label', sornLabelOf: 'sofa' });
+  surface.add(shape, label);
+  surface.commit();
+  const clicked = [shape, label].slice(selected, selected + 1);
+  surface.select(clicked);
   await commands.duplicate();
   const [, , copy, copiedLabel] = surface.ownObjects();
   expect(copiedLabel?.sornLabelOf).toBe(copy?.id);
-  surface.select([shape]);
+  surface.select(clicked);
+  const before = [shape.left, label.left];
+  commands.nudge(10, 0);
+  expect([shape.left, label.left]).toEqual(before.map((left) => left + 10));
   commands.remove();
   expect(surface.ownObjects()).toEqual([copy, copiedLabel]);
 });

@@ -9,7 +9,7 @@ import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { isLocked } from '../canvas/controls.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
-import { movesWith, renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
+import { renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { boxOf } from '../objects/geometry.ts';
@@ -42,7 +42,7 @@ const COPY_SCALE = 2;
 export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) {
   const { canvas, select, commit } = surface;
   const selectedWithLabels = () => withLabels(surface.selected(), surface.ownObjects());
-  /** The selected objects that are not locked, with their labels. A locked shape keeps its label, too. */
+  /** The selected objects that are not locked, with their labels and shapes. A locked shape keeps its label, too. */
   const free = () => {
     const shapes = surface.selected().filter((object) => !isLocked(object));
     return withLabels(shapes, surface.ownObjects()).filter((object) => !isLocked(object));
@@ -232,12 +232,9 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       for (const [index, object] of inOrder.entries()) canvas.moveObjectTo(object, moves[direction](object, index));
       commit();
     },
-    /** Includes the texts of shapes, and the shapes of selected texts: a click on a shape often selects its text. */
     setLocked(locked: boolean): void {
       const objects = surface.selected();
-      const chosen = new Set(objects);
-      const others = surface.ownObjects().filter((object) => !chosen.has(object) && movesWith(object, chosen));
-      const changed = [...objects, ...others];
+      const changed = selectedWithLabels();
       for (const object of changed) object.set({ sornLocked: locked });
       canvas.discardActiveObject();
       // Applies the new locks to the handles.
@@ -277,8 +274,11 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     nudge(x: number, y: number): void {
       const active = canvas.getActiveObject();
       if (!active || free().length === 0) return;
-      active.set({ left: active.left + x, top: active.top + y });
-      active.setCoords();
+      const selected = surface.selected();
+      for (const object of [active, ...free().filter((other) => !selected.includes(other))]) {
+        object.set({ left: object.left + x, top: object.top + y });
+        object.setCoords();
+      }
       // Each repetition of a held key would otherwise be an undo step, and push out all earlier ones.
       commit(['nudge', ...surface.selected().map(({ id }) => id)].join(' '));
     },
