@@ -1,12 +1,38 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import * as Y from 'yjs';
-import { commitPlanningChange } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { createCollaborationBinding } from '../../../shared/board/collaboration/collaborationBinding.ts';
+import { commitPlanningChange, mergeRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { documentTypes } from '../../../shared/board/collaboration/documentLayout.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
+import { board, node } from '../../../shared/board/testBoards.ts';
 import type { EditDelivery } from './editDelivery.ts';
 import { createSharedDocument } from './sharedDocument.ts';
 import { createTestDisk } from './testDisk.ts';
+
+function openDocument(state: Uint8Array) {
+  const updates: Uint8Array[] = [];
+  const edits: Partial<EditDelivery> = {
+    of: () => [],
+    isPending: () => updates.length > 0,
+    add: (_documentId, update) => void updates.push(update),
+    take: () => [],
+    push: async () => {},
+    drop: async () => {},
+  };
+  const shared = createSharedDocument({
+    boardId: 'house',
+    unsent: createTestDisk(),
+    edits: edits as EditDelivery,
+    scope: () => null,
+    onChange() {},
+    onBroken() {},
+  });
+  shared.install(state);
+  const { binding } = shared;
+  if (!binding) throw new Error('The document is not open.');
+  return { shared, binding, updates };
+}
 
 it('keeps what a colleague has undone while this window was offline with edits of its own', async () => {
   vi.useFakeTimers();
@@ -20,23 +46,7 @@ it('keeps what a colleague has undone while this window was offline with edits o
   const documentId = `board_collab_${crypto.randomUUID()}`;
   const content = toBoardContent({ planning: planned(1, 1) });
   const server = createBoardCollaborationDocument({ boardId: 'house', documentId, content });
-  const updates: Uint8Array[] = [];
-  const edits: Partial<EditDelivery> = {
-    of: () => [],
-    isPending: () => updates.length > 0,
-    add: (_documentId, update) => void updates.push(update),
-  };
-  const shared = createSharedDocument({
-    boardId: 'house',
-    unsent: createTestDisk(),
-    edits: edits as EditDelivery,
-    scope: () => null,
-    onChange() {},
-    onBroken() {},
-  });
-  shared.install(Y.encodeStateAsUpdate(server));
-  const { binding } = shared;
-  if (!binding) throw new Error('The document is not open.');
+  const { shared, binding, updates } = openDocument(Y.encodeStateAsUpdate(server));
   const plan = documentTypes(server).planning;
 
   commitPlanningChange(binding, planned(1, 2));
@@ -48,4 +58,37 @@ it('keeps what a colleague has undone while this window was offline with edits o
   plan.set('ganttTasks', planned(1, 2).ganttTasks);
   shared.reinstall(Y.encodeStateAsUpdate(server), documentId);
   expect(binding.snapshot.planning).toEqual(planned(1, 2));
+});
+
+it('sends only edits of this window to the new document after sharing was turned off and on', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const createServer = (text: string) => {
+    const documentId = `board_collab_${crypto.randomUUID()}`;
+    const content = board({ nodes: [node('sofa', { data: { text } })] });
+    return {
+      state: Y.encodeStateAsUpdate(createBoardCollaborationDocument({ boardId: 'house', documentId, content })),
+      documentId,
+    };
+  };
+  const { state } = createServer('grey');
+  const { shared, binding } = openDocument(state);
+  commitPlanningChange(binding, { title: 'mine' });
+
+  const colleague = createCollaborationBinding({ boardId: 'house', state });
+  mergeRowEdits(colleague, {
+    base: colleague.snapshot,
+    mine: board({ nodes: [node('sofa', { data: { text: 'dark' } }), node('lamp')] }),
+  });
+  shared.take(Y.encodeStateAsUpdate(colleague.doc));
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(binding.snapshot.nodes).toHaveLength(2);
+
+  // Meanwhile, the colleague has changed the text again and deleted the lamp.
+  const next = createServer('dark brown');
+  shared.reinstall(next.state, next.documentId);
+  expect(shared.binding?.snapshot).toMatchObject({
+    nodes: [{ id: 'sofa', data: { text: 'dark brown' } }],
+    planning: { title: 'mine' },
+  });
 });

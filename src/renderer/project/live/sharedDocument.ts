@@ -11,7 +11,11 @@ import {
   disposeCollaborationBinding,
   REMOTE_ORIGIN,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
-import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import {
+  mergeRowEdits,
+  type RowEdits,
+  withRowEdits,
+} from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { versionUnsyncedLists } from '../../../shared/board/collaboration/planningDocument.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
@@ -53,7 +57,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       replaceDocument(binding, update);
     } else if (binding) {
       const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
-      applyRemoteUpdate(binding, missed, { isReconnected: true });
+      applyForeign(binding, missed, { isReconnected: true });
     } else {
       binding = createDocument(update);
       if (stored) noteUnsynced(binding, stored);
@@ -117,12 +121,22 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     const [first] = updates;
     if (!first || !binding) return;
     try {
-      applyRemoteUpdate(binding, updates.length > 1 ? Y.mergeUpdates(updates) : first);
+      applyForeign(binding, updates.length > 1 ? Y.mergeUpdates(updates) : first);
       noteStored();
       onChange();
     } catch (error) {
       fail(error);
     }
+  }
+
+  /**
+   * Also applies the changes of others to `storedContent`. Otherwise, they would count as unsynced edits of this window, and
+   * overwrite newer changes when the document is replaced.
+   */
+  function applyForeign(current: CollaborationBinding, update: Uint8Array, options?: { isReconnected: boolean }): void {
+    const { snapshot: base } = current;
+    const mine = applyRemoteUpdate(current, update, options);
+    if (storedContent && edits.isPending()) storedContent = withRowEdits(storedContent, { base, mine });
   }
 
   function fail(error: unknown): void {
