@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import type { ProjectRecord } from '../../shared/board/records.ts';
 import { setCurrentAccount } from '../bridge/account.ts';
+import { noteClosingSlides } from '../documents/slides/session/closingSlides.ts';
 import { projectActions, projects } from '../project/index.ts';
 import { listLostWork } from './lostWork.ts';
 
@@ -51,4 +52,17 @@ it('saves an edited image elsewhere only if its project can not be opened any mo
   expect(images.map(({ id }) => id)).toEqual(['of_board_gone']);
   await images[0]?.save();
   expect(saveInOtherProject).toHaveBeenCalledWith('of_board_gone', '', expect.stringMatching(/^board_/));
+});
+
+it('lists slides whose last edits are still being saved when the home screen opens', async () => {
+  const documents: object[] = [];
+  vi.stubGlobal('tarvexbrdBridge', { invoke: async () => ({ ok: true, documents: [...documents], drafts: [] }) });
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  setCurrentAccount({ userId: 'user', signedIn: true, sessionIncarnation: 1 });
+  projects.store.setState({ projects: [], isComplete: true, isOffline: false });
+  const saved = new Promise((resolve) => setTimeout(resolve, 20)).then(() => {
+    documents.push({ id: 'drawing_plan', title: 'Plan', boardId: 'board_gone', documentSpace: { kind: 'personal' } });
+  });
+  noteClosingSlides('drawing_plan', saved);
+  expect((await listLostWork()).map(({ id }) => id)).toContain('drawing_plan');
 });

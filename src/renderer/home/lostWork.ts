@@ -6,6 +6,7 @@ import type { ImageEditorDraftSummary } from '../../shared/imageEditor/draft.ts'
 import { ownTitle } from '../../shared/records/untitled.ts';
 import { currentExpectedUserId, invokeMain } from '../bridge/index.ts';
 import { createProjectForCopy } from '../documents/items/projectForCopy.ts';
+import { waitForClosingSlides } from '../documents/slides/session/closingSlides.ts';
 import { confirmDiscard } from '../platform/drafts/confirmDiscard.ts';
 import { listLostDrafts } from '../platform/drafts/draftSenders.ts';
 import { openPageFromHere } from '../platform/pages/navigation.ts';
@@ -77,6 +78,8 @@ export async function listLostWork(): Promise<LostWork[]> {
 }
 
 async function listLostSlides(userId: string): Promise<UnsentDrawingDocument[]> {
+  // Somebody who loses access while editing slides is brought here before the last edits have been saved.
+  await waitForClosingSlides();
   const answer = await invokeMain('drawing-document:list-unsent', { expectedAccountUserId: userId });
   if (!answer.ok) return [];
   return answer.documents.filter(({ boardId }) => !isHomeProject(boardId) && projects.isDeleted(boardId));
