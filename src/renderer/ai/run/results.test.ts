@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
+import { createScene } from '../../board/canvas/scene.ts';
 import { cancelAddition, startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
@@ -127,6 +128,15 @@ test('lets the user redo what was undone before the result arrived, and cancel a
   expect([cancelAddition(board), newer.isCanceled(), nodes().length]).toEqual([true, true, 2]);
   board.redo();
   expect(nodes()[0]?.data).toEqual({ textHtml: 'Oak' });
+});
+
+test('keeps a result below the notes that were put on its placeholder', async () => {
+  const at = (id: string, x: number, y: number) => ({ id, type: 'textNode', position: { x, y }, data: {} });
+  const photo = { ...waiting, id: 'photo', data: {} };
+  const nodes = [photo, waiting, at('note', 150, 200), at('second note', 160, 210), at('elsewhere', 900, 900)];
+  const { content } = await openWindow({ nodes }, [success]);
+  const ids = createScene(content().nodes).items.map(({ id }) => id);
+  expect(ids.filter((id) => id !== 'elsewhere')).toEqual(['photo', 'media_job', 'note', 'second note']);
 });
 
 test('fits a result with another aspect ratio into its placeholder', async () => {

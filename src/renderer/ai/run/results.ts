@@ -19,6 +19,7 @@ import {
   isAccountScopeCurrent,
 } from '../../bridge/index.ts';
 import { FINISHED_STATUSES, type Jobs, NO_ACCESS } from './jobs.ts';
+import { keepCovered } from './keepCovered.ts';
 import { completedJobOf, hadPlaceholder, readWaiting, resultNode } from './waitingNode.ts';
 
 export interface WaitingBoard {
@@ -163,7 +164,7 @@ export function createResults(options: ResultsOptions) {
     const waiting = nodes.find(({ id }) => id === nodeId);
     const result = waiting?.data.isGhost === true ? resultNode(waiting, { ...job, thumbnailAssetId }, natural) : null;
     if (!target.isOpen()) return settleAgain(target, job.id);
-    if (!result || !target.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none')) {
+    if (!waiting || !result || !target.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none')) {
       // The placeholder was deleted, or the window is closing. The next `settle` handles it.
       busy.delete(job.id);
       return;
@@ -177,6 +178,8 @@ export function createResults(options: ResultsOptions) {
         return { ...edge, id: `edge_${job.id}_${index}`, source, target };
       });
     const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [result] }];
+    const patches = keepCovered(nodes, waiting, result);
+    if (patches.length) edits.push({ type: 'nodes.patch', patches });
     if (tied.length) edits.push({ type: 'edges.add', edges: tied });
     // Placeholders of older versions have no date. Their runs were started before all steps of this window.
     const startedAt = Date.parse(String(waiting?.data.startedAt)) || 0;
