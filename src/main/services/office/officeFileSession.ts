@@ -83,6 +83,9 @@ export async function uploadOfficeSaves(fileIds: Iterable<string> = savers.keys(
   await Promise.all([...fileIds].map((fileId) => savers.get(fileId)?.()));
 }
 
+/** Returns whether an editor on this computer saves to the file. */
+export const isOfficeFileEdited = (fileId: string): boolean => savers.has(fileId);
+
 type Step = OfficeFileState extends infer State ? Omit<State, 'fileId' | 'version' | 'readOnly' | 'stopped'> : never;
 
 export function createOfficeFileSession({

@@ -5,6 +5,7 @@ import { copyCardDocuments } from './cardDocuments.ts';
 const steps: string[] = [];
 
 vi.mock('../office/officeFileSession.ts', () => ({
+  isOfficeFileEdited: (fileId: string) => fileId === 'office_open',
   uploadOfficeSaves: async (fileIds?: string[]) => steps.push(`upload ${fileIds ?? 'all'}`),
 }));
 vi.mock('../../supabase/auth/authSessionProvider.ts', () => ({
@@ -26,4 +27,14 @@ test('uploads the saves of office files before the server copies pages that link
   const boards = { sourceBoardId: 'own', targetBoardId: 'other' };
   await copyCardDocuments({ ...boards, expectedUserId: 'mina', documentIds: ['page'], cutDocumentIds: [], key: 'key' });
   expect(steps).toEqual(['upload all', 'rpc_board_item_copy', 'upload all', 'rpc_board_documents_copy']);
+});
+
+test.each([
+  ['cut', ['office_open'], { success: false, error: 'office_file_open_here' }],
+  ['copied', [], { success: true, newIds: {} }],
+])('an office file that is open in an editor can be copied, but not moved: %s', async (_, cutDocumentIds, answer) => {
+  const boards = { sourceBoardId: 'own', targetBoardId: 'other', expectedUserId: 'mina' };
+  expect(await copyCardDocuments({ ...boards, documentIds: ['office_open'], cutDocumentIds, key: 'key' })).toEqual(
+    answer,
+  );
 });

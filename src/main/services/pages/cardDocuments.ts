@@ -5,7 +5,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { sendSlideChanges } from '../drawing/drawingDocuments.ts';
-import { uploadOfficeSaves } from '../office/officeFileSession.ts';
+import { isOfficeFileEdited, uploadOfficeSaves } from '../office/officeFileSession.ts';
 import { callItemProcedure } from './boardItems.ts';
 
 const id = z.string().min(1).max(200);
@@ -35,6 +35,8 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   if (!request) return INVALID;
   const { documentIds, cutDocumentIds, sourceBoardId, targetBoardId, expectedUserId, key } = request;
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
+  // The editor would keep saving to the original, whose card is gone, and the pasted card would never show these edits.
+  if (cutDocumentIds.some(isOfficeFileEdited)) return { success: false, error: 'office_file_open_here' };
   const slides = documentIds.filter((documentId) => documentId.startsWith('drawing_'));
   try {
     if (slides.length) await sendSlideChanges({ boardId: sourceBoardId, userId: expectedUserId, ids: slides });

@@ -18,6 +18,7 @@ const PASTE_FAILURES: Failures = {
   sheet_edit_forbidden: 'canvas:paste.notAllowed',
   office_file_edit_forbidden: 'canvas:paste.notAllowed',
   edit_forbidden: 'canvas:paste.notAllowed',
+  office_file_open_here: 'canvas:paste.fileOpen',
   team_document_import_type_invalid: 'canvas:boardDocument.notForTeams',
   item_copy_unsent: 'canvas:paste.documentsUnsent',
   auth_session_unavailable: 'canvas:paste.unreachable',

@@ -283,6 +283,7 @@ const canvas: English<typeof korean> = {
     notAllowed: 'Couldn’t paste because you can no longer edit this board.',
     documentsUnsent:
       'Couldn’t paste because a copied page or sheet has changes that aren’t uploaded yet. Open it to see why, then paste again.',
+    fileOpen: 'Couldn’t move a file because it’s open in another program. Close it, then try again.',
     cutReturned: 'The items you cut are back on their original board.',
   },
   missingLinks: {
