@@ -104,6 +104,7 @@ test('converts a shape to a path and an editable text', () => {
   });
   expect(text).toMatchObject({
     type: 'textbox',
+    sornLabelOf: path?.id,
     text: 'Sofa',
     textAlign: 'center',
     fontWeight: 'bold',
@@ -128,10 +129,9 @@ test('keeps run styles, writes bullets into the text and draws arrowheads', () =
   expect(text?.text.replace(/\u00a0+/g, ' ')).toBe('1. Oak\n2. Pine\nred');
   const length = text?.text.replaceAll('\n', '').length ?? 0;
   expect(text?.styles).toEqual([{ start: length - 3, end: length, style: { fill: '#FF0000' } }]);
-  expect(only(objects, 'path').map(({ fill, stroke }) => [fill, stroke])).toEqual([
-    ['transparent', '#FF0000'],
-    ['#FF0000', null],
-  ]);
+  const [line, arrowhead] = only(objects, 'path');
+  expect(line).toMatchObject({ fill: 'transparent', stroke: '#FF0000' });
+  expect(arrowhead).toMatchObject({ fill: '#FF0000', stroke: null, sornLabelOf: line?.id });
 });
 
 test('keeps the holes of an icon, but not where two paths overlap', () => {

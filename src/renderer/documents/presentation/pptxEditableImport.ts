@@ -30,7 +30,8 @@ export interface EditableSlide {
   hidden?: true;
 }
 
-type Unnamed<Object> = Object extends unknown ? Omit<Object, 'id'> : never;
+/** `isPart` is set for the texts, arrowheads and other parts that belong to the previous object without it. */
+type Unnamed<Object> = Object extends unknown ? Omit<Object, 'id' | 'sornLabelOf'> & { isPart?: true } : never;
 
 /** The long side of every imported page, whatever the slide size. */
 const LONG_SIDE = PAGE_PRESETS.widescreen.width;
@@ -54,10 +55,19 @@ export function importSlide(slide: PptxSlideModel, size: { cx: number; cy: numbe
     width,
     height,
     backgroundColor,
-    objects: objects.map((object, index) => ({ ...object, id: `slide_object_${index + 1}` }) as ImportedObject),
+    objects: withIds(objects),
     ...(slide.isHidden && { hidden: true }),
     frame: { left: 0, top: 0, width, height, scaleX: 1, scaleY: 1 },
   };
+}
+
+function withIds(objects: readonly Unnamed<ImportedObject>[]): ImportedObject[] {
+  let shapeId = '';
+  return objects.map(({ isPart, ...object }, index) => {
+    const id = `slide_object_${index + 1}`;
+    if (!isPart) shapeId = id;
+    return { ...object, id, ...(isPart && { sornLabelOf: shapeId }) } as ImportedObject;
+  });
 }
 
 /** The first object covers the area of the others. */
@@ -120,5 +130,6 @@ function elementObjects(
 function shapeObjects(shape: ShapeElement, placement: SlidePlacement): Unnamed<ImportedObject>[] {
   const box = elementPlacement(shape, placement);
   const picture = shape.fill?.type === 'image' ? [pictureFillObject(shape.fill, box, placement.scale, shape)] : [];
-  return [...picture, ...shapePaths(shape, box, placement.scale), ...textObjects(shape, box, placement.scale)];
+  const objects = [...picture, ...shapePaths(shape, box, placement.scale), ...textObjects(shape, box, placement.scale)];
+  return objects.map((object, index) => (index > 0 ? { ...object, isPart: true } : object));
 }

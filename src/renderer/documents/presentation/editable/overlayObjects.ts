@@ -19,6 +19,8 @@ interface PlacedObject {
   flipY?: boolean;
   /** The URL that a click on the object opens. */
   sornLink?: string;
+  /** The id of the shape that this object is moved, copied and deleted with. */
+  sornLabelOf?: string;
 }
 
 export interface OverlayShadow {

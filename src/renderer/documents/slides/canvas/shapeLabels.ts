@@ -1,4 +1,7 @@
-/** Texts that were typed into a shape are separate objects in front of it. They move with the shape. */
+/**
+ * Texts that were typed into a shape are separate objects in front of it. They move with the shape. The same applies to
+ * the texts, arrowheads and other parts of imported shapes.
+ */
 import type { Canvas, FabricObject, Point } from 'fabric';
 import { isLocked } from './controls.ts';
 
@@ -27,7 +30,6 @@ export function createShapeLabels(canvas: Canvas, ownObjects: () => FabricObject
 
   canvas.on('object:scaling', follow);
   canvas.on('object:moving', () => {
-    follow();
     // A label covers the middle of its shape, where most users start to drag.
     const selected = canvas.getActiveObjects();
     for (const [label, shape] of labelsWithShape()) {
@@ -35,6 +37,7 @@ export function createShapeLabels(canvas: Canvas, ownObjects: () => FabricObject
       if (!distance || !selected.includes(label) || selected.includes(shape) || isLocked(shape)) continue;
       moveTo(shape, label.getCenterPoint().subtract(distance));
     }
+    follow();
   });
 
   return {
@@ -55,12 +58,13 @@ function moveTo(object: FabricObject, center: Point): void {
   object.setCoords();
 }
 
-/** Returns whether the object is the label of one of the others, or the shape of such a label. */
-export function movesWith({ id, sornLabelOf }: FabricObject, others: ReadonlySet<FabricObject>): boolean {
-  return [...others].some(
-    (other) => (sornLabelOf && sornLabelOf === other.id) || (other.sornLabelOf && other.sornLabelOf === id),
-  );
+/** Returns whether the object is the label of one of the others, the shape of such a label, or another label of it. */
+export function movesWith(object: FabricObject, others: ReadonlySet<FabricObject>): boolean {
+  const shapeId = shapeIdOf(object);
+  return shapeId !== undefined && [...others].some((other) => shapeIdOf(other) === shapeId);
 }
+
+const shapeIdOf = ({ id, sornLabelOf }: FabricObject) => sornLabelOf ?? id;
 
 /**
  * Adds the labels of the given shapes, and the shapes of the given labels, so that both are copied, moved and deleted
