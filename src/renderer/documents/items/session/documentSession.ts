@@ -81,10 +81,12 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
    * them. Returns false if there are none.
    */
   async function takeOverDraft(doc: Doc): Promise<boolean> {
+    const { writtenDrafts } = doc;
     if (doc.ownsDraft || doc.saving || (await drafts.isHeldElsewhere(doc.id))) return false;
     const other: Doc = openDocumentOf(doc.id, drafts);
     await readChanges(other);
-    if (!hasUnsentChanges(other) || doc.ownsDraft || doc.saving) return false;
+    // On a slow computer, this window may have written, sent and removed a draft of its own in the meantime.
+    if (!hasUnsentChanges(other) || doc.writtenDrafts !== writtenDrafts || doc.saving) return false;
     const { content, revision, unanswered, title } = other;
     doc.ownsDraft = true;
     doc.title ??= title;
@@ -143,6 +145,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     const { version } = doc;
     if (!hasUnsentChanges(doc)) return;
     await takeOverDraft(doc);
+    if (!hasUnsentChanges(doc)) return;
     await persist(doc);
     // "waiting" promises that the changes are on this computer, so it is shown again only now.
     if (doc.retry && !doc.saving && doc.version === version) show(doc, { contentSaveStatus: 'waiting' });

@@ -29,6 +29,8 @@ export interface OpenDocument<Content> {
   isDraftRefused: boolean;
   /** If this is false and there is a draft on this computer, another window has written it. */
   ownsDraft: boolean;
+  /** Counts the drafts that this window has written, so that it doesn't mistake one for the draft of another window. */
+  writtenDrafts: number;
   changedAt: number;
   saving: Promise<SaveOutcome> | null;
   retry: ReturnType<typeof setTimeout> | undefined;
@@ -77,6 +79,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     conflict: null,
     isDraftRefused: false,
     ownsDraft: false,
+    writtenDrafts: 0,
     changedAt: Date.now(),
     saving: null,
     retry: undefined,
@@ -97,6 +100,7 @@ export function hasUnsentChanges({ isDirty, title }: OpenDocument<unknown>): boo
 /** Returns false if the storage of this computer is full or broken. */
 export function writeDraft(doc: OpenDocument<unknown>): Promise<boolean> {
   doc.ownsDraft = true;
+  doc.writtenDrafts += 1;
   return doc.draft.write({
     revision: doc.revision,
     content: doc.isDirty ? doc.content : null,

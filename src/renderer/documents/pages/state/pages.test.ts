@@ -249,6 +249,19 @@ test.each([
   expect(server.page.content).toEqual(text('theirs'));
 });
 
+test('keeps the last words if a slow computer reads a draft that was sent in the meantime', async () => {
+  const server = createServer();
+  const { detail, state } = server.openWindow('a1');
+  await detail.openPage('p');
+  Object.assign(server, { delayMs: 500, draftReadMs: [900, 2_500] });
+  detail.change(() => text('one'));
+  await vi.advanceTimersByTimeAsync(1_900);
+  detail.change(() => text('one two'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([detail.blocks(), server.page.content]).toEqual([text('one two'), text('one two')]);
+  expect([state().contentSaveStatus, server.draftsOf('a')]).toEqual(['saved', []]);
+});
+
 test('leaves no draft that could look like a conflict when a page is shown as saved', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');

@@ -29,6 +29,8 @@ export function createPageServer() {
     delayMs: 0,
     /** How long the content of a page is on its way. */
     readMs: 0,
+    /** How long it takes before and after a draft is read from the disk. */
+    draftReadMs: [0, 0] as [before: number, after: number],
   };
 
   function answer(channel: string, sent: Record<string, unknown>, me: string): object {
@@ -79,7 +81,13 @@ export function createPageServer() {
       return answered;
     };
     const database: DraftDatabase = {
-      read: async (key) => stored.get(key.join()),
+      async read(key) {
+        const [before, after] = server.draftReadMs;
+        if (before) await new Promise((resolve) => setTimeout(resolve, before));
+        const content = stored.get(key.join());
+        if (after) await new Promise((resolve) => setTimeout(resolve, after));
+        return content;
+      },
       async write(key, content) {
         if (server.isStorageFull) throw new Error('quota');
         if (isRunning) stored.set(key.join(), structuredClone(content));
