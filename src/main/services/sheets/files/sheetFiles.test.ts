@@ -69,6 +69,11 @@ test.each([
     'Item,Price\nOak,"1,250,000"\nElm," ₩12,500 "\nAsh,"-1,250.50"\nFir,500원',
     [1250000, 12500, -1250.5, 500],
   ],
+  [
+    'amounts in accounting formats',
+    'Item,Price\nDiscount," (500,000)"\nRefund," $(1,250.50)"\nOak," ₩ 45,000 "\nStep,(1)',
+    [-500000, -1250.5, 45000, '(1)'],
+  ],
   ['semicolons', 'Estimate\n\nItem;Price\n"Oak; oiled";12,500\nElm, raw;500', [12500, 500]],
   ['decimal commas', 'Item;Price\nOak;12,5\nElm;1.250,50\nAsh;1.250', [12.5, 1250.5, 1250]],
   ['tabs', 'Item\tPrice\nOak, oiled\t12,500\nElm\t1.5', [12500, 1.5]],

@@ -17,7 +17,9 @@ const BYTE_ORDER_MARKS = [
  * Numbers with or without separators for thousands, as spreadsheet programs write them. Everything else, for example 007,
  * 02-123-4567 or 1e3, is kept as text.
  */
-const NUMBER = /^(-?)([₩￦$€]?)(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.\d{1,15})?)((?: ?원)?)$/;
+const NUMBER = /^(-?)(?:([₩￦$€]) *)?(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.\d{1,15})?)((?: ?원)?)$/;
+/** Accounting formats show negative amounts in this way, for example $(1,500.00). But (1) is the number of an item. */
+const IN_PARENTHESES = /^(?=.*(?:[₩￦$€,]|\.\d\d\)))([₩￦$€]?) *\(([^()]+)\)$/;
 const DECIMALS = /^[-₩￦$€]*(?:0([.,])\d+|[\d.,]*\d([.,])(?:\d{1,2}|\d{4,}))$/;
 const THOUSANDS = /^[-₩￦$€]*[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)$/;
 
@@ -149,7 +151,8 @@ function decimalMarkOf(records: readonly string[][], separator: string): Decimal
 function csvCell(field: string, decimalMark: DecimalMark): CellSnapshot {
   const given = field.trim();
   const amount = decimalMark === ',' ? given.replace(/[.,]/g, (mark) => (mark === ',' ? '.' : ',')) : given;
-  const [, sign, currency, innerSign, digits = '', unit = ''] = NUMBER.exec(amount) ?? [];
+  const signed = amount.replace(IN_PARENTHESES, '-$1$2');
+  const [, sign, currency = '', innerSign, digits = '', unit = ''] = NUMBER.exec(signed) ?? [];
   if (!digits || (sign && innerSign)) return { v: field, t: 1 };
   const v = Number(`${sign || innerSign}${digits.replaceAll(',', '')}`);
   const isAmount = currency !== '' || unit !== '' || digits.includes(',');
