@@ -47,7 +47,16 @@ export function GuestPage({ token, kind }: { token: string; kind: PublicBoardLin
         />
       );
     case 'asks':
-      return <Questions kind={kind} asked={state} knownName={guestName} isBusy={isBusy} open={open} />;
+      return (
+        <Questions
+          kind={kind}
+          asked={state}
+          knownName={guestName}
+          hasUnsentEdits={unsentEdits.current !== null}
+          isBusy={isBusy}
+          open={open}
+        />
+      );
     case 'open':
       return (
         <Suspense fallback={<Loading />}>
@@ -103,9 +112,12 @@ interface QuestionsProps extends Pick<Opening, 'isBusy' | 'open'> {
   kind: PublicBoardLinkKind;
   asked: GuestOpening & { status: 'asks' };
   knownName: string;
+  /** True if the link got a new password while the guest was editing. */
+  hasUnsentEdits: boolean;
 }
 
-function Questions({ kind, asked: { questions, problem }, knownName, isBusy, open }: QuestionsProps) {
+function Questions({ kind, asked, knownName, hasUnsentEdits, isBusy, open }: QuestionsProps) {
+  const { questions, problem } = asked;
   const { t } = useTranslation('guest');
   const [name, setName] = useState(knownName);
   const [password, setPassword] = useState('');
@@ -119,6 +131,7 @@ function Questions({ kind, asked: { questions, problem }, knownName, isBusy, ope
         <div>
           <h1 className={styles.title}>{t(`invited.${kind}`)}</h1>
           <p className={styles.detail}>{t(asksName ? 'nameDetail' : 'passwordDetail')}</p>
+          {hasUnsentEdits && <p className={styles.detail}>{t('editsWaiting')}</p>}
         </div>
         {asksName && (
           <TextField
