@@ -8,10 +8,12 @@ const GAP = 24;
 export function findFreePlace(canvas: BoardCanvasCore, size: Size, about?: Point): Point {
   const shown = canvas.viewport.visible();
   const { x, y } = about ?? { x: shown.x + shown.width / 2, y: shown.y + shown.height / 2 };
-  const taken = canvas.state
-    .getState()
-    .scene.items.filter(({ node }) => node.type !== 'frameNode')
-    .map(({ x: left, y: top, width, height }) => ({ position: { x: left, y: top }, style: { width, height } }));
+  const { scene, arriving } = canvas.state.getState();
+  // Include images that are still being saved. Otherwise, they would cover the new node.
+  const taken = [
+    ...scene.items.filter(({ node }) => node.type !== 'frameNode'),
+    ...arriving.map(({ item }) => item),
+  ].map(({ x: left, y: top, width, height }) => ({ position: { x: left, y: top }, style: { width, height } }));
   const start = { x: x - size.width / 2, y: y - size.height / 2 };
   return findFreeNodePosition(start, taken, size.width, size.height, GAP);
 }
