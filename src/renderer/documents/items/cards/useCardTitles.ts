@@ -55,7 +55,7 @@ export function useCardTitles(titles: CardTitles): void {
       if (outdated.length === 0) return;
       for (const { id, title } of outdated) sent.set(id, title);
       const patches = outdated.map(({ id, title }) => ({ id, set: { data: { title, label: title } } }));
-      canvas.edit([{ type: 'nodes.patch', patches }], 'none');
+      canvas.edit([{ type: 'nodes.patch', patches }], 'with-addition');
     }
 
     const look = () => void follow();
