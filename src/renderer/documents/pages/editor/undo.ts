@@ -4,8 +4,10 @@ import {
   createCancelableInserts,
   type PendingInsert,
 } from '../../../../shared/async/cancelableInserts.ts';
+import { delayCopiesDuring } from '../../../project/files/runningImports.ts';
 import { changeWithoutUndo } from './foreignText.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
+import { openPage } from './pictures/pagePictures.ts';
 
 const inserts = new WeakMap<PageEditorCore, CancelableInserts>();
 
@@ -20,7 +22,14 @@ export function insertsOf(editor: PageEditorCore): CancelableInserts {
       ({ apply }: PendingInsert): PendingInsert['apply'] =>
       (change) =>
         apply((hasEdited) => (hasEdited ? changeWithoutUndo(editor, () => change(true)) : change(false)));
-    return { ...created, run: (insert) => created.run((pending) => insert({ ...pending, apply: applyTo(pending) })) };
+    return {
+      ...created,
+      run(insert) {
+        const inserted = created.run((pending) => insert({ ...pending, apply: applyTo(pending) }));
+        const page = openPage();
+        return page ? delayCopiesDuring(page.boardId, inserted) : inserted;
+      },
+    };
   };
   const known = inserts.get(editor) ?? create();
   inserts.set(editor, known);

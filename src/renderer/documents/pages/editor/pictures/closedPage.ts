@@ -7,13 +7,15 @@ import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import { invokeMain } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { holdWindowDuring } from '../../../../platform/closing/holdWindowDuring.ts';
+import { delayCopiesDuring } from '../../../../project/files/runningImports.ts';
 import { addToast } from '../../../../ui/index.ts';
 import { pages } from '../../state/index.ts';
 import { uploadPageImage } from './pagePictures.ts';
 
 /** Adds them below the block, or at the end if it was deleted. Shows a message when they are in the page. */
 export function addToClosedPage(page: PageRecord, files: readonly File[], blockId: string | undefined): Promise<void> {
-  return holdWindowDuring(addAll(page, files, blockId), 'close_import_running');
+  const added = delayCopiesDuring(page.boardId, addAll(page, files, blockId));
+  return holdWindowDuring(added, 'close_import_running');
 }
 
 async function addAll(page: PageRecord, files: readonly File[], blockId: string | undefined): Promise<void> {
@@ -34,11 +36,12 @@ async function addAll(page: PageRecord, files: readonly File[], blockId: string 
 
 /** Returns false if the page can't be changed now, for example because it was deleted. */
 export function addBlocksToClosedPage(
-  { id }: PageRecord,
+  { id, boardId }: PageRecord,
   added: readonly PageBlock[],
   blockId: string | undefined,
 ): Promise<boolean> {
-  return pages.detail.changeClosed(id, (content) => withBlocksAfter(content, blockId, added));
+  const changed = pages.detail.changeClosed(id, (content) => withBlocksAfter(content, blockId, added));
+  return delayCopiesDuring(boardId, changed);
 }
 
 function withBlocksAfter(

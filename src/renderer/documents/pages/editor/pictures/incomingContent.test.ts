@@ -5,6 +5,7 @@ import { TextSelection } from 'prosemirror-state';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { setCurrentAccount } from '../../../../bridge/account.ts';
+import { untilImported } from '../../../../project/files/runningImports.ts';
 import { pages } from '../../state/index.ts';
 import { waitForInserts } from '../../state/pictureInserts.ts';
 import { keepForeignText } from '../foreignText.ts';
@@ -329,10 +330,13 @@ test('adds chosen images to the page where the file dialog was opened', async ()
   pages.store.resetForAccountCleanup();
 });
 
-test('adds the blocks of another project to a page that the user has left', async () => {
+test.each([
+  ['the window closes', waitForInserts],
+  ['its project is copied', () => untilImported('own')],
+])('adds the blocks of another project to a page that the user has left before %s', async (_, wait) => {
   const page = { id: 'p', boardId: 'own', title: '', scopeType: 'personal' } as PageRecord;
   pages.store.setState({ activeBoardId: 'own', selectedPageId: 'p', pagesByBoard: { own: [page] } });
-  const changeClosed = vi.spyOn(pages.detail, 'changeClosed').mockResolvedValue(true);
+  const changeClosed = vi.spyOn(pages.detail, 'changeClosed').mockClear().mockResolvedValue(true);
   const editor = openEditor();
   editor.setTextCursorPosition('first', 'end');
   const copied = BlockNoteEditor.create({ schema: pageSchema }).blocksToFullHTML([
@@ -346,7 +350,7 @@ test('adds the blocks of another project to a page that the user has left', asyn
   };
   expect(pasteWithPictures(clipboard(data), editor)).toBe(true);
   editor.unmount();
-  await waitForInserts();
+  await wait();
   const added = changeClosed.mock.lastCall?.[1]([{ id: 'first', type: 'paragraph' }]);
   expect(added).toMatchObject([
     { id: 'first' },
