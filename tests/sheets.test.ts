@@ -197,6 +197,15 @@ test('calculates, keeps changes after a kill, and exports formulas that other pr
   };
   // Every paste delays the save of the one before.
   await expect.poll(paste, { ...PATIENCE, interval: 3_000 }).toEqual(['007', '0815', 8]);
+
+  // A sheet that is opened from another one replaces it completely, including its title.
+  const previous = await reopened.locator('[data-sheet-editor]').elementHandle();
+  await reopened.evaluate((hash) => {
+    location.hash = hash;
+  }, address);
+  await previous?.waitForElementState('hidden');
+  await openEditor(reopened);
+  expect(await reopened.getByRole('textbox', { name: '시트 제목' }).count()).toBe(1);
 });
 
 /** Changes cells of an Excel file, and returns the results that LibreOffice calculates. */

@@ -125,7 +125,8 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
         <span className={styles.gap} />
         <SaveState state={state} />
         <EditSwitch
-          key={sheetId}
+          // Siblings need different keys. Otherwise, the title of the previous sheet would stay next to the new one.
+          key={`edit-${sheetId}`}
           state={state}
           canEdit={canEdit}
           idleNotice={t('lease.idle')}
