@@ -2,13 +2,15 @@
 
 /**
  * Returns whether the text contains all words of the query, in any order. Ignores spaces, because many people write
- * Korean without them, and the Unicode normalization form, which differs for Hangul from a Mac.
+ * Korean without them, accents, and the Unicode normalization form, which differs for Hangul from a Mac.
  */
 export function matchesQuery(text: string, query: string): boolean {
   const found = withoutSpaces(text);
   return query.split(/\s+/).every((word) => found.includes(withoutSpaces(word)));
 }
 
+/** Also removes accents, so that "cafe" finds "Café". Hangul letters are no accents, and are composed again. */
 export function withoutSpaces(text: string): string {
-  return text.normalize('NFC').toLocaleLowerCase().replace(/\s/g, '');
+  const plain = text.normalize('NFD').replace(/[\u0300-\u036f]/g, '');
+  return plain.normalize('NFC').toLocaleLowerCase().replace(/\s/g, '');
 }

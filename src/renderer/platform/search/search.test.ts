@@ -41,7 +41,8 @@ test.each([
   ['12월견적', true],
   ['견적  12월', true],
   ['12월 견적'.normalize('NFD'), true],
+  ['cafe', true],
   ['11월 견적', false],
-])('the query %j finds "한빛 카페 12월 견적": %j', (query, isFound) => {
-  expect(matchesQuery('한빛 카페 12월 견적', query)).toBe(isFound);
+])('the query %j finds "한빛 Café 12월 견적": %j', (query, isFound) => {
+  expect(matchesQuery('한빛 Café 12월 견적', query)).toBe(isFound);
 });
