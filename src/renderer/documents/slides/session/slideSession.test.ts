@@ -496,3 +496,13 @@ test('gives a new title to its own page if the user opens another one at the sam
   expect(titles).toEqual({ page_1: '거실' });
   expect(session.store.getState().document?.activePageId).toBe('page_2');
 });
+
+test('tells the canvas that an added page is another one, so that it has no undo steps', async () => {
+  const { session } = await openSession();
+  const turns: unknown[] = [];
+  session.store.subscribe(({ canvasVersion, document }, before) => {
+    if (canvasVersion !== before.canvasVersion) turns.push([before.document?.activePageId, document?.activePageId]);
+  });
+  await session.changePages({ operation: 'create-page' }, 'page_2');
+  expect(turns).toEqual([['page_1', 'page_2']]);
+});

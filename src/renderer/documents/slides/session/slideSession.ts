@@ -301,9 +301,12 @@ export function createSlideSession(
     }
   }
 
-  /** Takes over the saved document without refilling the canvas, which has the latest content. */
-  function applySaved({ document, previewError }: Pick<DrawingDocumentSaved, 'document' | 'previewError'>): void {
-    set({ document: withNewBackground(document), hasPreviewFailed: previewError !== null });
+  /** Takes over the saved document. Without `others`, the canvas isn't filled again, because it has the latest content. */
+  function applySaved(
+    { document, previewError }: Pick<DrawingDocumentSaved, 'document' | 'previewError'>,
+    others: Partial<SlideState> = {},
+  ): void {
+    set({ document: withNewBackground(document), hasPreviewFailed: previewError !== null, ...others });
   }
 
   /**
@@ -434,9 +437,9 @@ export function createSlideSession(
       const answer = await saveWithRevisionRetry(
         ({ revision }) => ({ ...change, activePageId, expectedRevision: revision }) as DrawingChange,
       );
-      applySaved(answer);
       isPageDirty = false;
-      set({ canvasVersion: get().canvasVersion + 1, saveState: 'saved' });
+      // In a single update. Otherwise, a duplicated page would get the undo steps of its original.
+      applySaved(answer, { canvasVersion: get().canvasVersion + 1, saveState: 'saved' });
       return answer;
     });
   }
