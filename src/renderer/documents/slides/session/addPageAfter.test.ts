@@ -13,9 +13,12 @@ test.each([
     return { document: { pages, activePageId: `new${pages.length}` } };
   });
   const openPage = vi.fn();
-  const session = { store: { getState: () => ({ document: { pages } }) }, changePages, openPage };
+  const withoutInput = vi.fn((task: () => Promise<void>) => task());
+  const session = { store: { getState: () => ({ document: { pages } }) }, withoutInput, changePages, openPage };
   const add = () => addPageAfter(session as unknown as SlideSession, pageId, { operation: 'duplicate-page', pageId });
-  await Promise.all(Array.from({ length: clicks }, add));
+  const additions = Array.from({ length: clicks }, add);
+  expect(withoutInput).toHaveBeenCalledTimes(clicks);
+  await Promise.all(additions);
   expect(pages.map(({ id }) => id)).toEqual(expected);
   expect(openPage).not.toHaveBeenCalled();
 });

@@ -1,7 +1,7 @@
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { SlideSession } from './slideSession.ts';
 
-type Session = Pick<SlideSession, 'store' | 'changePages' | 'openPage'>;
+type Session = Pick<SlideSession, 'store' | 'withoutInput' | 'changePages' | 'openPage'>;
 type Change = Parameters<SlideSession['changePages']>[0];
 
 /** The new order has to contain all pages, so another page must not be added before it is stored. */
@@ -14,7 +14,10 @@ const followers = new Map<string, string>();
 export async function addPageAfter(session: Session, pageId: string, change: Change): Promise<void> {
   waiting += 1;
   try {
-    await additions.run(session.store.getState().document?.id ?? '', () => add(session, pageId, change));
+    // The queue starts a moment later. A text that the user begins right after Ctrl+D would be lost with the old page.
+    await session.withoutInput(() =>
+      additions.run(session.store.getState().document?.id ?? '', () => add(session, pageId, change)),
+    );
   } finally {
     waiting -= 1;
     if (waiting === 0) followers.clear();

@@ -461,6 +461,7 @@ export function createSlideSession(
     /** Call it if the page looks different without a change by the user, for example because an image has arrived. */
     renewPreview,
     updateDocument,
+    withoutInput,
     changePages,
     followServer,
     /** Connects the canvas, from which the session reads the content of the open page. */
