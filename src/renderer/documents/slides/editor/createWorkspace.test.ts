@@ -136,6 +136,17 @@ test('places a text below the images that were pasted with it', async () => {
   expect(surface.ownObjects().at(-1)?.top).toBeCloseTo(top + height);
 });
 
+test('leaves room below several images for the text that is pasted with them', async () => {
+  const importPicture = async () => ({ id: 'photo', width: 10, height: 10 });
+  const files = ['oak', 'ash', 'elm', 'fir'].map((name) => new File([name], `${name}.png`));
+  const lowestImage = async (textBelow: string) => {
+    const { surface, insertPictures } = await openPage([], { importPicture });
+    await insertPictures(files, undefined, textBelow);
+    return Math.max(...surface.ownObjects().map(({ top }) => top));
+  };
+  expect(await lowestImage('Oak floor\nLinen sofa')).toBeLessThan(await lowestImage(''));
+});
+
 test('pastes the other objects if an image of the copied slides is missing', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const { surface, commands, source } = await openPage([]);

@@ -199,16 +199,20 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     return { x: clampNumber(x, 0, width), y: clampNumber(y, 0, height) };
   }
 
+  function newText(text: string, { x, y }: XY = { x: 0, y: 0 }) {
+    const width = TEXT_WIDTH * surface.markScale();
+    return createText(text, { left: x - width / 2, top: y, width }, editor.store.getState().style);
+  }
+
   /** With `isBelowSelection`, the text doesn't cover the images that were inserted together with it. */
   function insertText(text: string, { isBelowSelection = false } = {}): void {
-    const width = TEXT_WIDTH * surface.markScale();
-    const { x, y } = middleOfView();
-    const object = createText(text, { left: x - width / 2, top: y, width }, editor.store.getState().style);
-    object.set({ top: y - object.height / 2 });
+    const middle = middleOfView();
+    const object = newText(text, middle);
+    object.set({ top: middle.y - object.height / 2 });
     const above = isBelowSelection ? unionOf(surface.selected().map(boxOf)) : null;
     if (above) {
       const lowest = Math.max(0, (surface.page()?.height ?? 0) - object.height);
-      object.set({ left: above.x + (above.width - width) / 2, top: Math.min(above.y + above.height, lowest) });
+      object.set({ left: above.x + (above.width - object.width) / 2, top: Math.min(above.y + above.height, lowest) });
     }
     surface.add(object);
     selectAdded(surface, [object]);
@@ -228,12 +232,13 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   /**
    * `middle` is the place where the files were dropped. Several images are placed side by side, and undone in one step.
-   * Resolves with false if the user has canceled the insert.
+   * They leave room for `textBelow`, which is inserted after them. Resolves with false if the user has canceled the
+   * insert.
    */
-  const insertPictures = (files: readonly File[] | Promise<readonly File[]>, middle = middleOfView()) =>
+  const insertPictures = (files: readonly File[] | Promise<readonly File[]>, middle = middleOfView(), textBelow = '') =>
     trackInsert(
       cancelable.run(async (insert) => {
-        await Promise.resolve(files).then((read) => placePictures(read, middle, insert), ports.onFailure);
+        await Promise.resolve(files).then((read) => placePictures(read, middle, textBelow, insert), ports.onFailure);
         return !insert.signal.aborted;
       }),
     );
@@ -252,11 +257,13 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   async function placePictures(
     files: readonly File[],
     middle: XY,
+    textBelow: string,
     { signal, startedAt, apply }: PendingInsert,
   ): Promise<void> {
     const added: FabricObject[] = [];
     /** By error code, so that ten damaged files cause one message. */
     const failures = new Map<string, unknown>();
+    const textHeight = textBelow ? newText(textBelow).height : 0;
     let left = files.length;
     waitingImages += left;
     const removeDrafts = () => {
@@ -273,7 +280,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
         });
         if (!picture) continue;
         const page = surface.page();
-        const box = page && picturePlaces(files.length, page, middle)[added.length];
+        const area = page && { width: page.width, height: page.height - Math.min(textHeight, page.height / 2) };
+        const box = area && picturePlaces(files.length, area, middle)[added.length];
         if (!box) return;
         const place = createSourceImageDescriptor(picture.id, box.width, box.height, picture);
         const [object] = await createStoredObjects(

@@ -57,7 +57,7 @@ test('pastes the content that was copied last', async () => {
   expect(workspace.insertText).toHaveBeenLastCalledWith('18 mm');
 
   paste({ html: 'board', text: 'sofa\nOak floor' });
-  expect(workspace.insertPictures).toHaveBeenLastCalledWith('images of the board');
+  expect(workspace.insertPictures).toHaveBeenLastCalledWith('images of the board', undefined, 'Oak floor');
   await vi.waitFor(() =>
     expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', { isBelowSelection: true }),
   );

@@ -113,7 +113,7 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
     if (copied) void commands.paste(copied);
     else if (fromBoard) {
       // The text comes last, or the images would cover it.
-      void insertPictures(fromBoard.readImages()).then(
+      void insertPictures(fromBoard.readImages(), undefined, fromBoard.text).then(
         (isWanted) => isWanted && fromBoard.text && insertText(fromBoard.text, { isBelowSelection: true }),
       );
     } else if (cells && selected && fitsTable(cells, selected)) {
