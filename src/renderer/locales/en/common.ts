@@ -198,6 +198,7 @@ const common: English<typeof korean> = {
       library_other: '{{count}} files',
     },
     copying: 'Duplicating project',
+    copyFailed: 'Couldn’t duplicate the project',
     moveToFolder: 'Move to folder',
     move: 'Move',
     moveMenuLabel: 'Move {{name}}',

@@ -188,6 +188,7 @@ const common = {
       library_other: '파일 {{count}}개',
     },
     copying: '프로젝트를 복제하는 중',
+    copyFailed: '프로젝트를 복제하지 못했어요',
     moveToFolder: '폴더로 옮기기',
     move: '옮기기',
     moveMenuLabel: '{{name}} 옮기기',

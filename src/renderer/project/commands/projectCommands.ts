@@ -136,12 +136,16 @@ export async function copyProject(boardId: ProjectId, name: string): Promise<voi
     else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
     reportSkippedDocuments(skipped);
   };
-  await change(() => showWhile(i18n.t('common:boardList.copying'), copy), `copy-${boardId}`);
+  await tellFailure(
+    i18n.t('common:boardList.copyFailed'),
+    () => showWhile(i18n.t('common:boardList.copying'), copy),
+    `copy-${boardId}`,
+  );
 }
 
 /**
- * Shows the message until the copy is complete, and keeps the window open meanwhile. Use it inside of `change`, so that a
- * retry shows it again.
+ * Shows the message until the copy is complete, and keeps the window open meanwhile. Use it inside of `change` or
+ * `tellFailure`, so that a retry shows it again.
  */
 export async function showWhile(message: string, task: () => Promise<void>): Promise<void> {
   const toast = addToast({ message, duration: 0 });
