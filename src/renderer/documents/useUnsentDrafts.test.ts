@@ -1,9 +1,13 @@
+// @vitest-environment jsdom
+import { act, createElement } from 'react';
+import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { PAGE_REVISION_CONFLICT_CODE } from '../../shared/pages/pageSaveConflict.ts';
 import { createUnsyncedBoards } from '../project/session/unsyncedBoards.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
 import { leavePage } from './pages/pageCommands.ts';
-import { showConflicts } from './useUnsentDrafts.ts';
+import { pages } from './pages/state/index.ts';
+import { showConflicts, useUnsentDrafts } from './useUnsentDrafts.ts';
 
 let answer: unknown;
 vi.mock('../bridge/index.ts', async (original) => ({
@@ -59,4 +63,18 @@ test('lets the user open a page again that was left with a conflict, and reports
   const draft = { kind: 'page', documentId: 'left', readProjectId: async () => 'b', readTitle: async () => '' };
   await showConflicts([{ ...draft, hasConflict: true }]);
   expect(vi.mocked(addToast).mock.calls).toMatchObject([[{ actions: [{ onClick: expect.any(Function) }] }]]);
+});
+
+function AccountWindow() {
+  useUnsentDrafts('user');
+  return null;
+}
+
+test('sends the changes of an earlier session as soon as the window opens', async () => {
+  const sendDraft = vi.spyOn(pages.detail, 'sendDraft');
+  const root = createRoot(document.createElement('div'));
+  Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+  await act(async () => root.render(createElement(AccountWindow)));
+  await vi.waitFor(() => expect(sendDraft).toHaveBeenCalledWith('p'));
+  await act(async () => root.unmount());
 });

@@ -62,6 +62,8 @@ export function useUnsentDrafts(userId: string): void {
         isSending = false;
       }
     };
+    // Send at once: the user may close the program soon, and continue on another computer.
+    void sendAll();
     const timer = setInterval(sendAll, SEND_EVERY_MS);
     addEventListener('online', sendAll);
     return () => {
