@@ -6,10 +6,10 @@ import {
 } from '@univerjs/preset-sheets-core';
 import {
   CellValueType,
+  getNumfmtParseValueFilter,
   type ICellData,
   Injector,
   IUniverInstanceService,
-  numfmt,
   ObjectMatrix,
 } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
@@ -33,6 +33,8 @@ test.each<[string, number | undefined, language?: 'en']>([
   ['26-13-45', undefined],
   ['\\1,250,000', 1_250_000],
   ['-￦1,250,000', -1_250_000],
+  ['-₩5,000 ', -5000],
+  ['-$1,250.50', -1250.5],
   ['△500,000', -500_000],
   ['△ 창호', undefined],
   ['1,250,000원', 1_250_000],
@@ -44,7 +46,7 @@ test.each<[string, number | undefined, language?: 'en']>([
   ['26년 2월 30일', undefined],
   ['\\\\NAS\\2027', undefined],
 ])('reads "%s" as %s', (text, value, language = 'ko' as never) => {
-  expect(numfmt.parseValue(withCommonForms(text, language), { locale: language })?.v).toBe(value);
+  expect(getNumfmtParseValueFilter(withCommonForms(text, language), { locale: language })?.v).toBe(value);
 });
 
 function startEditor(pattern?: string) {
