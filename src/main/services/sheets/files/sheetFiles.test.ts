@@ -71,8 +71,8 @@ test.each([
   ],
   [
     'amounts in accounting formats',
-    'Item,Price\nDiscount," (500,000)"\nRefund," $(1,250.50)"\nOak," ₩ 45,000 "\nStep,(1)',
-    [-500000, -1250.5, 45000, '(1)'],
+    'Item,Price\nDiscount," (500,000)"\nRefund," $(1,250.50)"\nOak," ₩ 45,000 "\nElm,"△3,000"\nStep,(1)\nAsh,△ A',
+    [-500000, -1250.5, 45000, -3000, '(1)', '△ A'],
   ],
   ['semicolons', 'Estimate\n\nItem;Price\n"Oak; oiled";12,500\nElm, raw;500', [12500, 500]],
   ['decimal commas', 'Item;Price\nOak;12,5\nElm;1.250,50\nAsh;1.250', [12.5, 1250.5, 1250]],

@@ -151,7 +151,8 @@ function decimalMarkOf(records: readonly string[][], separator: string): Decimal
 function csvCell(field: string, decimalMark: DecimalMark): CellSnapshot {
   const given = field.trim();
   const amount = decimalMark === ',' ? given.replace(/[.,]/g, (mark) => (mark === ',' ? '.' : ',')) : given;
-  const signed = amount.replace(IN_PARENTHESES, '-$1$2');
+  // Korean estimates mark discounts with a triangle.
+  const signed = amount.replace(IN_PARENTHESES, '-$1$2').replace(/^[△▲−] ?/, '-');
   const [, sign, currency = '', innerSign, digits = '', unit = ''] = NUMBER.exec(signed) ?? [];
   if (!digits || (sign && innerSign)) return { v: field, t: 1 };
   const v = Number(`${sign || innerSign}${digits.replaceAll(',', '')}`);
