@@ -21,6 +21,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { documentOf } from '../files/documentNode.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
+import { takenAreas } from '../gestures/freePlace.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { withCaptionColors } from '../text/captionColor.ts';
@@ -55,7 +56,7 @@ export function duplicateSelection(canvas: BoardCanvasCore): void {
 function travelToFreePlace(canvas: BoardCanvasCore, clip: BoardClip): Point {
   const bounds = clipBounds(clip);
   if (!bounds) return { x: COPY_OFFSET, y: COPY_OFFSET };
-  const taken = canvas.state.getState().scene.items.filter(({ node }) => node.type !== 'frameNode');
+  const taken = takenAreas(canvas);
   const [stepX, stepY] = [bounds.width + COPY_OFFSET, bounds.height + COPY_OFFSET];
   const right = { ...bounds, x: bounds.x + stepX };
   const places = [

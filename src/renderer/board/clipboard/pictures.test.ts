@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
+import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
@@ -134,6 +135,18 @@ test.each([
   expect(types()).toContain('referenceNode');
   expect(canvas.viewport.get()).toEqual(view);
   expect([...canvas.state.getState().selection.nodes]).toEqual(['note']);
+});
+
+test('places images beside those of another import that are still being saved', async () => {
+  let second: Promise<boolean> | undefined;
+  const { canvas, dropImage } = openBoard(() => {
+    second = dropImage();
+  });
+  await dropImage(20);
+  await second;
+  const { items } = canvas.state.getState().scene;
+  const covered = items.filter((item) => items.some((other) => other !== item && overlaps(item, other)));
+  expect([items.length, covered]).toEqual([21, []]);
 });
 
 test('undoes a dropped image that is still being saved instead of the edit before', async () => {

@@ -6,6 +6,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
+import { takenAreas } from '../gestures/freePlace.ts';
 import { imageNodeSize, newPicture } from '../nodes/picture/newPicture.ts';
 import { confirmLargePictures, preparePictures, type ReadPicture, readPictures } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
@@ -158,8 +159,7 @@ function showFailures(failures: readonly string[]): void {
 function moveToFreePlace(canvas: BoardCanvasCore, placed: readonly PlacedImage[]): readonly PlacedImage[] {
   const wanted = unionOf(placed.map(({ item }) => item));
   if (!wanted) return placed;
-  const taken = canvas.state.getState().scene.items.filter(({ node }) => node.type !== 'frameNode');
-  const free = nearestFreePlace(wanted, taken, GAP);
+  const free = nearestFreePlace(wanted, takenAreas(canvas), GAP);
   const [x, y] = [Math.round(free.x - wanted.x), Math.round(free.y - wanted.y)];
   return placed.map((picture) => {
     const { item } = picture;

@@ -1,3 +1,4 @@
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { findFreeNodePosition } from '../../../shared/board/nodes/placement.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -8,12 +9,16 @@ const GAP = 24;
 export function findFreePlace(canvas: BoardCanvasCore, size: Size, about?: Point): Point {
   const shown = canvas.viewport.visible();
   const { x, y } = about ?? { x: shown.x + shown.width / 2, y: shown.y + shown.height / 2 };
-  const { scene, arriving } = canvas.state.getState();
-  // Include images that are still being saved. Otherwise, they would cover the new node.
-  const taken = [
-    ...scene.items.filter(({ node }) => node.type !== 'frameNode'),
-    ...arriving.map(({ item }) => item),
-  ].map(({ x: left, y: top, width, height }) => ({ position: { x: left, y: top }, style: { width, height } }));
+  const taken = takenAreas(canvas).map(({ x: left, y: top, width, height }) => ({
+    position: { x: left, y: top },
+    style: { width, height },
+  }));
   const start = { x: x - size.width / 2, y: y - size.height / 2 };
   return findFreeNodePosition(start, taken, size.width, size.height, GAP);
+}
+
+/** Returns the areas that new nodes must not cover. They include images that are still being saved. */
+export function takenAreas({ state }: BoardCanvasCore): Rect[] {
+  const { scene, arriving } = state.getState();
+  return [...scene.items.filter(({ node }) => node.type !== 'frameNode'), ...arriving.map(({ item }) => item)];
 }
