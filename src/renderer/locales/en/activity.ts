@@ -44,7 +44,7 @@ const activity: English<typeof korean> = {
   failures: {
     neverSent: 'The request didn’t reach the server. Try again; the same request never runs twice.',
     quota: 'You’ve used all your generations for this month. For more, contact us under Support in your account.',
-    beingChecked: 'The result is still being checked. It will appear in your history.',
+    beingChecked: 'The result is still being checked. It will appear under Generate > Created images.',
     offline: 'Can’t reach the server. Check your internet connection and try again.',
     source: 'Couldn’t read the source image. Try again once it has been uploaded.',
     pictureChanged: 'The image on the board has been cropped or replaced since. Save the result as a new image.',
