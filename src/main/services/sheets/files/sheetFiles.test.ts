@@ -76,6 +76,11 @@ test.each([
   ],
   ['semicolons', 'Estimate\n\nItem;Price\n"Oak; oiled";12,500\nElm, raw;500', [12500, 500]],
   ['decimal commas', 'Item;Price\nOak;12,5\nElm;1.250,50\nAsh;1.250', [12.5, 1250.5, 1250]],
+  [
+    'thousands in accounting formats with decimal commas',
+    'Item;Price\nOak;€ 1.250\nRefund;(€2.500)\nElm;△3.000',
+    [1250, -2500, -3000],
+  ],
   ['tabs', 'Item\tPrice\nOak, oiled\t12,500\nElm\t1.5', [12500, 1.5]],
   ['lengths in meters', 'Item\tLength\nOak\t2.400\nElm\t3.150\nAsh\t0.900', [2.4, 3.15, 0.9]],
   ['numbers that are no amounts', 'Item,Code\nOak,02-123-4567\nElm,007\nAsh,"12,34"', ['02-123-4567', '007', '12,34']],

@@ -20,8 +20,8 @@ const BYTE_ORDER_MARKS = [
 const NUMBER = /^(-?)(?:([₩￦$€]) *)?(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.\d{1,15})?)((?: ?원)?)$/;
 /** Accounting formats show negative amounts in this way, for example $(1,500.00). But (1) is the number of an item. */
 const IN_PARENTHESES = /^(?=.*(?:[₩￦$€,]|\.\d\d\)))([₩￦$€]?) *\(([^()]+)\)$/;
-const DECIMALS = /^[-₩￦$€]*(?:0([.,])\d+|[\d.,]*\d([.,])(?:\d{1,2}|\d{4,}))$/;
-const THOUSANDS = /^[-₩￦$€]*[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)$/;
+const DECIMALS = /^[-−△▲₩￦$€( ]*(?:0([.,])\d+|[\d.,]*\d([.,])(?:\d{1,2}|\d{4,}))\)?$/;
+const THOUSANDS = /^[-−△▲₩￦$€( ]*[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)\)?$/;
 
 /** Spreadsheets show longer numbers in exponential notation, unless they have a format. */
 const GENERAL_DIGITS = 11;
