@@ -282,4 +282,8 @@ test('lets undo cancel a new layer, whose result may then only be in the history
   const unseen = { ...destination, isUnseen: true };
   await startRun({ tool: 'erase', settings: { at: 'page' }, assets: {} as BoardAssets, destination: unseen });
   expect(cancelAddition(board)).toBe(false);
+
+  const onOtherBoard = { ...destination, nodeId: 'photo of another board' };
+  await startRun({ tool: 'erase', settings: { at: 'other' }, assets: {} as BoardAssets, destination: onOtherBoard });
+  expect(cancelAddition(board)).toBe(false);
 });

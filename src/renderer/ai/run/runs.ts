@@ -82,9 +82,10 @@ async function start(run: AiRun): Promise<string | null> {
  * run is saved. Otherwise, a quick undo would revert the edit before.
  */
 function letUndoCancelEdit({ jobId, destination }: SavedRun, submitted: Promise<void>): PendingAddition | undefined {
-  if (destination.kind !== 'feature' || destination.isUnseen || !destination.nodeId) return;
+  if (destination.kind !== 'feature' || destination.isUnseen) return;
   const board = openBoards.get(destination.boardId ?? '')?.board;
-  if (!board) return;
+  // The project may have opened another of its boards. Undo there must not cancel a run that the user doesn't see.
+  if (!board?.store.getState().content.nodes.some(({ id }) => id === destination.nodeId)) return;
   return startAddition(board, {
     merge: jobId,
     isPending: () => !FINISHED_STATUSES.includes(aiJobs.get(jobId)?.status ?? 'cancelled'),
