@@ -301,6 +301,17 @@ test('lists the tasks of a group as upcoming, but not the group, which nobody ma
   expect(board.gantt_tasks.map(({ id }: { id: string }) => id)).toEqual(['tiles', 'handover']);
 });
 
+test('returns the end of a task according to its duration, if an undo has restored an older end', async () => {
+  const ganttTasks = [
+    { id: 'longer', start: '2026-12-26', end: '2026-12-28', duration: 5 },
+    { id: 'shorter', start: '2026-12-26', end: '2026-12-31', duration: 1 },
+  ];
+  await sql('update boards set planning_json = $1', [{ ganttTasks }]);
+  const dates = { p_board_ids: [BOARD], p_from: '2026-12-30', p_to: '2026-12-31' };
+  const [board] = await ask(owner, 'read_board_upcoming_planning', dates);
+  expect(board.gantt_tasks).toMatchObject([{ id: 'longer', end: '2026-12-31' }]);
+});
+
 test('notifies the owner when somebody declines an invitation, or joins or leaves a folder', async () => {
   const invited = await cloud.signUp('answers@example.com');
   await sql("insert into projects (id, user_id, name) values ('proj_answers', $1, 'Answers')", [owner.userId]);

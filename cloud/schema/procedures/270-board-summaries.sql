@@ -25,6 +25,17 @@ create function internal.plan_list(p_planning json, p_name text) returns json la
   select case when json_typeof(p_planning -> p_name) = 'array' then p_planning -> p_name else '[]' end
 $$;
 
+-- Returns the stored end of an item, or that of its duration, like the chart. They differ if one person has changed the
+-- duration of a task and another one has undone an earlier move.
+create function internal.planned_end(p_item json) returns text language sql stable as $$
+  select case
+    when p_item ->> 'start' ~ '^\d{4}-\d{2}-\d{2}$' and json_typeof(p_item -> 'duration') = 'number'
+      and (p_item ->> 'duration')::numeric between 1 and 36525
+    then to_char(internal.planned_day(p_item ->> 'start', '0') + ceil((p_item ->> 'duration')::numeric)::integer, 'YYYY-MM-DD')
+    else p_item ->> 'end'
+  end
+$$;
+
 -- Returns the items of a plan with their days. Items with a time use the day in the time zone of the client. All-day
 -- items are stored as dates, and their end is the following day. Items without a valid start are omitted. So are groups
 -- of tasks: nobody marks them as done, so they would be overdue forever.
@@ -34,7 +45,8 @@ returns table (kind text, item json, first_day date, last_day date) language sql
   from (
     select kind, item, item ->> 'start' ~ '^\d{4}-\d{2}-\d{2}$' as all_day,
       internal.planned_day(item ->> 'start', p_utc_offset) as first_day,
-      coalesce(internal.planned_day(item ->> 'end', p_utc_offset), internal.planned_day(item ->> 'start', p_utc_offset)) as last_day
+      coalesce(internal.planned_day(internal.planned_end(item), p_utc_offset),
+        internal.planned_day(item ->> 'start', p_utc_offset)) as last_day
     from (
       with tasks as materialized (
         select item, item ->> 'parent' as parent from json_array_elements(internal.plan_list(p_planning, 'ganttTasks')) as item
@@ -50,7 +62,7 @@ $$;
 
 create function internal.planned_item_record(p_kind text, p_item json) returns jsonb language sql immutable as $$
   select jsonb_build_object('id', p_item ->> 'id', 'start', p_item ->> 'start', 
-    'end', case when internal.planned_day(p_item ->> 'end', '0') is not null then p_item ->> 'end' end,
+    'end', case when internal.planned_day(internal.planned_end(p_item), '0') is not null then internal.planned_end(p_item) end,
     'status', left(p_item ->> 'status', 40), 'color', left(p_item ->> 'color', 80))
   || case p_kind
     when 'event' then jsonb_build_object('title', left(p_item ->> 'title', 200), 'allDay', p_item ->> 'allDay' = 'true')
