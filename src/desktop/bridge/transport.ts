@@ -120,10 +120,14 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
     void requestPaths(files, input).then((read) => receiverOf(event, target)?.dispatchEvent(again(read)));
   }
 
-  /** While the paths were requested, the page may have changed. A removed element would swallow the drop. */
+  /**
+   * While the paths were requested, the page may have changed. The drop would be lost if it went to a removed element, or
+   * to the empty page in which an editor has appeared meanwhile.
+   */
   function receiverOf(event: Event, target: EventTarget | null): EventTarget | null {
-    if (!(event instanceof DragEvent && target instanceof Node) || target.isConnected) return target;
-    return document.elementFromPoint(event.clientX, event.clientY) ?? document.body;
+    if (!(event instanceof DragEvent && target instanceof Node)) return target;
+    const below = document.elementFromPoint(event.clientX, event.clientY) ?? document.body;
+    return !target.isConnected || target.contains(below) ? below : target;
   }
 
   function onFilesChosen(event: Event) {

@@ -173,6 +173,27 @@ test('knows the paths of chosen and dropped files when the page gets the event, 
   expect(await window.page.evaluate(`transport.pathForFile(new File(['x'], 'made.txt'))`)).toBe('');
 });
 
+test('delivers a drop to the editor that appears in an empty page while the paths are requested', async () => {
+  const window = await desktop.open();
+  await window.page.evaluate(`(() => {
+    document.body.innerHTML = '<main style="position: fixed; inset: 0"></main>';
+    addEventListener('drop', ({ target }) => { receiver = target.localName; });
+    // The transport creates an element for each drop, before it requests the paths.
+    const { createElement } = document;
+    document.createElement = (name) => {
+      document.querySelector('main').innerHTML = '<section style="height: 100%"></section>';
+      return createElement.call(document, name);
+    };
+  })()`);
+  const file = join(desktop.folder, 'oak.png');
+  await writeFile(file, 'x');
+  const data = { items: [], files: [file], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await desktop.sessionOf(window).send('Input.dispatchDragEvent', { type, x: 100, y: 100, data });
+  }
+  await eventually(async () => expect(await window.page.evaluate('globalThis.receiver')).toBe('section'));
+});
+
 test("stays on the first page when the user presses the mouse's back button", async () => {
   const window = await desktop.open();
   const session = desktop.sessionOf(window);
