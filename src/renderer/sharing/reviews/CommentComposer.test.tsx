@@ -81,13 +81,15 @@ test('removes an unsent reply that the server has after all, unless the user has
   await send('Oak floor.');
   await act(async () => answers[0]?.(false));
   expect(field.value).toBe('Oak floor.');
-  const threads = [{ comments: [{ id: sent[0]?.ids.commentId }] }] as BoardReviewThread[];
+  const threadOf = (index: number) =>
+    ({ comments: [{ id: sent[index]?.ids.commentId }] }) as unknown as BoardReviewThread;
+  const threads = [threadOf(0)];
   expect(await act(async () => removeArrivedDrafts('u', threads))).toEqual(['lost answer']);
   expect(field.value).toBe('');
   await send('White walls.');
   await act(async () => answers[1]?.(false));
   await write('White walls!');
-  threads.push({ comments: [{ id: sent[1]?.ids.commentId }] } as BoardReviewThread);
+  threads.push(threadOf(1));
   expect(removeArrivedDrafts('u', threads)).toEqual([]);
 });
 
