@@ -1,5 +1,6 @@
 import {
   CalculationMode,
+  SetFormulaCalculationResultMutation,
   SetRangeValuesMutation,
   UniverFormulaEnginePlugin,
   UniverSheetsFormulaPlugin,
@@ -17,7 +18,7 @@ import {
   type Workbook,
 } from '@univerjs/presets';
 import { expect, test } from 'vitest';
-import { keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
+import { dropResultsOfMovedFormulas, keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
 
 test('keeps stored results of unknown functions if the user types before the first calculation ends', async () => {
   const univer = new Univer({ locale: LocaleType.EN_US, locales: { [LocaleType.EN_US]: {} } });
@@ -45,5 +46,11 @@ test('keeps stored results of unknown functions if the user types before the fir
   // The stored result belongs to the previous value of A1.
   await type(0, { v: 6 });
   expect(shown()).toEqual([6, '#NAME?', 12, '#NAME?']);
+
+  // The user has inserted a column during the calculation, so the formula is no longer in this cell.
+  dropResultsOfMovedFormulas(injector);
+  const late = { unitData: { w: { s: { 0: { 0: { v: 99 }, 2: { v: 13 }, 4: { v: 99 } } } } }, unitOtherData: {} };
+  injector.get(ICommandService).syncExecuteCommand(SetFormulaCalculationResultMutation.id, late);
+  expect(shown()).toEqual([6, '#NAME?', 13, '#NAME?']);
   univer.dispose();
 });

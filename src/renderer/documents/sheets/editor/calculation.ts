@@ -59,3 +59,20 @@ export function keepResultsOfUnknownFunctions(injector: Injector): void {
     });
   });
 }
+
+/**
+ * A result can arrive after its formula has moved, for example because the user has inserted a column. The editor would
+ * write results of lookups and of references such as =B4 into the old cell, where a total would add them up.
+ */
+export function dropResultsOfMovedFormulas(injector: Injector): void {
+  const units = injector.get(IUniverInstanceService);
+  injector.get(ICommandService).beforeCommandExecuted(({ id, params }, options) => {
+    if (id !== SetRangeValuesMutation.id || !options?.applyFormulaCalculationResult) return;
+    const { unitId, subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
+    const sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(subUnitId);
+    new ObjectMatrix(cellValue).forValue((row, column, result) => {
+      const { f, si } = sheet?.getCellRaw(row, column) ?? {};
+      if (result && !f && !si) delete cellValue?.[row]?.[column];
+    });
+  });
+}

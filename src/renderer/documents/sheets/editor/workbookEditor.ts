@@ -24,7 +24,7 @@ import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { untilTextComposed } from '../../../platform/pages/earlyInput.ts';
-import { keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
+import { dropResultsOfMovedFormulas, keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 import { keepDecimalZeros } from './decimalZeros.ts';
@@ -244,6 +244,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         startArrowsAtFormula(univer.__getInjector());
         ignoreDoubleClicksInFormulas(univer.__getInjector());
         keepResultsOfUnknownFunctions(univer.__getInjector());
+        dropResultsOfMovedFormulas(univer.__getInjector());
         keepSelectionAfterPaste(univer.__getInjector());
         keepCopiedValues(univer.__getInjector());
         keepCopiedTexts(univer.__getInjector());
