@@ -1,4 +1,5 @@
 /** Everyday work on the real canvas, with mouse and keyboard. */
+import { resolve } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type BoardLab, type LabPage, startBoardLab } from './support/boardLab.ts';
@@ -268,6 +269,24 @@ test('copies an image as a PNG for other programs and as a node for boards', asy
   await page.keyboard.press('Control+v');
   await expect.poll(async () => (await content()).nodes.at(-1)?.data).toEqual((await node('living')).data);
   expect((await content()).nodes.at(-1)?.id).not.toBe('living');
+});
+
+test('accepts photos if the board appears below them right before the drop', async () => {
+  board = await lab.open('empty');
+  const { page, content } = board;
+  await page.evaluate(() => {
+    const lastPage = Object.assign(document.createElement('div'), { id: 'last-page' });
+    lastPage.style.cssText = 'position: fixed; inset: 0; z-index: 1000';
+    for (const type of ['dragenter', 'dragover']) lastPage.addEventListener(type, (event) => event.preventDefault());
+    document.body.append(lastPage);
+  });
+  const session = await page.context().newCDPSession(page);
+  const data = { items: [], files: [resolve(import.meta.dirname, '../docs/board.webp')], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    if (type === 'drop') await page.evaluate(() => document.getElementById('last-page')?.remove());
+    await session.send('Input.dispatchDragEvent', { type, x: 700, y: 450, data });
+  }
+  await expect.poll(async () => (await content()).nodes.length, { timeout: 30_000 }).toBe(1);
 });
 
 test('cuts from the menu, and pastes under the pointer even if the board has moved', async () => {

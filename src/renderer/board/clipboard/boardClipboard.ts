@@ -149,7 +149,10 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     },
     { signal },
   );
-  element.addEventListener('dragover', (event) => event.preventDefault(), { signal });
+  // If the board appears below the files right before the drop, there is only a `dragenter` event.
+  for (const type of ['dragenter', 'dragover']) {
+    element.addEventListener(type, (event) => event.preventDefault(), { signal });
+  }
   element.addEventListener(
     'drop',
     (event) => {
