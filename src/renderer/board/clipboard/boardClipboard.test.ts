@@ -3,10 +3,13 @@ import { expect, test, vi } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { createCanvas } from '../canvas/canvas.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import { coreFeature } from '../coreFeature.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 import { followClipboard } from './boardClipboard.ts';
+
+vi.mock('../canvas/notices.ts', () => ({ showBoardNotice: vi.fn() }));
 
 test('copies selected words of a comment, but the selected item after a click on the board', () => {
   // Node.js does not have this function yet.
@@ -32,5 +35,25 @@ test('copies selected words of a comment, but the selected item after a click on
   element.dispatchEvent(new Event('pointerdown'));
   copy();
   expect(setData).toHaveBeenCalledWith('text/plain', 'Oak');
+  stop();
+});
+
+test.each([
+  ['drop', 'dataTransfer'],
+  ['paste', 'clipboardData'],
+])('shows a notice after a %s on a board that cannot be edited', (type, transfer) => {
+  const board = createOpenBoard({
+    boardId: 'board',
+    backEnd: createMemoryBackEnd({ boardId: 'board', body: { nodes: [] } }),
+    readOnly: true,
+  });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
+  document.body.innerHTML = '<main><div tabindex="0"></div></main>';
+  const element = document.querySelector('div') as HTMLElement;
+  const stop = followClipboard(canvas, element);
+  vi.mocked(showBoardNotice).mockClear();
+  const data = { types: ['text/plain'], getData: () => 'Oak' };
+  element.dispatchEvent(Object.assign(new Event(type, { bubbles: true }), { [transfer]: data }));
+  expect(showBoardNotice).toHaveBeenCalledOnce();
   stop();
 });

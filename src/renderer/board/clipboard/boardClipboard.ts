@@ -229,7 +229,10 @@ async function receive(
   at: Point,
   copied: Promise<string> | null = null,
 ): Promise<void> {
-  if (!canvas.isEditable()) return;
+  if (!canvas.isEditable()) {
+    showBoardNotice('canvas:notices.commit_failed', { type: 'warning' });
+    return;
+  }
   // Read the text before the first `await`: the browser clears the transfer after the event.
   const [html, plain] = [transfer.getData('text/html'), transfer.getData('text/plain')];
   const pictureUrl = readPastedImageUrl(transfer);
