@@ -1,6 +1,7 @@
 /**
- * Adds a new last row of a table to the total below it. If the user inserts a row above =SUM(E2:E9) and types a price,
- * the range still ends with the row above, so the total would miss that price without any warning.
+ * Adds new first and last rows of a table to its totals. If the user inserts a row above =SUM(E2:E9) and types a price, the
+ * range still ends with the row above, so the total would miss that price without any warning. The same happens to a new
+ * first row.
  */
 import {
   AUTO_FILL_APPLY_TYPE,
@@ -18,12 +19,14 @@ import {
 import {
   CellValueType,
   Direction,
+  type ICellData,
   ICommandService,
   type Injector,
   IUniverInstanceService,
   isFormulaString,
   isNullCell,
   type Nullable,
+  type ObjectMatrix,
   UniverInstanceType,
   type Workbook,
   type Worksheet,
@@ -31,10 +34,14 @@ import {
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
 import { PASTES_WITHOUT_VALUES } from './pastedCells.ts';
 
+/** Indexes start at 0. */
+type Rows = readonly [first: number, last: number];
+
 export function addNewRowsToTotals(injector: Injector): void {
   const units = injector.get(IUniverInstanceService);
   const formulas = injector.get(FormulaDataModel);
-  /** The cell that the user is filling. If it has a value already, the user may have left it out of the total. */
+  const none = { redos: [], undos: [] };
+  /** The cell that the user is filling. If it has an amount already, the user may have left it out of the total. */
   let filled: { row: number; column: number } | null = null;
 
   const currentSheet = () => units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET)?.getActiveSheet();
@@ -45,23 +52,18 @@ export function addNewRowsToTotals(injector: Injector): void {
     filled = null;
     if (!range || range.startRow !== range.endRow || range.startColumn !== range.endColumn) return;
     const { startRow: row, startColumn: column } = range;
-    if (isNullCell(currentSheet()?.getCellRaw(row, column))) filled = { row, column };
+    if (!hasAmount(currentSheet()?.getCellRaw(row, column))) filled = { row, column };
   });
 
   injector.get(SheetInterceptorService).interceptCommand({
     getMutations({ id }) {
-      const none = { redos: [], undos: [] };
       const sheet = currentSheet();
       if (id !== SetRangeValuesCommand.id || !filled || !sheet) return none;
       const { row, column } = filled;
       filled = null;
       const added = sheet.getCellRaw(row, column);
-      const [unitId, subUnitId] = [sheet.getUnitId(), sheet.getSheetId()];
-      const formula = formulas.getFormulaStringByCell(row + 1, column, subUnitId, unitId);
-      if (!formula || !(added?.f || added?.t === CellValueType.NUMBER)) return none;
-      const longer = withNewRow(formula, { row, column, f: added.f });
-      if (longer === formula) return none;
-      return totalChange(sheet, { row: row + 1, column, formula: longer });
+      if (!hasAmount(added) || readsOtherRows(added?.f ?? '', { row, column })) return none;
+      return changeFormulas(sheet, totalsWithRows(sheet, column, [row, row]));
     },
   });
 
@@ -72,72 +74,177 @@ export function addNewRowsToTotals(injector: Injector): void {
     onFillData: ({ source, target, ...ids }, direction, applyType) =>
       direction === Direction.DOWN && applyType !== AUTO_FILL_APPLY_TYPE.ONLY_FORMAT
         ? totalsWithCopies({ ...ids, range: source }, { ...ids, range: target })
-        : { redos: [], undos: [] },
+        : none,
   });
   injector.get(ISheetClipboardService).addClipboardHook({
     id: 'add-pasted-rows-to-totals',
-    onPasteCells: (from, to, _cells, { copyType, pasteType }) =>
+    onPasteCells: (from, to, cells, { copyType, pasteType }) =>
       copyType !== COPY_TYPE.CUT && !PASTES_WITHOUT_VALUES.includes(pasteType)
-        ? totalsWithCopies(from, to)
-        : { redos: [], undos: [] },
+        ? totalsWithCopies(from, to, cells)
+        : none,
     onPastePlainText({ range, ...ids }, text) {
-      if (isFormulaString(text)) return { redos: [], undos: [] };
+      if (isFormulaString(text)) return none;
       // The editor writes the text only into the first selected cell.
       return totalsWithCopies(null, { ...ids, range: { rows: range.rows.slice(0, 1), cols: range.cols.slice(0, 1) } });
     },
   });
 
   /**
-   * Adds the copies of cells to the totals below them. Call it before the copies are written. `from` is null if they come
-   * from another program.
+   * Adds the copies of cells to the totals. Call it before the copies are written. `from` is null if they come from another
+   * program.
    */
-  function totalsWithCopies(from: ISheetDiscreteRangeLocation | null, to: ISheetDiscreteRangeLocation) {
+  function totalsWithCopies(
+    from: ISheetDiscreteRangeLocation | null,
+    to: ISheetDiscreteRangeLocation,
+    cells?: ObjectMatrix<ICellData>,
+  ) {
     const sheet = units.getUnit<Workbook>(to.unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(to.subUnitId);
     const { rows, cols } = to.range;
-    const below = (rows.at(-1) ?? 0) + 1;
-    // Tables of other programs often end with their own total, which has no formula here.
-    if (!from && rows.length > 1) return { redos: [], undos: [] };
+    const [first, last] = [rows[0], rows.at(-1)];
+    if (!sheet || first === undefined || last === undefined) return none;
     const changes = cols.flatMap((column, index) => {
-      const total = formulas.getFormulaStringByCell(below, column, to.subUnitId, to.unitId);
-      if (!sheet || !total || !rows.every((row) => isNullCell(sheet.getCellRaw(row, column)))) return [];
-      if (from && isCopyOfTotal(from, index)) return [];
-      const formula = rows.reduce((longer, row) => withNewRow(longer, { row, column }), total);
-      return formula === total ? [] : totalChange(sheet, { row: below, column, formula });
+      if (rows.some((row) => hasAmount(sheet.getCellRaw(row, column)))) return [];
+      if (from ? includesCopyOfTotal(from, index) : cells && includesPastedTotal(cells, index)) return [];
+      return totalsWithRows(sheet, column, [first, last]);
     });
-    return { redos: changes.flatMap(({ redos }) => redos), undos: changes.flatMap(({ undos }) => undos) };
+    return changeFormulas(sheet, changes);
   }
 
-  function isCopyOfTotal({ unitId, subUnitId, range }: ISheetDiscreteRangeLocation, index: number): boolean {
-    const row = range.rows.at(-1) ?? 0;
+  function includesCopyOfTotal({ unitId, subUnitId, range }: ISheetDiscreteRangeLocation, index: number): boolean {
     // A copy can be pasted into several columns at once.
     const column = range.cols[index % range.cols.length] ?? 0;
-    return readsOtherRows(formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '', { row, column });
+    return range.rows.some((row) =>
+      readsOtherRows(formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '', { row, column }),
+    );
+  }
+
+  function formulaIn(sheet: Worksheet, row: number, column: number): string {
+    return formulas.getFormulaStringByCell(row, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
+  }
+
+  /**
+   * Returns the totals that have to include these rows of a column, with their new formulas. The rows are either next to the
+   * items, or only empty cells are between them.
+   */
+  function totalsWithRows(sheet: Worksheet, column: number, [first, last]: Rows): Total[] {
+    const end = sheet.getLastRowWithContent();
+    const cellAt = (row: number) => sheet.getCellRaw(row, column);
+    let above = first - 1;
+    while (above >= 0 && !hasAmount(cellAt(above))) above -= 1;
+    let below = last + 1;
+    while (below <= end && !hasAmount(cellAt(below))) below += 1;
+    const totals: Total[] = [];
+    for (let row = below; row <= end; row += 1) {
+      const formula = formulaIn(sheet, row, column);
+      // In =SUM(E2:E7)-E8, the last cell is a discount, not an item.
+      if (readsCell(formula, column, [first, last])) return [];
+      if (formula) totals.push({ row, column, formula });
+    }
+
+    const addLast = (formula: string) => withNewRow(formula, { row: first, column, above, last });
+    const isAboveTotal = totals[0]?.row === below && addLast(totals[0].formula) !== totals[0].formula;
+    if (isAboveTotal) return changed(totals, addLast);
+
+    // The first items are below a heading, or below the subtotal and the title of another section.
+    let heading = first - 1;
+    while (heading > above && isNullCell(cellAt(heading))) heading -= 1;
+    const isBelowSubtotal =
+      above < first - 1 && readsOtherRows(formulaIn(sheet, above, column), { row: above, column });
+    if (heading === above && !isBelowSubtotal) return [];
+    let items = last + 1;
+    while (items < below && isNullCell(cellAt(items))) items += 1;
+    return changed(totals, (formula) =>
+      resizeRanges(formula, column, ([from, to]) => [from > last && from <= items ? first : from, to]),
+    );
   }
 }
 
-function totalChange(sheet: Worksheet, { row, column, formula }: { row: number; column: number; formula: string }) {
-  const { f = null, si = null, v = null } = sheet.getCellRaw(row, column) ?? {};
+interface Total {
+  row: number;
+  column: number;
+  formula: string;
+}
+
+function changed(totals: readonly Total[], change: (formula: string) => string): Total[] {
+  return totals.flatMap((total) => {
+    const formula = change(total.formula);
+    return formula === total.formula ? [] : [{ ...total, formula }];
+  });
+}
+
+function changeFormulas(sheet: Worksheet, totals: readonly Total[]) {
   const [unitId, subUnitId] = [sheet.getUnitId(), sheet.getSheetId()];
-  const setTotal = (cell: object) => [
-    { id: SetRangeValuesMutation.id, params: { unitId, subUnitId, cellValue: { [row]: { [column]: cell } } } },
-  ];
-  return { redos: setTotal({ f: formula, si: null }), undos: setTotal({ f, si, v }) };
+  const setCell = ({ row, column }: Total, cell: ICellData) => ({
+    id: SetRangeValuesMutation.id,
+    params: { unitId, subUnitId, cellValue: { [row]: { [column]: cell } } },
+  });
+  return {
+    redos: totals.map((total) => setCell(total, { f: total.formula, si: null })),
+    undos: totals.map((total) => {
+      const { f = null, si = null, v = null } = sheet.getCellRaw(total.row, total.column) ?? {};
+      return setCell(total, { f, si, v });
+    }),
+  };
+}
+
+/** Totals ignore texts, such as the price "TBD". */
+function hasAmount(cell: Nullable<ICellData>): boolean {
+  return Boolean(cell?.f || cell?.si) || cell?.t === CellValueType.NUMBER || typeof cell?.v === 'number';
+}
+
+const TOTAL_LABEL = /total|\b(?:sum|vat|tax)\b|[합소총]\s*계|총\s*액|^계$|부가\s*(?:가치)?세/i;
+
+/** Tables of other programs often end with their own total, which has no formula here. */
+function includesPastedTotal(cells: ObjectMatrix<ICellData>, column: number): boolean {
+  const amounts: number[] = [];
+  let hasLabel = false;
+  cells.forValue((_row, cellColumn, cell) => {
+    const text = String(cell?.v ?? '').trim();
+    hasLabel ||= TOTAL_LABEL.test(text);
+    if (cellColumn === column) amounts.push(Number(text.replace(/[^\d.-]/g, '')) || 0);
+  });
+  const last = amounts.pop() ?? 0;
+  const sum = amounts.reduce((result, amount) => result + amount, 0);
+  return hasLabel || (amounts.length > 1 && last !== 0 && Math.abs(sum - last) < 0.01);
 }
 
 /**
- * Extends the ranges that end right above the new row, if one of them is in the column of the new cell. Indexes start at 0,
- * so `row` is the number of the row above.
+ * Extends the ranges that end in the row `above` the new rows or in the empty rows between, if one of them is in their
+ * column.
  */
 export function withNewRow(
   total: string,
-  { row, column, f }: { row: number; column: number; f?: Nullable<string> },
+  { row, column, above = row - 1, last = row }: { row: number; column: number; above?: number; last?: number },
 ): string {
-  if (readsOtherRows(f ?? '', { row, column })) return total;
+  return resizeRanges(total, column, ([from, to]) => [from, to >= above && to < row ? last : to]);
+}
+
+/** A range of this tab. */
+const RANGE = /(?<![\p{L}\d_.$!'])(\$?([A-Z]{1,3})\$?)(\d+)(:\$?([A-Z]{1,3})\$?)(\d+)(?!\d)/giu;
+
+/** Changes the rows of all ranges, but only if a range of this column changes. */
+function resizeRanges(formula: string, column: number, resize: (rows: Rows) => Rows): string {
   const name = columnName(column);
-  const ranges = new RegExp(`(?<![\\p{L}\\d_.$!'])(\\$?([A-Z]+)\\$?\\d+:\\$?([A-Z]+)\\$?)${row}(?!\\d)`, 'giu');
-  const isOfColumn = ([, , first, last]: RegExpExecArray) => [first, last].every((one) => one?.toUpperCase() === name);
-  // Extend the ranges of other columns too: SUMIFS and SUMPRODUCT return #VALUE! if their ranges differ in length.
-  return [...total.matchAll(ranges)].some(isOfColumn) ? total.replace(ranges, `$1${row + 1}`) : total;
+  let isOfColumn = false;
+  // Resize the ranges of other columns too: SUMIFS and SUMPRODUCT return #VALUE! if their ranges differ in length.
+  const resized = formula.replace(RANGE, (range, start, startName, from, end, endName, to) => {
+    const [first, last] = resize([Number(from) - 1, Number(to) - 1]);
+    const result = `${start}${first + 1}${end}${last + 1}`;
+    if (result !== range && [startName, endName].every((one) => one.toUpperCase() === name)) isOfColumn = true;
+    return result;
+  });
+  return isOfColumn ? resized : formula;
+}
+
+/** Returns whether the formula reads one of these cells alone, not as part of a range. */
+function readsCell(formula: string, column: number, [first, last]: Rows): boolean {
+  const cells = formula
+    .replace(OTHER_TAB, '')
+    .replace(RANGE, '')
+    .matchAll(/\$?([A-Z]{1,3})\$?(\d+)/gi);
+  return [...cells].some(
+    ([, name, row]) => name?.toUpperCase() === columnName(column) && Number(row) > first && Number(row) <= last + 1,
+  );
 }
 
 /** A cell or range of another tab, such as the sum of a room in =Kitchen!E20. */
