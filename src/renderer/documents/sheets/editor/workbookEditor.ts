@@ -35,6 +35,7 @@ import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
 import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { addNewRowsToTotals } from './growingTotals.ts';
+import { HIDDEN_ENTRIES } from './hiddenEntries.ts';
 import { addJumpKeys } from './jumpKeys.ts';
 import { readKoreanInput } from './koreanInput.ts';
 import { copyLateResults } from './lateResults.ts';
@@ -77,14 +78,6 @@ const SET_NUMBER_FORMAT = 'sheet.command.numfmt.set.numfmt';
 interface NumberFormats {
   values: { col: number; pattern?: string; type?: string }[];
 }
-
-/** The edit rights belong to the project, so ranges cannot be protected from single users. Hide these menu entries. */
-const HIDDEN_ENTRIES = Object.fromEntries(
-  ['sheet.contextMenu.permission', 'sheet.command.add-range-protection-from-toolbar'].map((id) => [
-    id,
-    { hidden: true },
-  ]),
-);
 
 const LOCALES = {
   ko: {
