@@ -12,6 +12,7 @@ afterEach(() => act(() => root.render(null)));
 test.each([
   ['the top bar', 'tab', 'tool', true],
   ['nothing', '', 'tool', true],
+  ['nothing, in the field inside the button', '', 'count', false],
   ['the title of a dialog', 'title', 'confirm', false],
   ['nothing, while a dialog is open', '', 'confirm', false],
   ['the toolbar of a viewer', 'next', 'zoom', false],
@@ -23,7 +24,9 @@ test.each([
           <button type="button" id="tab" />
         </header>
         <div id="board" tabIndex={-1} />
-        <button type="button" id="tool" />
+        <button type="button" id="tool">
+          <input id="count" />
+        </button>
         <section role="dialog" aria-modal="true">
           <header>
             <h2 id="title" tabIndex={-1}>

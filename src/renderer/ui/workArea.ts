@@ -22,11 +22,12 @@ export function followWorkArea(area: HTMLElement): () => void {
 }
 
 function keepFocus(event: MouseEvent): void {
-  const button = event.target instanceof Element && event.target.closest('button');
+  // Some menu entries are buttons with a field inside, such as "Insert [1] rows above". The field needs the focus.
+  const control = event.target instanceof Element && event.target.closest('button, input, textarea, select');
   // The browser would not start to drag an element if this event were prevented. Entries of a list take the focus, too:
   // Delete must not remove what is selected in the work area.
   const takesFocus = '[draggable="true"], [aria-modal="true"], [data-list-entry]';
-  if (!button || button.closest(takesFocus) || event.defaultPrevented) return;
+  if (!control?.matches('button') || control.closest(takesFocus) || event.defaultPrevented) return;
   // Fields and buttons beside the work area, for example in a panel, keep the focus for their own shortcuts.
   if (!isFree(document.activeElement)) return;
   event.preventDefault();
