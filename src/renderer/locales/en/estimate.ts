@@ -46,6 +46,10 @@ const estimate: English<typeof korean> = {
   refused: '“{{text}}” isn’t valid for “{{label}}”, so the previous value was restored.',
   pasteCut_one: 'Unit prices have no decimals and quantities have up to three, so {{count}} number was shortened.',
   pasteCut_other: 'Unit prices have no decimals and quantities have up to three, so {{count}} numbers were shortened.',
+  pasteChanged_one:
+    'The amount in {{count}} row is different from the copied amount. Check the quantity and the unit price.',
+  pasteChanged_other:
+    'The amounts in {{count}} rows are different from the copied amounts. Check the quantities and unit prices.',
   textCut: 'The end of the pasted text is missing, because there is only room for {{max}} characters.',
   pasteSkipped_one: '{{count}} cell wasn’t pasted because it isn’t a number.',
   pasteSkipped_other: '{{count}} cells weren’t pasted because they aren’t numbers.',

@@ -179,12 +179,15 @@ function LiveEstimate({
       // Spreadsheets write quotes around a single cell with several lines.
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
-      const { data: next, skippedCells, shortenedNumbers, skippedRows } = pasteEstimateCells(data, place, lines);
+      const { data: next, ...result } = pasteEstimateCells(data, place, lines);
+      const { skippedCells, shortenedNumbers, changedAmounts, skippedRows } = result;
       change(next);
       if (skippedCells)
         addToast({ type: 'warning', message: i18n.t('estimate:pasteSkipped', { count: skippedCells }) });
       if (shortenedNumbers)
         addToast({ type: 'warning', message: i18n.t('estimate:pasteCut', { count: shortenedNumbers }) });
+      if (changedAmounts)
+        addToast({ type: 'warning', message: i18n.t('estimate:pasteChanged', { count: changedAmounts }) });
       if (lines.flat().some(({ length }) => length > ESTIMATE_DESCRIPTION_MAX))
         addToast({ type: 'warning', message: i18n.t('estimate:textCut', { max: ESTIMATE_DESCRIPTION_MAX }) });
       if (skippedRows) {

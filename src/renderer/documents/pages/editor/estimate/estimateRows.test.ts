@@ -33,7 +33,7 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
     row('Returned', '2', 'ea', '-30000'),
     row('Credit', '1', 'ea', '7000'),
   ]);
-  expect(skipped).toEqual({ skippedCells: 3, shortenedNumbers: 3, skippedRows: 0 });
+  expect(skipped).toEqual({ skippedCells: 3, shortenedNumbers: 3, changedAmounts: 1, skippedRows: 0 });
 
   const quantities = pasteEstimateCells(data, { row: 0, field: 'q' }, [['two'], ['two']]).data.items;
   expect(quantities.slice(0, 2)).toEqual([row('Skirting', '18.00', 'm', '9500'), row('Discount', '0', '', '-50000')]);
@@ -43,4 +43,28 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   expect(full.data.items).toHaveLength(100);
   expect(full.data.items[1]).toEqual(row('Discount', '', '', '0'));
   expect(full).toMatchObject({ skippedCells: 0, skippedRows: 2 });
+});
+
+const BOARDS = row('합판 12T', '10', '장', '45000');
+const DOOR = row('Door', '2', 'ea', '350000');
+test.each<[string, string[], EstimateItem[], number?]>([
+  [
+    'specifications',
+    ['합판|12T|장|10|45,000|450,000', '타일|600x600|㎡|18.6|45,000|837,000'],
+    [BOARDS, row('타일 600x600', '18.6', '㎡', '45000')],
+  ],
+  ['no amounts', ['합판|12T|장|10|45000'], [BOARDS]],
+  ['row numbers and VAT', ['1|합판|12T|10|장|45000|450000|45000', '2|Door||2|ea|350000|700000|70000'], [BOARDS, DOOR]],
+  ['material and labor', ['합판|12T|장|10|30000|300000|15000|150000|45000|450000'], [BOARDS]],
+  ['a header', ['품명|규격|단위|수 량|단가(원)|공급가액|합계', '합판|12T|장|10|45000|450000|495000'], [BOARDS]],
+  [
+    'the order of the estimate',
+    ['Door|2|ea|350000|700000', 'Fee|||500000|500000'],
+    [DOOR, row('Fee', '', '', '500000')],
+  ],
+  ['a wrong amount', ['Door|2|ea|350000|900000'], [DOOR], 1],
+])('recognizes the columns of a copied table with %s', (_name, lines, items, changedAmounts = 0) => {
+  const cells = lines.map((line) => line.split('|'));
+  const result = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, cells);
+  expect(result).toMatchObject({ data: { items }, skippedCells: 0, changedAmounts });
 });

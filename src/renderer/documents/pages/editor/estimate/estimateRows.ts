@@ -1,4 +1,5 @@
 /** Changes the rows of an estimate. */
+import { estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.ts';
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import {
   createEmptyEstimateItem,
@@ -6,6 +7,7 @@ import {
   ESTIMATE_ITEM_MAX,
   type EstimateDocument,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { arrangeEstimateColumns, type EstimateCells, isPlainNumber } from './estimateColumns.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
 
@@ -23,19 +25,28 @@ const LOST_DECIMALS: Partial<Record<EstimateItemField, RegExp>> = { p: /\.\d*[1-
 
 /**
  * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. `skippedCells` counts
- * the texts that are not numbers, and `shortenedNumbers` the prices and quantities that lost decimals. Cells beyond the
- * price are amounts, which are always calculated.
+ * the texts that are not numbers, and `shortenedNumbers` the prices and quantities that lost decimals. The cell behind the
+ * price is the amount, which is always calculated. `changedAmounts` counts the rows where the result is different.
  */
 export function pasteEstimateCells(
   data: EstimateDocument,
   start: { row: number; field: EstimateItemField },
   lines: readonly (readonly string[])[],
-): { data: EstimateDocument; skippedCells: number; shortenedNumbers: number; skippedRows: number } {
-  const fields = ESTIMATE_ITEM_FIELDS.slice(ESTIMATE_ITEM_FIELDS.indexOf(start.field));
+): {
+  data: EstimateDocument;
+  skippedCells: number;
+  shortenedNumbers: number;
+  changedAmounts: number;
+  skippedRows: number;
+} {
+  const arranged = arrangeEstimateColumns(lines, start.field);
+  const rows: readonly EstimateCells[] = arranged ?? lines;
+  const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start.field));
   let next = data;
   let skippedCells = 0;
   let shortenedNumbers = 0;
-  const fitting = lines.slice(0, ESTIMATE_ITEM_MAX - start.row);
+  let changedAmounts = 0;
+  const fitting = rows.slice(0, ESTIMATE_ITEM_MAX - start.row);
   for (const [index, copied] of fitting.entries()) {
     const line = moveSignToPrice(copied, fields.indexOf('q'), fields.indexOf('p'));
     const row = start.row + index;
@@ -56,15 +67,19 @@ export function pasteEstimateCells(
     const isNewPrice = Boolean(line[fields.indexOf('p')]?.trim());
     if (FIELD_FORMATS.quantity.read(quantity) === null && price && (isNewPrice || !keptQuantity))
       next = writeEstimateField(next, `items.${row}.q`, '0');
+    const amount = line[fields.length];
+    const difference = Number(cleanEstimatePriceText(amount)) - (estimateLineAmount(next.items[row]) ?? 0);
+    // Copied amounts can have decimals, which are cut off here.
+    if (isPlainNumber(amount) && Math.abs(difference) > 1) changedAmounts += 1;
   }
-  return { data: next, skippedCells, shortenedNumbers, skippedRows: lines.length - fitting.length };
+  return { data: next, skippedCells, shortenedNumbers, changedAmounts, skippedRows: rows.length - fitting.length };
 }
 
 /**
  * Spreadsheets can contain discounts as -1 × 50,000, but the quantities of an estimate are never negative. Without its
  * quantity, the discount would be added to the total.
  */
-function moveSignToPrice(line: readonly string[], quantityPlace: number, pricePlace: number): readonly string[] {
+function moveSignToPrice(line: EstimateCells, quantityPlace: number, pricePlace: number): EstimateCells {
   const quantity = line[quantityPlace] ?? '';
   const price = Number(FIELD_FORMATS.price.read(line[pricePlace] ?? ''));
   const isNegative = /^-\d/.test(cleanEstimatePriceText(quantity));

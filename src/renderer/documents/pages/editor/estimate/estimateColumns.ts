@@ -1,0 +1,116 @@
+/** Finds out which columns of a copied table belong to which fields of an estimate. */
+import { ESTIMATE_ITEM_MAX } from '../../../../../shared/pages/pageEstimateContract.ts';
+import type { EstimateItemField } from './estimateFields.ts';
+
+/** The description, quantity, unit, unit price and amount. Columns that were not copied are undefined. */
+export type EstimateCells = readonly (string | undefined)[];
+
+type Lines = readonly (readonly string[])[];
+
+interface Columns {
+  /** The name of the item and its specification. An estimate has one field for both. */
+  description: number[];
+  quantity: number;
+  unit: number;
+  price: number;
+  amount: number;
+}
+
+const HEADERS: Record<keyof Columns, RegExp> = {
+  description: /^(?:품명|품목|항목|내역|내용|공종|자재명?|규격|사양|description|items?|name|spec(?:ification)?|size)$/,
+  quantity: /^(?:수량|quantity|qty\.?)$/,
+  unit: /^(?:단위|units?)$/,
+  price: /^(?:단가|(?:unit)?(?:price|cost)|rate)$/,
+  amount: /^(?:금액|공급가액|합계|amount|total)$/,
+};
+const UNIT =
+  /^(?:m[23²³]?|㎡|㎥|평|kg|ton|l|ea|pcs?|set|box|roll|lot|day|hr?|식|개소?|매|장|조|대|인|명|일|회|통|포|롤|본|병|박스|세트|시간)$/i;
+/** Unlike "12T" or "600x600". */
+const PLAIN_NUMBER = /^[^\p{L}\d]*\d[\d,]*(?:\.\d+)?[\s원)]*$/u;
+/** Every combination of three columns is tried, which would take too long in a very wide table. */
+const COLUMNS_MAX = 20;
+
+/**
+ * Returns null for tables whose columns can't be recognized. They are pasted in the order of the estimate, beginning at the
+ * field `start`.
+ */
+export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): EstimateCells[] | null {
+  const named = lines.length > 1 ? columnsOfHeader(lines[0] ?? []) : null;
+  const sample = lines.slice(0, ESTIMATE_ITEM_MAX);
+  const columns = named ?? columnsOfAmounts(sample, start === 'd' ? 1 : 0) ?? columnsOfPrices(sample);
+  if (!columns) return null;
+  const { description, quantity, unit, price, amount } = columns;
+  return lines.slice(named ? 1 : 0).map((line) => {
+    const texts = description.map((column) => line[column]?.trim()).filter(Boolean);
+    const isNumbered = !named && texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
+    const text = description.length > 0 ? texts.slice(isNumbered ? 1 : 0).join(' ') : undefined;
+    return [text, line[quantity], line[unit], line[price], line[amount]];
+  });
+}
+
+export function isPlainNumber(text = ''): boolean {
+  return PLAIN_NUMBER.test(text);
+}
+
+function columnsOfHeader(header: readonly string[]): Columns | null {
+  // "수 량" and "단가(원)" are common, too.
+  const names = header.map((name) => name.replace(/\(.*|\s/g, '').toLowerCase());
+  // The last of several prices is the sum of material and labor.
+  const find = (field: keyof Columns) => names.findLastIndex((name) => HEADERS[field].test(name));
+  const [quantity, unit, price] = [find('quantity'), find('unit'), find('price')];
+  // A total with VAT can follow.
+  const amount = names.findIndex((name, column) => column > price && HEADERS.amount.test(name));
+  const description = names.flatMap((name, column) => (HEADERS.description.test(name) ? column : []));
+  const isHeader = price >= 0 && (quantity >= 0 || description.length > 0);
+  return isHeader ? { description, quantity, unit, price, amount } : null;
+}
+
+/** Finds the quantity, price and amount: in most rows, the third number is the product of the others. */
+function columnsOfAmounts(lines: Lines, first: number): Columns | null {
+  const rows = lines.map((line) => line.slice(0, COLUMNS_MAX).map(numberIn));
+  const last = Math.max(...rows.map(({ length }) => length)) - 1;
+  let best: [quantity: number, price: number, amount: number] | null = null;
+  let bestCount = 0;
+  // Begin at the end, because row numbers are at the start, and the sum of material and labor is behind both.
+  for (let quantity = last - 2; quantity >= first; quantity -= 1)
+    for (let amount = last; amount > quantity + 1; amount -= 1)
+      for (let price = amount - 1; price > quantity; price -= 1) {
+        const count = rows.filter((row) => isProduct(row[quantity], row[price], row[amount])).length;
+        if (count > bestCount) [best, bestCount] = [[quantity, price, amount], count];
+      }
+  return best && columnsAround(lines, ...best);
+}
+
+/** Finds the quantity and price in tables without amounts, if a specification is where the estimate has the quantity. */
+function columnsOfPrices(lines: Lines): Columns | null {
+  for (const line of lines) {
+    const numbers = line.flatMap((text, column) => (isPlainNumber(text) ? column : []));
+    const [quantity = 0, price = 0] = numbers;
+    const isSpecification = Boolean(line[1]?.trim()) && !isPlainNumber(line[1]);
+    const isOrdered = (numberIn(line[quantity]) ?? 0) < (numberIn(line[price]) ?? 0);
+    if (isSpecification && numbers.length === 2 && quantity > 1 && price === quantity + 1 && isOrdered)
+      return columnsAround(lines, quantity, price, -1);
+  }
+  return null;
+}
+
+function columnsAround(lines: Lines, quantity: number, price: number, amount: number): Columns {
+  const isUnit = (text = '') => Boolean(text.trim()) && !isPlainNumber(text);
+  const isBehind = quantity + 1 < price && lines.some((line) => isUnit(line[quantity + 1]));
+  const isBefore = quantity > 1 && lines.some((line) => UNIT.test(line[quantity - 1]?.trim() ?? ''));
+  const unit = isBehind ? quantity + 1 : isBefore ? quantity - 1 : -1;
+  const description = Array.from({ length: quantity }, (_, column) => column).filter((column) => column !== unit);
+  return { description, quantity, unit, price, amount };
+}
+
+/** Returns the number in texts such as "₩9,500" or "2개", without its sign. */
+function numberIn(text = ''): number | undefined {
+  const [, digits = '', unit = ''] = /^[^\p{L}\d]*(\d[\d,]*(?:\.\d+)?)[\s)]*(.*)$/u.exec(text.trim()) ?? [];
+  const isNumber = digits && (!unit || unit === '원' || UNIT.test(unit));
+  return isNumber ? Number(digits.replaceAll(',', '')) : undefined;
+}
+
+/** Spreadsheets copy rounded numbers, so the product can differ slightly. */
+function isProduct(quantity = 0, price = 0, amount = 0): boolean {
+  return amount > 0 && Math.abs(quantity * price - amount) <= amount / 100;
+}
