@@ -138,14 +138,17 @@ test('hides pages from members that were deleted while they had no access', asyn
   expect(await trashOf(owner)).toEqual(['page_deleted-now', 'page_old-margins']);
   expect(await trashOf(guest)).toEqual(['page_deleted-now']);
   await sql(`update board_memberships set status = 'revoked' where member_user_id = $1`, [guest.userId]);
+  // Steps within the same millisecond would get the same time.
   await sql(
     `insert into pages (id, board_id, user_id, title, content, sort_order, deleted_at)
-     values ('page_while-away', $1, $2, 'Fees', '[]', 0, now())`,
+     values ('page_while-away', $1, $2, 'Fees', '[]', 0, now() + interval '1 minute')`,
     [BOARD, owner.userId],
   );
-  await sql(`update board_memberships set status = 'active', accepted_at = now() where member_user_id = $1`, [
-    guest.userId,
-  ]);
+  await sql(
+    `update board_memberships set status = 'active', accepted_at = now() + interval '2 minutes'
+     where member_user_id = $1`,
+    [guest.userId],
+  );
   expect(await trashOf(guest)).toEqual(['page_deleted-now']);
   expect(await idsIn(guest, 'pages')).toEqual([]);
   const restore = async (p_item_id: string) =>
