@@ -19,7 +19,11 @@ function clipboard() {
   };
 }
 
-test.each(['copy', 'cut'])('embeds the images for other programs on %s', async (type) => {
+test.each([
+  ['copy', true],
+  ['cut', true],
+  ['copy', false],
+])('embeds the images for other programs on %s (editable: %s)', async (type, isEditable) => {
   const blocks = [
     { type: 'paragraph', content: 'Floor' },
     { type: 'image', props: { url: 'tarvexbrd-asset:oak', name: 'oak.jpg' } },
@@ -34,11 +38,14 @@ test.each(['copy', 'cut'])('embeds the images for other programs on %s', async (
   });
   editor.mount(document.body.appendChild(document.createElement('div')));
   await expect.poll(() => editor.domElement?.innerHTML).toContain(OAK);
+  editor.isEditable = isEditable;
   editor.setSelection(editor.document[0]!, editor.document[3]!);
+  if (!isEditable) getSelection()?.selectAllChildren(editor.domElement!);
   const clipboardData = clipboard();
   editor.domElement?.dispatchEvent(Object.assign(new Event(type, { cancelable: true }), { clipboardData }));
   expect(clipboardData.getData('text/html')).toContain(`src="${OAK}"`);
   expect(clipboardData.getData('text/html') + clipboardData.getData('text/plain')).not.toContain('tarvexbrd-asset');
   // Pages in other projects need the stored image.
   expect(clipboardData.getData('blocknote/html')).toContain('tarvexbrd-asset:oak');
+  expect(clipboardData.types).toContain('tarvexbrd/page-project');
 });

@@ -2,14 +2,14 @@
  * Embeds the images of a page in the content that is copied to other programs. They can't read the addresses of stored
  * images, and would show broken ones.
  */
-import { createExtension } from '@blocknote/core';
+import { type BlockNoteEditor, createExtension, selectedFragmentToHTML } from '@blocknote/core';
 import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { correctCopied } from '../typing/copiedContent.ts';
 import { OWN_CONTENT } from './incomingContent.ts';
 import { noteSourceProject } from './otherProjectPictures.ts';
 import { MISSING_IMAGE } from './pagePictures.ts';
 
-export const copyWithPictures = createExtension(() => ({
+export const copyWithPictures = createExtension(({ editor }) => ({
   key: 'copyWithPictures',
   mount({ dom, signal }) {
     let shown = new Map<string, string>();
@@ -18,8 +18,9 @@ export const copyWithPictures = createExtension(() => ({
       const readShown = () => {
         shown = shownImages(dom);
       };
-      const embed = (event: Partial<ClipboardEvent & DragEvent>) => {
+      const embed = (event: Event & Partial<ClipboardEvent & DragEvent>) => {
         const data = event.clipboardData ?? event.dataTransfer;
+        if (type === 'copy' && !editor.isEditable && copyReadOnly(editor, event)) event.preventDefault();
         if (!data?.types.includes(OWN_CONTENT)) return;
         noteSourceProject(data);
         const { html, text } = correctCopied(data.getData('text/html'));
@@ -31,6 +32,25 @@ export const copyWithPictures = createExtension(() => ({
     }
   },
 }));
+
+/**
+ * The editor leaves copies from read-only pages to the browser. They would lack the source project, and other projects
+ * could not show the images.
+ */
+function copyReadOnly(editor: BlockNoteEditor, { clipboardData }: Partial<ClipboardEvent>): boolean {
+  const view = editor.prosemirrorView;
+  const selected = getSelection();
+  if (!clipboardData || !selected || selected.isCollapsed || view.state.selection.empty) return false;
+  const { commonAncestorContainer: common } = selected.getRangeAt(0);
+  const element = common instanceof Element ? common : common.parentElement;
+  // The editor only knows selections in its text, not those in the fields of an estimate or around the page.
+  if (element?.closest('[contenteditable="false"]') !== view.dom) return false;
+  const { clipboardHTML, externalHTML, markdown } = selectedFragmentToHTML(view, editor);
+  clipboardData.setData(OWN_CONTENT, clipboardHTML);
+  clipboardData.setData('text/html', externalHTML);
+  clipboardData.setData('text/plain', markdown);
+  return true;
+}
 
 /** Maps the stored addresses to the loaded images. */
 function shownImages(dom: HTMLElement): Map<string, string> {
