@@ -83,6 +83,13 @@ test.each([
   ['Markdown', { 'text/plain': '![oak](https://shop.example/oak.jpg)' }, 'oak'],
   ['an address', { 'text/uri-list': '# from the shop\r\nhttps://shop.example/oak.jpg' }, 'oak'],
   ['HTML that contains it', { 'text/html': `<img src="${EMBEDDED}">` }, 'saved-png'],
+  [
+    'a page that the browser has copied',
+    {
+      'text/html': `<p>View only</p><div data-content-type="image" data-url="tarvexbrd-asset:other"><img src="${EMBEDDED}"></div>`,
+    },
+    'saved-png',
+  ],
 ])('copies the image of %s', async (_case, data, assetId) => {
   const editor = openEditor();
   expect(pasteWithPictures(clipboard(data), editor)).toBe(true);

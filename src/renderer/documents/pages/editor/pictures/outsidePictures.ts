@@ -100,8 +100,13 @@ export async function pasteHtmlWithCopiedImages(
   for (const img of pictures) {
     const copy = outcome.copied.get(outsideAddress(img.getAttribute('src')) ?? '');
     img.removeAttribute('srcset');
-    if (copy) img.setAttribute('src', copy);
-    else img.remove();
+    // If a selection starts outside the text of a read-only page, the browser copies the page's blocks. The editor would
+    // read the original address from them, which other projects have no access to.
+    const block = img.closest<HTMLElement>('[data-url]');
+    if (copy) {
+      img.setAttribute('src', copy);
+      if (block) block.dataset.url = copy;
+    } else (block ?? img).remove();
   }
   if (pasted.body.childNodes.length > 0) target.pasteHTML(pasted.body.innerHTML);
   notice(outcome.failedCount ? 'failed' : 'copied', outcome);
