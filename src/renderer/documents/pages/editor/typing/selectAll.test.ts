@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
+import { AllSelection } from 'prosemirror-state';
 import { expect, test } from 'vitest';
 import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { selectAll } from './selectAll.ts';
@@ -31,4 +32,24 @@ test.each([
   };
   expect(selected()).toEqual(['paragraph']);
   expect(selected()).toEqual(types);
+});
+
+test('Ctrl+A on a read-only page selects the page without the notices around it', async () => {
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [{ type: 'image' }, { type: 'paragraph', content: 'Oak' }] as PagePartialBlock[],
+    extensions: [selectAll()],
+  });
+  document.body.innerHTML = '<p>View only</p><button>Edit</button><div></div>';
+  editor.mount(document.querySelector('div')!);
+  editor.isEditable = false;
+  document.querySelector('button')?.focus();
+  const key = new KeyboardEvent('keydown', { code: 'KeyA', ctrlKey: true, bubbles: true, cancelable: true });
+  document.activeElement?.dispatchEvent(key);
+  expect(key.defaultPrevented).toBe(true);
+  expect(getSelection()?.toString()).toMatch(/Oak$/);
+  expect(getSelection()?.toString()).not.toMatch(/View only|Edit/);
+  // The editor reads the browser's selection later, which must not exclude the image.
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(editor.prosemirrorState.selection).toBeInstanceOf(AllSelection);
 });

@@ -1,12 +1,28 @@
 /**
  * Lets Ctrl+A select the whole page. The editor only selects from the first to the last text, so that copies would lack
- * an image or estimate at the start or end of the page.
+ * an image or estimate at the start or end of the page. On read-only pages, the browser would also select the notices
+ * around the text.
  */
 import { createExtension } from '@blocknote/core';
 import { AllSelection } from 'prosemirror-state';
 
 export const selectAll = createExtension(({ editor }) => ({
   key: 'selectAll',
+  mount({ dom, signal }) {
+    const selectReadOnly = (event: KeyboardEvent) => {
+      const { code, ctrlKey, metaKey, altKey, shiftKey, target } = event;
+      if (code !== 'KeyA' || !(ctrlKey || metaKey) || altKey || shiftKey) return;
+      const isElsewhere = target instanceof Element && target.closest('input, textarea, [role="dialog"]');
+      // A page that is being exported has a second editor, which is inert.
+      if (editor.isEditable || event.defaultPrevented || isElsewhere || dom.closest('[inert]')) return;
+      event.preventDefault();
+      // The editor only shows its selection if no other element has the focus.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      getSelection()?.selectAllChildren(dom);
+      editor.transact((change) => change.setSelection(new AllSelection(change.doc)));
+    };
+    document.addEventListener('keydown', selectReadOnly, { signal });
+  },
   keyboardShortcuts: {
     'Mod-a'() {
       const { doc, selection } = editor.prosemirrorState;
