@@ -16,7 +16,7 @@ export function useDropsOnDocuments(): void {
   useEffect(() => {
     const ending = new AbortController();
     const settings = { capture: true, signal: ending.signal };
-    addEventListener('dragover', acceptItems, settings);
+    for (const type of ['dragenter', 'dragover'] as const) addEventListener(type, acceptItems, settings);
     addEventListener('drop', (event) => void dropAsFiles(event), settings);
     return () => ending.abort();
   }, []);

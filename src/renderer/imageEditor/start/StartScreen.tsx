@@ -34,6 +34,8 @@ export function StartScreen({ boardId, destination, onNew, onFile, onPicture, on
     <section
       className={styles.screen}
       aria-label={t('title')}
+      // If this screen appears below the files right before the drop, there is only a `dragenter` event.
+      onDragEnter={(event) => event.preventDefault()}
       onDragOver={(event) => event.preventDefault()}
       onDrop={(event) => {
         event.preventDefault();

@@ -41,6 +41,11 @@ export async function uploadReviewPhoto(
 /** Adds pasted and dropped files to the comment. Other content is handled as usual. */
 export function fileDropPasteHandlers(intake: (files: readonly File[]) => void, enabled: boolean) {
   if (!enabled) return {};
+  const acceptFiles = (event: DragEvent) => {
+    if (!event.dataTransfer.types.includes('Files')) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'copy';
+  };
   return {
     onPaste(event: ClipboardEvent) {
       const { files } = event.clipboardData;
@@ -48,11 +53,9 @@ export function fileDropPasteHandlers(intake: (files: readonly File[]) => void, 
       event.preventDefault();
       intake([...files]);
     },
-    onDragOver(event: DragEvent) {
-      if (!event.dataTransfer.types.includes('Files')) return;
-      event.preventDefault();
-      event.dataTransfer.dropEffect = 'copy';
-    },
+    // If the field appears below the files right before the drop, there is only a `dragenter` event.
+    onDragEnter: acceptFiles,
+    onDragOver: acceptFiles,
     onDrop(event: DragEvent) {
       const { files } = event.dataTransfer;
       if (!files.length) return;

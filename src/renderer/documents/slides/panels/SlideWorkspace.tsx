@@ -197,6 +197,8 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
             const link = workspace?.links.linkAt(event.nativeEvent);
             setMenu({ x: event.clientX, y: event.clientY, link });
           }}
+          // If the stage appears below the files right before the drop, there is only a `dragenter` event.
+          onDragEnter={(event) => event.preventDefault()}
           onDragOver={(event) => event.preventDefault()}
           onDrop={(event) => {
             if (!workspace) return; // The drop is kept until the slides are open.

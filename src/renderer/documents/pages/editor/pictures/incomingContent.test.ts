@@ -182,6 +182,16 @@ test('copies the images of blocks that are dragged from another project', async 
   expect(shown(editor as unknown as PageEditorCore).filter(Boolean)).toEqual(['first', 'tarvexbrd-asset:saved-png']);
 });
 
+// If the page appears below the files right before the drop, there is only a `dragenter` event.
+test.each(['dragenter', 'dragover'])('accepts files on %s beside the text', (type) => {
+  const editor = BlockNoteEditor.create({ schema: pageSchema, extensions: [dropWithPictures()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const dataTransfer = { types: ['Files'] };
+  const drag = Object.assign(new Event(type, { bubbles: true, cancelable: true }), { dataTransfer });
+  document.body.dispatchEvent(drag);
+  expect(drag.defaultPrevented).toBe(true);
+});
+
 test('pastes text from Word without its images, which are local files', async () => {
   const editor = openEditor();
   const html = '<p>Oak</p><img src="file:///C:/Temp/clip_image001.png">';

@@ -90,7 +90,7 @@ export const dropWithPictures = createExtension(({ editor }) => ({
     /** The empty area around the text also belongs to the page. */
     const isOnPage = ({ target }: DragEvent) =>
       editor.isEditable && target instanceof Element && (dom.contains(target) || target.contains(dom));
-    const onDragOver = (event: DragEvent) => {
+    const acceptFiles = (event: DragEvent) => {
       if (event.dataTransfer?.types.includes('Files') && isOnPage(event)) event.preventDefault();
     };
     const onDrop = (event: DragEvent) => {
@@ -108,7 +108,8 @@ export const dropWithPictures = createExtension(({ editor }) => ({
       event.stopPropagation();
     };
     // Capture the event before the editor's own listeners, which handle every drop.
-    document.addEventListener('dragover', onDragOver, { signal });
+    // If the editor appears below the files right before the drop, there is only a `dragenter` event.
+    for (const type of ['dragenter', 'dragover'] as const) document.addEventListener(type, acceptFiles, { signal });
     document.addEventListener('drop', onDrop, { capture: true, signal });
   },
 }));
