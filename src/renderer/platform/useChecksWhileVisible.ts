@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import type { Loaded } from './useLoaded.ts';
 
-const LIST_REFRESH_MS = 20_000;
+export const LIST_REFRESH_MS = 20_000;
 
 /**
  * Calls `check` now, regularly while the window is visible, and when the user returns to it. For screens that show what

@@ -4,11 +4,9 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { onDocumentsRestored } from '../../../board/clipboard/cutDocuments.ts';
-import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
+import { LIST_REFRESH_MS, useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
 import { useBoardSession } from '../../../project/session/BoardSessionContext.ts';
 import { openableProjectsOfCard } from './documentCards.ts';
-
-const LIST_REFRESH_MS = 20_000;
 
 export interface CardTitles {
   type: 'noteNode' | 'sheetNode' | 'slideDocumentNode';

@@ -79,7 +79,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     adoptChange,
     loadPages,
 
-    /** Reloads the list for the cards of a board. They all call this at once, which causes only one request. */
+    /** Reloads an outdated list. The cards of a board all call this at once, which causes only one request. */
     freshen(boardId: ProjectId): void {
       if (Math.abs(Date.now() - (readAt.get(boardId) ?? 0)) >= FRESH_MS) void loadPages(boardId);
     },
