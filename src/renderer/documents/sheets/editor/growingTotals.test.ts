@@ -4,6 +4,8 @@ import {
   COPY_TYPE,
   type ISheetClipboardHook,
   ISheetClipboardService,
+  MoveRangeCommand,
+  MoveRowsCommand,
   PREDEFINED_HOOK_NAME,
   SetRangeValuesCommand,
   UniverFormulaEnginePlugin,
@@ -19,6 +21,7 @@ import {
   LifecycleStages,
   LocaleType,
   ObjectMatrix,
+  RANGE_TYPE,
   UndoCommand,
   Univer,
   UniverInstanceType,
@@ -57,6 +60,11 @@ function openColumn(cells: readonly (string | number | null)[]) {
     ids,
     hook: () => addClipboardHook.mock.lastCall?.[0],
     total: () => workbook.getSheetBySheetId('s')?.getCellRaw(cells.length - 1, 0)?.f,
+    allFormulas: () =>
+      cells
+        .map((_, index) => workbook.getSheetBySheetId('s')?.getCellRaw(index, 0)?.f)
+        .filter(Boolean)
+        .join(' '),
     type: (index: number, value: string | number) =>
       commands.syncExecuteCommand(SetRangeValuesCommand.id, { ...ids, range: row(index), value: toCell(value) }),
     undo: () => commands.syncExecuteCommand(UndoCommand.id),
@@ -131,6 +139,33 @@ test.each<[string, (string | number | null)[], [row: number, value: string | num
   for (const _entry of entries) undo();
   expect(total()).toBe(cells.at(-1));
   close();
+});
+
+test.each<[string, (string | number | null)[], from: number, to: number, string, string | null]>([
+  // The last two columns are the totals after dragging a row, and after cutting and pasting its cells.
+  ['the first item to the last place', ['Price', 5, 7, 9, null, '=SUM(A2:A4)'], 1, 4, '=SUM(A2:A4)', '=SUM(A2:A5)'],
+  ['the last item to the first place', ['Price', null, 5, 7, 9, '=SUM(A3:A5)'], 4, 1, '=SUM(A2:A5)', '=SUM(A2:A5)'],
+  ['the first item into the table', ['Price', 5, 7, null, 9, '=SUM(A2:A5)'], 1, 3, '=SUM(A2:A5)', '=SUM(A2:A5)'],
+  ['the last item below an empty row', [5, 7, 9, null, null, '=SUM(A1:A3)'], 2, 4, '=SUM(A1:A4)', '=SUM(A1:A5)'],
+  ['an item into another table', [5, 7, '=SUM(A1:A2)', 4, 3, '=SUM(A4:A5)'], 1, 4, '=SUM(A1:A1) =SUM(A3:A5)', null],
+  ['an item back up', [5, 7, '=SUM(A1:A2)', 4, 3, '=SUM(A4:A5)'], 3, 1, '=SUM(A1:A3) =SUM(A5:A5)', null],
+  ['an item above the heading', [1, 'Price', 5, 7, 9, '=SUM(A3:A5)'], 2, 0, '=SUM(A4:A5)', null],
+])('keeps totals complete after moving %s', async (_name, cells, from, to, afterDrag, afterCut) => {
+  for (const [id, expected] of [
+    [MoveRowsCommand.id, afterDrag],
+    [MoveRangeCommand.id, afterCut],
+  ] as const) {
+    if (expected === null) continue;
+    const { commands, row, allFormulas, undo, close } = openColumn(cells);
+    const before = allFormulas();
+    const ranges = { fromRange: row(from), toRange: row(to) };
+    const selected = { ...row(from), endColumn: 8, rangeType: RANGE_TYPE.ROW };
+    await commands.executeCommand(id, { ...ranges, range: selected, fromSubUnitId: 's', toSubUnitId: 's' });
+    expect(allFormulas()).toBe(expected);
+    undo();
+    expect(allFormulas()).toBe(before);
+    close();
+  }
 });
 
 test.each([

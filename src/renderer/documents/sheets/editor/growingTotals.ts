@@ -1,7 +1,7 @@
 /**
- * Adds new first and last rows of a table to its totals. If the user inserts a row above =SUM(E2:E9) and types a price, the
+ * Keeps totals complete when items are added or moved. If the user inserts a row above =SUM(E2:E9) and types a price, the
  * range still ends with the row above, so the total would miss that price without any warning. The same happens to a new
- * first row.
+ * first row, and to rows that are moved to the first or last place.
  */
 import {
   AUTO_FILL_APPLY_TYPE,
@@ -9,9 +9,12 @@ import {
   COPY_TYPE,
   FormulaDataModel,
   IAutoFillService,
+  type IMoveRangeCommandParams,
   type ISetRangeValuesCommandParams,
   ISheetClipboardService,
   type ISheetDiscreteRangeLocation,
+  MoveRangeCommand,
+  MoveRowsCommand,
   SetRangeValuesCommand,
   SetRangeValuesMutation,
   SheetInterceptorService,
@@ -26,7 +29,7 @@ import {
   isFormulaString,
   isNullCell,
   type Nullable,
-  type ObjectMatrix,
+  ObjectMatrix,
   UniverInstanceType,
   type Workbook,
   type Worksheet,
@@ -56,9 +59,12 @@ export function addNewRowsToTotals(injector: Injector): void {
   });
 
   injector.get(SheetInterceptorService).interceptCommand({
-    getMutations({ id }) {
+    getMutations({ id, params }) {
       const sheet = currentSheet();
-      if (id !== SetRangeValuesCommand.id || !filled || !sheet) return none;
+      if (!sheet) return none;
+      if (id === MoveRowsCommand.id || id === MoveRangeCommand.id)
+        return totalsAfterMove(sheet, params as IMoveRangeCommandParams, id === MoveRowsCommand.id);
+      if (id !== SetRangeValuesCommand.id || !filled) return none;
       const { row, column } = filled;
       filled = null;
       const added = sheet.getCellRaw(row, column);
@@ -157,6 +163,63 @@ export function addNewRowsToTotals(injector: Injector): void {
       resizeRanges(formula, column, ([from, to]) => [from > last && from <= items ? first : from, to]),
     );
   }
+
+  /**
+   * The editor makes a range shorter if its first or last row is moved, even if the row stays in the table. It also loses
+   * the last item if a row is dragged above it from another table. Call this before the rows are moved.
+   */
+  function totalsAfterMove(sheet: Worksheet, params: IMoveRangeCommandParams, areWholeRows: boolean) {
+    const { fromRange, toRange, fromSubUnitId = sheet.getSheetId(), toSubUnitId = fromSubUnitId } = params;
+    if (fromSubUnitId !== sheet.getSheetId() || toSubUnitId !== fromSubUnitId) return none;
+    if (!areWholeRows && fromRange.startColumn !== toRange.startColumn) return none;
+    const from: Rows = [fromRange.startRow, fromRange.endRow];
+    // Whole rows are inserted before the target row. Cells replace the target cells.
+    const to: Rows = [toRange.startRow, areWholeRows ? toRange.startRow - 1 : toRange.endRow];
+    const affected: Rows = [Math.min(from[0], to[0]), Math.max(from[1], to[1])];
+    const extended = new Map<number, Total[]>();
+    const changes: Total[] = [];
+    const cells = formulas.getSheetFormulaData(sheet.getUnitId(), sheet.getSheetId());
+    new ObjectMatrix(cells ?? {}).forValue((row, column) => {
+      if (!areWholeRows && contains(affected, [row, row])) return;
+      const formula = formulaIn(sheet, row, column);
+      // The editor updates these references.
+      if (readsCell(formula, null, affected)) return;
+      const ranges = rangesIn(formula).filter((rows) => rows[0] <= affected[1] && rows[1] >= affected[0]);
+      const isOfTable = ranges.length > 0 && ranges.every((rows) => contains(rows, from) && !contains(from, rows));
+      const isMovedColumn = areWholeRows || (column >= fromRange.startColumn && column <= fromRange.endColumn);
+      if (isMovedColumn && !extended.has(column)) extended.set(column, totalsWithMovedRows(sheet, column, from, to));
+      const longer = extended.get(column)?.find((total) => total.row === row);
+      if (longer && (isOfTable || !areWholeRows)) changes.push(longer);
+      else if (areWholeRows && ranges.length > 0)
+        changes.push({ row, column, formula: mapRanges(formula, (rows) => rowsAfterMove(rows, from, to[0])) });
+      else if (isOfTable && ranges.every((rows) => contains(rows, to))) changes.push({ row, column, formula });
+    });
+    return changeFormulas(sheet, changes, (row) => (areWholeRows ? rowsAfterMove([row, row], from, to[0])[0] : row));
+  }
+
+  function totalsWithMovedRows(sheet: Worksheet, column: number, from: Rows, to: Rows): Total[] {
+    for (let row = to[0]; row <= to[1]; row += 1) if (hasAmount(sheet.getCellRaw(row, column))) return [];
+    for (let row = from[0]; row <= from[1]; row += 1)
+      if (readsOtherRows(formulaIn(sheet, row, column), { row, column })) return [];
+    return totalsWithRows(sheet, column, to);
+  }
+}
+
+/** Returns the new rows of a range after the rows `from` were dragged above the row `target`. */
+function rowsAfterMove(rows: Rows, from: Rows, target: number): Rows {
+  const count = from[1] - from[0] + 1;
+  const place = target > from[0] ? Math.max(from[0], target - count) : target;
+  if (contains(from, rows)) return [rows[0] + place - from[0], rows[1] + place - from[0]];
+  const movedAbove = (row: number) => Math.min(Math.max(row - from[0], 0), count);
+  const [first, last] = [rows[0] - movedAbove(rows[0]), rows[1] - movedAbove(rows[1] + 1)];
+  // At the edge of a table, only its own rows stay in the range.
+  const isInside = contains(rows, from) ? place >= first && place <= last + 1 : place > first && place <= last;
+  if (isInside) return [first, last + count];
+  return place <= first ? [first + count, last + count] : [first, last];
+}
+
+function contains(outer: Rows, inner: Rows): boolean {
+  return outer[0] <= inner[0] && outer[1] >= inner[1];
 }
 
 interface Total {
@@ -172,14 +235,15 @@ function changed(totals: readonly Total[], change: (formula: string) => string):
   });
 }
 
-function changeFormulas(sheet: Worksheet, totals: readonly Total[]) {
+/** Call it before the cells are moved. `rowAfter` returns the row of a total when the change is executed. */
+function changeFormulas(sheet: Worksheet, totals: readonly Total[], rowAfter = (row: number) => row) {
   const [unitId, subUnitId] = [sheet.getUnitId(), sheet.getSheetId()];
   const setCell = ({ row, column }: Total, cell: ICellData) => ({
     id: SetRangeValuesMutation.id,
     params: { unitId, subUnitId, cellValue: { [row]: { [column]: cell } } },
   });
   return {
-    redos: totals.map((total) => setCell(total, { f: total.formula, si: null })),
+    redos: totals.map((total) => setCell({ ...total, row: rowAfter(total.row) }, { f: total.formula, si: null })),
     undos: totals.map((total) => {
       const { f = null, si = null, v = null } = sheet.getCellRaw(total.row, total.column) ?? {};
       return setCell(total, { f, si, v });
@@ -227,23 +291,38 @@ function resizeRanges(formula: string, column: number, resize: (rows: Rows) => R
   const name = columnName(column);
   let isOfColumn = false;
   // Resize the ranges of other columns too: SUMIFS and SUMPRODUCT return #VALUE! if their ranges differ in length.
-  const resized = formula.replace(RANGE, (range, start, startName, from, end, endName, to) => {
-    const [first, last] = resize([Number(from) - 1, Number(to) - 1]);
-    const result = `${start}${first + 1}${end}${last + 1}`;
-    if (result !== range && [startName, endName].every((one) => one.toUpperCase() === name)) isOfColumn = true;
+  const resized = mapRanges(formula, (rows, names) => {
+    const result = resize(rows);
+    const isResized = result[0] !== rows[0] || result[1] !== rows[1];
+    if (isResized && names.every((one) => one.toUpperCase() === name)) isOfColumn = true;
     return result;
   });
   return isOfColumn ? resized : formula;
 }
 
-/** Returns whether the formula reads one of these cells alone, not as part of a range. */
-function readsCell(formula: string, column: number, [first, last]: Rows): boolean {
+function mapRanges(formula: string, map: (rows: Rows, columns: readonly string[]) => Rows): string {
+  return formula.replace(RANGE, (_range, start, startName, from, end, endName, to) => {
+    const [first, last] = map([Number(from) - 1, Number(to) - 1], [startName, endName]);
+    return `${start}${first + 1}${end}${last + 1}`;
+  });
+}
+
+function rangesIn(formula: string): Rows[] {
+  return [...formula.matchAll(RANGE)].map(([, , , from, , , to]) => [Number(from) - 1, Number(to) - 1]);
+}
+
+/**
+ * Returns whether the formula reads one of these cells alone, not as part of a range. If `column` is null, it can be in any
+ * column.
+ */
+function readsCell(formula: string, column: number | null, [first, last]: Rows): boolean {
   const cells = formula
     .replace(OTHER_TAB, '')
     .replace(RANGE, '')
     .matchAll(/\$?([A-Z]{1,3})\$?(\d+)/gi);
   return [...cells].some(
-    ([, name, row]) => name?.toUpperCase() === columnName(column) && Number(row) > first && Number(row) <= last + 1,
+    ([, name, row]) =>
+      (column === null || name?.toUpperCase() === columnName(column)) && Number(row) > first && Number(row) <= last + 1,
   );
 }
 
