@@ -23,7 +23,7 @@ export function followWorkArea(area: HTMLElement): () => void {
 
 function keepFocus(event: MouseEvent): void {
   // Some menu entries are buttons with a field inside, such as "Insert [1] rows above". The field needs the focus.
-  const control = event.target instanceof Element && event.target.closest('button, input, textarea, select');
+  const control = event.target instanceof Element ? event.target.closest('button, input, textarea, select') : null;
   // The browser would not start to drag an element if this event were prevented. Entries of a list take the focus, too:
   // Delete must not remove what is selected in the work area.
   const takesFocus = '[draggable="true"], [aria-modal="true"], [data-list-entry]';
