@@ -44,6 +44,7 @@ import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
+import { replaceShownTexts } from './replaceCells.ts';
 import { searchBeforeReplacing } from './replaceSearch.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
 import { addSortMenu, type SortProblem, type SortTexts } from './sortRows.ts';
@@ -244,6 +245,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepPastedCellsEmpty(univer.__getInjector());
         keepPastedLines(univer.__getInjector());
         addNewRowsToTotals(univer.__getInjector());
+        replaceShownTexts(univer.__getInjector(), options.language);
         searchBeforeReplacing(univer.__getInjector());
         addSortMenu(api, univer.__getInjector(), {
           texts: options.sortTexts,

@@ -1,0 +1,76 @@
+import {
+  IRenderManagerService,
+  ScrollToCellCommand,
+  SheetsSelectionsService,
+  UniverSheetsNumfmtPlugin,
+  UniverSheetsPlugin,
+} from '@univerjs/preset-sheets-core';
+import {
+  FindReplaceService,
+  IFindReplaceService,
+  SheetsFindReplaceController,
+} from '@univerjs/preset-sheets-find-replace';
+import {
+  CommandType,
+  type ICellData,
+  ICommandService,
+  IUniverInstanceService,
+  type IWorkbookData,
+  LocaleType,
+  Univer,
+  UniverInstanceType,
+  type Workbook,
+} from '@univerjs/presets';
+import { EMPTY, filter, firstValueFrom } from 'rxjs';
+import { expect, test } from 'vitest';
+import { replaceShownTexts } from './replaceCells.ts';
+
+const number = (v: number, pattern: string): ICellData => ({ v, t: 2, s: { n: { pattern } } });
+
+test.each<[string, ICellData, string, string, string | number | undefined]>([
+  ['a number', { v: 300, t: 2 }, '300', '320', 320],
+  ['a formula', { v: 300, t: 2, f: '=A2*1' }, '300', '320', 300],
+  ['a filled-down formula', { v: 300, t: 2, si: 'x' }, '300', '320', 300],
+  ['an amount', number(99_000, '#,##0'), '99,000', '101,000', '101,000'],
+  ['an amount, without separators', number(99_000, '"₩"#,##0'), '99000', '101000', '₩101,000'],
+  ['a date', number(46_037, 'yyyy-mm-dd'), '2026-01-15', '2026-01-17', '2026-01-17'],
+  ['an amount, by a percentage', number(10, '#,##0'), '10', '10%', '10%'],
+  ['an amount, by a text', number(99_000, '#,##0'), '99,000', 'TBD', 'TBD'],
+  ['an amount, by nothing', number(99_000, '#,##0'), '99,000', '', undefined],
+  ['a date whose year is hidden', number(40_000, 'm"월" d"일"'), '6', '7', '7월 6일'],
+  ['a number with a unit', number(5, '0" pcs"'), '5', '6', '5 pcs'],
+])('replaces text in %s', async (_case, cell, searched, replacement, expected) => {
+  const univer = new Univer({ locale: LocaleType.KO_KR, locales: { [LocaleType.KO_KR]: {} } });
+  univer.registerPlugin(UniverSheetsPlugin);
+  univer.registerPlugin(UniverSheetsNumfmtPlugin);
+  const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
+    id: 'w',
+    sheetOrder: ['s'],
+    sheets: { s: { id: 's', rowCount: 9, columnCount: 9, cellData: { 0: { 0: cell } } } },
+  });
+  const injector = univer.__getInjector();
+  const skeletons = { currentSkeleton$: EMPTY, getCurrentSkeleton: () => null };
+  injector.add([
+    IRenderManagerService,
+    { useValue: { getRenderUnitById: () => ({ with: () => skeletons }) } as never },
+  ]);
+  injector.add([IFindReplaceService, { useClass: FindReplaceService }]);
+  injector.add([SheetsFindReplaceController]);
+  const scroll = { id: ScrollToCellCommand.id, type: CommandType.COMMAND, handler: () => true };
+  injector.get(ICommandService).registerCommand(scroll);
+  injector.get(IUniverInstanceService).focusUnit('w');
+  // The editor only replaces text if a cell is selected.
+  const range = { startRow: 0, endRow: 0, startColumn: 0, endColumn: 0 };
+  injector.get(SheetsSelectionsService).setSelections('w', 's', [{ range, primary: null, style: null }]);
+  replaceShownTexts(injector, 'ko');
+
+  const service = injector.get(IFindReplaceService);
+  service.start(true);
+  service.changeFindString(searched);
+  service.changeReplaceString(replacement);
+  service.find();
+  await firstValueFrom(service.state$.pipe(filter(({ findCompleted }) => findCompleted)));
+  await service.replaceAll();
+  expect(workbook.getSheetBySheetId('s')?.getCell(0, 0)?.v).toBe(expected);
+  univer.dispose();
+});

@@ -1,0 +1,130 @@
+/**
+ * Replaces text in cells as users see them. The editor itself searches the displayed text, but replaces text in the
+ * stored value: "99,000" is stored as 99000, so nothing would change. It would also overwrite filled-down formulas with
+ * their results.
+ */
+import { SheetsFindReplaceController } from '@univerjs/preset-sheets-find-replace';
+import { CellValueType, type ICellData, type Injector, numfmt, regexp, type Worksheet } from '@univerjs/presets';
+import { withCommonForms } from './koreanInput.ts';
+import type { EditorLanguage } from './workbookEditor.ts';
+
+/** As a part of a day, which is the unit of dates in cells. */
+const ONE_SECOND = 1 / 86_400;
+
+interface Match {
+  replaceable: boolean;
+  range: { range: { startRow: number; startColumn: number } };
+}
+
+interface Query {
+  findString: string;
+}
+
+/** Searches one workbook. It is not public. */
+interface CellSearch {
+  _findInRange: (sheet: Worksheet, query: Query, ...rest: unknown[]) => { results: Match[] };
+  _getReplacedCellData: (
+    match: Match,
+    sheet: Worksheet,
+    inFormulas: boolean,
+    searched: string,
+    replacement: string,
+    flags: string,
+  ) => ICellData | null;
+}
+
+/** The editor creates a search for each text. */
+interface SearchController {
+  _provider: { _injector: { createInstance: (...args: unknown[]) => CellSearch } };
+}
+
+export function replaceShownTexts(injector: Injector, language: EditorLanguage): void {
+  const { _provider: provider } = injector.get(SheetsFindReplaceController) as unknown as SearchController;
+  const original = provider._injector;
+  provider._injector = {
+    createInstance: (...args) => withShownTexts(original.createInstance(...args), language),
+  };
+}
+
+function withShownTexts(search: CellSearch, language: EditorLanguage): CellSearch {
+  const findInRange = search._findInRange.bind(search);
+  search._findInRange = (sheet, query, ...rest) => {
+    const found = findInRange(withPlainNumbers(sheet, query.findString), query, ...rest);
+    for (const match of found.results) {
+      const { startRow, startColumn } = match.range.range;
+      const cell = sheet.getCellRaw(startRow, startColumn);
+      // Only the first cell of a filled-down formula has `f`. The others refer to it by `si`.
+      const isFilledDown = Boolean(cell?.si) && !cell?.f;
+      const number = formattedNumber(sheet, startRow, startColumn);
+      if (isFilledDown || (number && !isReadable(number, language))) match.replaceable = false;
+    }
+    return found;
+  };
+
+  const replaceInCell = search._getReplacedCellData.bind(search);
+  search._getReplacedCellData = (match, sheet, inFormulas, searched, replacement, flags) => {
+    const { startRow, startColumn } = match.range.range;
+    const number = formattedNumber(sheet, startRow, startColumn);
+    if (!number) return replaceInCell(match, sheet, inFormulas, searched, replacement, flags);
+    const text = includes(number.shown, searched) ? number.shown : withoutSeparators(number.shown);
+    const replaced = text.replace(regexp.createLiteralRegExp(searched, flags), () => replacement);
+    return typedCell(replaced, number.pattern, language);
+  };
+  return search;
+}
+
+/** Lets the editor find "99,000" when the user searches for "99000". */
+function withPlainNumbers(sheet: Worksheet, searched: string): Worksheet {
+  const getCell: Worksheet['getCell'] = (row, column) => {
+    const cell = sheet.getCell(row, column);
+    const isNumber = typeof sheet.getCellRaw(row, column)?.v === 'number';
+    if (!isNumber || typeof cell?.v !== 'string' || includes(cell.v, searched)) return cell;
+    return { ...cell, v: withoutSeparators(cell.v) };
+  };
+  return Object.create(sheet, { getCell: { value: getCell } });
+}
+
+interface FormattedNumber {
+  value: number;
+  pattern: string;
+  shown: string;
+}
+
+/** Returns null for formulas, texts, and numbers that are displayed as they are stored. */
+function formattedNumber(sheet: Worksheet, row: number, column: number): FormattedNumber | null {
+  const { v: value, f, si } = sheet.getCellRaw(row, column) ?? {};
+  const shown = sheet.getCell(row, column)?.v;
+  const pattern = sheet.getComposedCellStyle(row, column).n?.pattern;
+  if (typeof value !== 'number' || typeof shown !== 'string' || !pattern || f || si) return null;
+  return { value, pattern, shown };
+}
+
+/**
+ * Returns whether the displayed text, if typed, results in the same cell. Otherwise, a replacement would turn "5 pcs" into
+ * a text that sums leave out, or change the hidden year of a date.
+ */
+function isReadable({ value, pattern, shown }: FormattedNumber, language: EditorLanguage): boolean {
+  const read = readNumber(shown, language)?.v;
+  if (typeof read !== 'number') return false;
+  return numfmt.isDateFormat(pattern)
+    ? Math.abs(read - value) < ONE_SECOND
+    : numfmt.format(pattern, read, { locale: language }) === numfmt.format(pattern, value, { locale: language });
+}
+
+function typedCell(text: string, pattern: string, language: EditorLanguage): ICellData {
+  const number = readNumber(text, language);
+  if (typeof number?.v !== 'number') return text ? { v: text, t: CellValueType.STRING } : { v: null, t: null };
+  const isOtherKind = [numfmt.isDateFormat, numfmt.isPercentFormat].some((is) => is(number.z ?? '') !== is(pattern));
+  return {
+    v: number.v,
+    t: CellValueType.NUMBER,
+    ...(number.z && isOtherKind && { s: { n: { pattern: number.z } } }),
+  };
+}
+
+const readNumber = (text: string, language: EditorLanguage) =>
+  numfmt.parseValue(withCommonForms(text, language), { locale: language });
+
+const includes = (text: string, searched: string) => text.toLowerCase().includes(searched.toLowerCase());
+
+const withoutSeparators = (number: string) => number.replace(/(?<=\d),(?=\d{3})/g, '');
