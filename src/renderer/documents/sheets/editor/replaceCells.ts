@@ -56,7 +56,8 @@ function withShownTexts(search: CellSearch, language: EditorLanguage): CellSearc
       // Only the first cell of a filled-down formula has `f`. The others refer to it by `si`.
       const isFilledDown = Boolean(cell?.si) && !cell?.f;
       const number = formattedNumber(sheet, startRow, startColumn);
-      if (isFilledDown || (number && !isReadable(number, language))) match.replaceable = false;
+      if (isFilledDown || (number && !isReadable(number, language) && !isStored(number, query.findString)))
+        match.replaceable = false;
     }
     return found;
   };
@@ -65,7 +66,8 @@ function withShownTexts(search: CellSearch, language: EditorLanguage): CellSearc
   search._getReplacedCellData = (match, sheet, inFormulas, searched, replacement, flags) => {
     const { startRow, startColumn } = match.range.range;
     const number = formattedNumber(sheet, startRow, startColumn);
-    if (!number) return replaceInCell(match, sheet, inFormulas, searched, replacement, flags);
+    if (!number || !isReadable(number, language))
+      return replaceInCell(match, sheet, inFormulas, searched, replacement, flags);
     const text = includes(number.shown, searched) ? number.shown : withoutSeparators(number.shown);
     const replaced = text.replace(regexp.createLiteralRegExp(searched, flags), () => replacement);
     return typedCell(replaced, number.pattern, language);
@@ -109,6 +111,11 @@ function isReadable({ value, pattern, shown }: FormattedNumber, language: Editor
   return numfmt.isDateFormat(pattern)
     ? Math.abs(read - value) < ONE_SECOND
     : numfmt.format(pattern, read, { locale: language }) === numfmt.format(pattern, value, { locale: language });
+}
+
+/** Returns whether the editor can replace the text in the stored number, for example the 5 of "5 pcs". */
+function isStored({ value, pattern }: FormattedNumber, searched: string): boolean {
+  return !numfmt.isDateFormat(pattern) && String(value).includes(searched);
 }
 
 function typedCell(text: string, pattern: string, language: EditorLanguage): ICellData {
