@@ -39,6 +39,7 @@ const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
   'Korean documents and input': [
     'src/desktop/windows/pageWatch.ts',
     'src/main/services/project/sharing/folderPeople.ts',
+    'src/main/services/sheets/files/engine/csv.ts',
     'src/shared/ai/editVocabulary.ts',
     'src/shared/history/canonicalHistoryMetadata.ts',
     'src/shared/pages/estimateFields.ts',
