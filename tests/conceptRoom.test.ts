@@ -84,6 +84,8 @@ test('generates a room as the camera shows it, and reopens it on another compute
   // The captured view and the result next to it.
   const pictures = other.locator('.react-flow__node img');
   await expect.poll(() => pictures.count(), SOON).toBe(2);
+  // Until the result arrives, its card shows the captured view, too.
+  await expect.poll(() => other.locator('.react-flow__node [data-state="running"]').count(), SOON).toBe(0);
   await expect.poll(() => pictures.last().isVisible(), SOON).toBe(true);
   await pictures.last().click({ force: true });
   await button(other, 'AI').click();
