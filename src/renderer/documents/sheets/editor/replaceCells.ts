@@ -56,8 +56,7 @@ function withShownTexts(search: CellSearch, language: EditorLanguage): CellSearc
       // Only the first cell of a filled-down formula has `f`. The others refer to it by `si`.
       const isFilledDown = Boolean(cell?.si) && !cell?.f;
       const number = formattedNumber(sheet, startRow, startColumn);
-      if (isFilledDown || (number && !isReadable(number, language) && !isStored(number, query.findString)))
-        match.replaceable = false;
+      if (isFilledDown || (number && !isReplaceable(number, query.findString, language))) match.replaceable = false;
     }
     return found;
   };
@@ -75,13 +74,14 @@ function withShownTexts(search: CellSearch, language: EditorLanguage): CellSearc
   return search;
 }
 
-/** Lets the editor find "99,000" when the user searches for "99000". */
+/** Lets the editor find "99,000" when the user searches for "99000", but not for a part of it. */
 function withPlainNumbers(sheet: Worksheet, searched: string): Worksheet {
   const getCell: Worksheet['getCell'] = (row, column) => {
     const cell = sheet.getCell(row, column);
     const isNumber = typeof sheet.getCellRaw(row, column)?.v === 'number';
     if (!isNumber || typeof cell?.v !== 'string' || includes(cell.v, searched)) return cell;
-    return { ...cell, v: withoutSeparators(cell.v) };
+    const plain = withoutSeparators(cell.v);
+    return plain.replace(/^\D+|\D+$/g, '') === searched ? { ...cell, v: plain } : cell;
   };
   return Object.create(sheet, { getCell: { value: getCell } });
 }
@@ -101,6 +101,11 @@ function formattedNumber(sheet: Worksheet, row: number, column: number): Formatt
   return { value, pattern, shown };
 }
 
+/** Separators such as the commas of "99,000" belong to the format, so a search without digits can't replace them. */
+function isReplaceable(number: FormattedNumber, searched: string, language: EditorLanguage): boolean {
+  return /\d/.test(searched) && (isReadable(number, language) || isStored(number, searched));
+}
+
 /**
  * Returns whether the displayed text, if typed, results in the same cell. Otherwise, a replacement would turn "5 pcs" into
  * a text that sums leave out, or change the hidden year of a date.
@@ -108,9 +113,10 @@ function formattedNumber(sheet: Worksheet, row: number, column: number): Formatt
 function isReadable({ value, pattern, shown }: FormattedNumber, language: EditorLanguage): boolean {
   const read = readNumber(shown, language)?.v;
   if (typeof read !== 'number') return false;
+  const options = { locale: language, throws: false };
   return numfmt.isDateFormat(pattern)
     ? Math.abs(read - value) < ONE_SECOND
-    : numfmt.format(pattern, read, { locale: language }) === numfmt.format(pattern, value, { locale: language });
+    : numfmt.format(pattern, read, options) === numfmt.format(pattern, value, options);
 }
 
 /** Returns whether the editor can replace the text in the stored number, for example the 5 of "5 pcs". */
