@@ -27,6 +27,8 @@ const UNIT =
   /^(?:m[23²³]?|㎡|㎥|평|kg|ton|l|ea|pcs?|set|box|roll|lot|day|hr?|식|개소?|매|장|조|대|인|명|일|회|통|포|롤|본|병|박스|세트|시간)$/i;
 /** Unlike "12T" or "600x600". */
 const PLAIN_NUMBER = /^[^\p{L}\d]*\d[\d,]*(?:\.\d+)?[\s원)]*$/u;
+/** A total with VAT is at most this many times the amount, if both are rounded. */
+const MOST_VAT = 1.11;
 /** Every combination of three columns is tried, which would take too long in a very wide table. */
 const COLUMNS_MAX = 20;
 
@@ -44,7 +46,11 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
     const texts = description.map((column) => line[column]?.trim()).filter(Boolean);
     const isNumbered = !named && texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
     const text = description.length > 0 ? texts.slice(isNumbered ? 1 : 0).join(' ') : undefined;
-    return [text, line[quantity], line[unit], line[price], line[amount]];
+    // Material and labor can have separate prices. The larger total behind them then shows that the pasted amount is wrong.
+    const total = line
+      .slice(amount + 1)
+      .findLast((cell) => (numberIn(cell) ?? 0) > MOST_VAT * (numberIn(line[amount]) ?? Infinity));
+    return [text, line[quantity], line[unit], line[price], total ?? line[amount]];
   });
 }
 
@@ -96,7 +102,7 @@ function columnsOfPrices(lines: Lines): Columns | null {
 
 function columnsAround(lines: Lines, quantity: number, price: number, amount: number): Columns {
   const isUnit = (text = '') => Boolean(text.trim()) && !isPlainNumber(text);
-  const isBehind = quantity + 1 < price && lines.some((line) => isUnit(line[quantity + 1]));
+  const isBehind = quantity + 1 < price && lines.some((line) => numberIn(line[quantity]) && isUnit(line[quantity + 1]));
   const isBefore = quantity > 1 && lines.some((line) => UNIT.test(line[quantity - 1]?.trim() ?? ''));
   const unit = isBehind ? quantity + 1 : isBefore ? quantity - 1 : -1;
   const description = Array.from({ length: quantity }, (_, column) => column).filter((column) => column !== unit);

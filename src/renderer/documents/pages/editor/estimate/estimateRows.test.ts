@@ -63,6 +63,12 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [DOOR, row('Fee', '', '', '500000')],
   ],
   ['a wrong amount', ['Door|2|ea|350000|900000'], [DOOR], 1],
+  [
+    'separate prices for material and labor',
+    ['합판|12T|장|10|30000|300000|15000|150000|450000'],
+    [row('합판 12T', '10', '장', '15000')],
+    1,
+  ],
 ])('recognizes the columns of a copied table with %s', (_name, lines, items, changedAmounts = 0) => {
   const cells = lines.map((line) => line.split('|'));
   const result = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, cells);
