@@ -102,7 +102,7 @@ export async function pasteHtmlWithCopiedImages(
     img.removeAttribute('srcset');
     // If a selection starts outside the text of a read-only page, the browser copies the page's blocks. The editor would
     // read the original address from them, which other projects have no access to.
-    const block = img.closest<HTMLElement>('[data-url]');
+    const block = img.closest<HTMLElement>('[data-url^="tarvexbrd-asset:"]');
     if (copy) {
       img.setAttribute('src', copy);
       if (block) block.dataset.url = copy;
