@@ -74,6 +74,8 @@ test('adds an image exactly once after a kill, a lost response or a closed board
 
   // If the placeholder is deleted, the result is still added to the history, and the job is closed.
   await generate(again, '지워질 서재');
+  // A run that wasn't sent yet is discarded with its placeholder.
+  await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(4), PATIENCE);
   const card = again.locator('.react-flow__node').filter({ hasText: '지워질 서재' });
   await card.click({ position: { x: 20, y: 150 }, force: true });
   await again.keyboard.press('Delete');
