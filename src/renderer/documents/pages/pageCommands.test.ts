@@ -5,9 +5,11 @@ import { setCurrentAccount } from '../../bridge/account.ts';
 import { projectActions } from '../../project/index.ts';
 import { copyPage, resolvePageConflict } from './pageCommands.ts';
 import { pages } from './state/index.ts';
-import { noteInsert } from './state/pictureInserts.ts';
+import { delayPageCopiesDuring, noteInsert } from './state/pictureInserts.ts';
 
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPage: () => {}, openPageFromHere: () => () => {} }));
+
+const PAGE = { id: 'page', boardId: 'house', title: 'Kitchen' } as PageRecord;
 
 test.each([
   ['page_revision_conflict', 'same project'],
@@ -43,13 +45,17 @@ test.each([
   expect(icons).toEqual(isListed ? ['🍳'] : []);
 });
 
-test('duplicates a page only when its images are uploaded', async () => {
-  const copy = vi.spyOn(pages.lists, 'copyPage').mockResolvedValue();
+test.each([
+  ['an open page', 'page', noteInsert],
+  ['a page that the user has left', null, (upload: Promise<void>) => delayPageCopiesDuring(PAGE, upload)],
+])('duplicates %s only when its images are uploaded', async (_case, selectedPageId, note) => {
+  const copy = vi.spyOn(pages.lists, 'copyPage').mockClear().mockResolvedValue();
   vi.spyOn(pages.detail, 'flush').mockResolvedValue({ success: true });
-  pages.store.setState({ selectedPageId: 'page' });
+  vi.spyOn(pages.detail, 'sendDraft').mockResolvedValue(true);
+  pages.store.setState({ selectedPageId });
   const upload = Promise.withResolvers<void>();
-  void noteInsert(upload.promise);
-  const copied = copyPage({ id: 'page', boardId: 'house', title: 'Kitchen' });
+  void note(upload.promise);
+  const copied = copyPage(PAGE);
   await pause(0);
   expect(copy).not.toHaveBeenCalled();
   upload.resolve();

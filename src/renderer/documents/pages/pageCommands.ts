@@ -16,6 +16,7 @@ import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
+import { untilImported } from '../../project/files/runningImports.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import { showConflictNotice } from '../conflictNotice.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
@@ -76,9 +77,9 @@ export const movePage = (page: PageRecord, step: -1 | 1) => attempt(() => lists.
 export async function copyPage(page: Pick<PageRecord, 'id' | 'boardId' | 'title'>, target?: CopyTarget): Promise<void> {
   const isOpenPage = () => store.getState().selectedPageId === page.id;
   await attempt(async () => {
-    // The copy would lack images that are still uploading.
-    const uploaded = waitForInserts().then(() => true);
-    const isUploaded = !isOpenPage() || (await Promise.race([uploaded, pause(MAX_UPLOAD_WAIT_MS).then(() => false)]));
+    // The copy would lack images that are still uploading. After the user has left the page, they are added to it later.
+    const uploaded = Promise.all([isOpenPage() && waitForInserts(), untilImported(page.id)]).then(() => true);
+    const isUploaded = await Promise.race([uploaded, pause(MAX_UPLOAD_WAIT_MS).then(() => false)]);
     if (!isUploaded) throw codedError('item_copy_unsent');
     // The server copies its own version, so send the latest changes first.
     const isOpen = isOpenPage();

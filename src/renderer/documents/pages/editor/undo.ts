@@ -4,7 +4,7 @@ import {
   createCancelableInserts,
   type PendingInsert,
 } from '../../../../shared/async/cancelableInserts.ts';
-import { delayCopiesDuring } from '../../../project/files/runningImports.ts';
+import { delayPageCopiesDuring } from '../state/pictureInserts.ts';
 import { changeWithoutUndo } from './foreignText.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { openPage } from './pictures/pagePictures.ts';
@@ -27,7 +27,7 @@ export function insertsOf(editor: PageEditorCore): CancelableInserts {
       run(insert) {
         const inserted = created.run((pending) => insert({ ...pending, apply: applyTo(pending) }));
         const page = openPage();
-        return page ? delayCopiesDuring(page.boardId, inserted) : inserted;
+        return page ? delayPageCopiesDuring(page, inserted) : inserted;
       },
     };
   };

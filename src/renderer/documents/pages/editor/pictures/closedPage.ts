@@ -7,14 +7,14 @@ import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import { invokeMain } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { holdWindowDuring } from '../../../../platform/closing/holdWindowDuring.ts';
-import { delayCopiesDuring } from '../../../../project/files/runningImports.ts';
 import { addToast } from '../../../../ui/index.ts';
 import { pages } from '../../state/index.ts';
+import { delayPageCopiesDuring } from '../../state/pictureInserts.ts';
 import { uploadPageImage } from './pagePictures.ts';
 
 /** Adds them below the block, or at the end if it was deleted. Shows a message when they are in the page. */
 export function addToClosedPage(page: PageRecord, files: readonly File[], blockId: string | undefined): Promise<void> {
-  const added = delayCopiesDuring(page.boardId, addAll(page, files, blockId));
+  const added = delayPageCopiesDuring(page, addAll(page, files, blockId));
   return holdWindowDuring(added, 'close_import_running');
 }
 
@@ -36,12 +36,12 @@ async function addAll(page: PageRecord, files: readonly File[], blockId: string 
 
 /** Returns false if the page can't be changed now, for example because it was deleted. */
 export function addBlocksToClosedPage(
-  { id, boardId }: PageRecord,
+  page: PageRecord,
   added: readonly PageBlock[],
   blockId: string | undefined,
 ): Promise<boolean> {
-  const changed = pages.detail.changeClosed(id, (content) => withBlocksAfter(content, blockId, added));
-  return delayCopiesDuring(boardId, changed);
+  const changed = pages.detail.changeClosed(page.id, (content) => withBlocksAfter(content, blockId, added));
+  return delayPageCopiesDuring(page, changed);
 }
 
 function withBlocksAfter(
