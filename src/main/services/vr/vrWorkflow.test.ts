@@ -150,8 +150,8 @@ it('keeps a tour open that was requested twice, as by a double click', async () 
   const projectId = await publishedTour('Loft');
   await publishedTour('Attic');
   server.delays.set('read', () => wait(20));
-  const load = () => run(() => tours.load({ projectId }));
-  const loads = await Promise.allSettled([load(), load()]);
+  const load = () => tours.load({ projectId });
+  const loads = await run(() => Promise.allSettled([load(), load()]));
   expect(loads.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
   await wait(50);
   expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
@@ -159,10 +159,13 @@ it('keeps a tour open that was requested twice, as by a double click', async () 
 
 it('creates a tour in the language of the user, although another one was opened meanwhile', async () => {
   const other = await publishedTour('Loft');
-  const created = run(() => tours.create({ title: 'Attic', language: 'en', persist: true }));
-  const opened = run(() => tours.load({ projectId: other }));
-  await expect(created).rejects.toThrow('vr_team_source_session_changed');
-  await opened;
+  // In one operation, because each checks the account's folder first, and the second one could begin too late.
+  await run(async () => {
+    const created = tours.create({ title: 'Attic', language: 'en', persist: true });
+    const opened = tours.load({ projectId: other });
+    await expect(created).rejects.toThrow('vr_team_source_session_changed');
+    await opened;
+  });
   const { projects } = await run(() => tours.list({}));
   const { id = '' } = projects.find(({ title }) => title === 'Attic') ?? {};
   expect((await run(() => tours.load({ projectId: id }))).project).toMatchObject({
