@@ -1,4 +1,5 @@
 /** Finds out which columns of a copied table belong to which fields of an estimate. */
+import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import { ESTIMATE_ITEM_MAX } from '../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from './estimateFields.ts';
 
@@ -13,6 +14,12 @@ interface Columns {
   quantity: number;
   unit: number;
   price: number;
+  amount: number;
+}
+
+/** The columns of a table with separate prices for material and labor, which only has a common amount. */
+interface SeparatePrices {
+  prices: number[];
   amount: number;
 }
 
@@ -41,16 +48,19 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
   const sample = lines.slice(0, ESTIMATE_ITEM_MAX);
   const columns = named ?? columnsOfAmounts(sample, start === 'd' ? 1 : 0) ?? columnsOfPrices(sample);
   if (!columns) return null;
-  const { description, quantity, unit, price, amount } = columns;
+  const { description, quantity, unit, price } = columns;
+  const separate = separatePrices(sample, quantity);
+  const amount = separate?.amount ?? columns.amount;
   return lines.slice(named ? 1 : 0).map((line) => {
     const texts = description.map((column) => line[column]?.trim()).filter(Boolean);
     const isNumbered = !named && texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
     const text = description.length > 0 ? texts.slice(isNumbered ? 1 : 0).join(' ') : undefined;
-    // Material and labor can have separate prices. The larger total behind them then shows that the pasted amount is wrong.
+    // A larger total behind the amount shows that the table has other prices, too, and that the pasted amount is wrong.
     const total = line
       .slice(amount + 1)
       .findLast((cell) => (numberIn(cell) ?? 0) > MOST_VAT * (numberIn(line[amount]) ?? Infinity));
-    return [text, line[quantity], line[unit], line[price], total ?? line[amount]];
+    const unitPrice = separate ? sumOfPrices(separate.prices.map((column) => line[column])) : line[price];
+    return [text, line[quantity], line[unit], unitPrice, total ?? line[amount]];
   });
 }
 
@@ -82,9 +92,38 @@ function columnsOfAmounts(lines: Lines, first: number): Columns | null {
     for (let amount = last; amount > quantity + 1; amount -= 1)
       for (let price = amount - 1; price > quantity; price -= 1) {
         const count = rows.filter((row) => isProduct(row[quantity], row[price], row[amount])).length;
-        if (count > bestCount) [best, bestCount] = [[quantity, price, amount], count];
+        const priced = rows.filter((row) => row[quantity] && row[price]).length;
+        if (count > bestCount && count > priced / 2) [best, bestCount] = [[quantity, price, amount], count];
       }
   return best && columnsAround(lines, ...best);
+}
+
+/**
+ * Finds prices that are followed by their own amounts, and a total behind all of them. Every row must confirm them: with the
+ * quantity 1, other columns can have the same sum.
+ */
+function separatePrices(lines: Lines, quantity: number): SeparatePrices | null {
+  const rows = lines.map((line) => line.slice(0, COLUMNS_MAX).map(numberIn));
+  const last = Math.max(...rows.map(({ length }) => length)) - 1;
+  for (let amount = last; amount > quantity + 4; amount -= 1) {
+    const prices: number[] = [];
+    for (let price = amount - 2; price > quantity; price -= 2) prices.unshift(price);
+    const priced = rows.filter((row) => row[quantity] && row[amount]);
+    const isSum = (row: (typeof rows)[number]) =>
+      isProduct(
+        row[quantity],
+        prices.reduce((sum, price) => sum + (row[price] ?? 0), 0),
+        row[amount],
+      );
+    if (priced.length > 0 && priced.every(isSum)) return { prices, amount };
+  }
+  return null;
+}
+
+function sumOfPrices(cells: readonly (string | undefined)[]): string | undefined {
+  const filled = cells.filter((cell) => numberIn(cell));
+  if (filled.length < 2) return filled[0] ?? cells[0];
+  return String(filled.reduce((sum, cell) => sum + Number(cleanEstimatePriceText(cell)), 0));
 }
 
 /** Finds the quantity and price in tables without amounts, if a specification is where the estimate has the quantity. */

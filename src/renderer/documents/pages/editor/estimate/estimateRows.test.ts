@@ -65,9 +65,14 @@ test.each<[string, string[], EstimateItem[], number?]>([
   ['a wrong amount', ['Door|2|ea|350000|900000'], [DOOR], 1],
   [
     'separate prices for material and labor',
-    ['합판|12T|장|10|30000|300000|15000|150000|450000'],
-    [row('합판 12T', '10', '장', '15000')],
-    1,
+    ['합판|12T|장|10|30000|300000|15000|150000|450000', 'Door||ea|2|350000|700000|||700000'],
+    [BOARDS, DOOR],
+  ],
+  [
+    'a product of unrelated numbers in one row',
+    ['Door|2|ea|350000|3|7', 'Screw|100|ea|50|2|100'],
+    [DOOR, row('Screw', '100', 'ea', '50')],
+    2,
   ],
 ])('recognizes the columns of a copied table with %s', (_name, lines, items, changedAmounts = 0) => {
   const cells = lines.map((line) => line.split('|'));
