@@ -13,12 +13,16 @@ const calculations = createPermits(2);
 const excerpts = createPromiseCache<readonly ExcerptCell[][]>({ maxEntries: MOST_EXCERPTS });
 
 export function readExcerpt(sheet: { id: string; updatedAt: string | null }): Promise<readonly ExcerptCell[][] | null> {
-  return excerpts.resolve(`${sheet.id} ${sheet.updatedAt}`, async () => {
+  const key = `${sheet.id} ${sheet.updatedAt}`;
+  return excerpts.resolve(key, async () => {
     const answer = await invokeMain('sheets:get', { sheetId: sheet.id });
     const snapshot = answer.success && answer.sheet.snapshot;
     if (!snapshot) return null;
     // The sheets of AI programs contain only formulas. The card would show "=B1*2" until somebody edits the sheet.
-    const isComplete = !lacksResults(snapshot);
-    return excerptOf(isComplete ? snapshot : await calculations.run(() => calculateWorkbook(snapshot)));
+    if (!lacksResults(snapshot)) return excerptOf(snapshot);
+    const calculated = await calculations.run(() => calculateWorkbook(snapshot));
+    // The calculation can fail on a busy computer. Don't cache the formulas, so that the next card calculates them again.
+    if (lacksResults(calculated)) excerpts.delete(key);
+    return excerptOf(calculated);
   });
 }
