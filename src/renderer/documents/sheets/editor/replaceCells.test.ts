@@ -27,7 +27,7 @@ import { replaceShownTexts } from './replaceCells.ts';
 
 const number = (v: number, pattern: string): ICellData => ({ v, t: 2, s: { n: { pattern } } });
 
-test.each<[string, ICellData, string, string, string | number | undefined]>([
+test.each<[string, ICellData, string, string, string | number | undefined, number?]>([
   ['a number', { v: 300, t: 2 }, '300', '320', 320],
   ['a formula', { v: 300, t: 2, f: '=A2*1' }, '300', '320', 300],
   ['a filled-down formula', { v: 300, t: 2, si: 'x' }, '300', '320', 300],
@@ -36,13 +36,15 @@ test.each<[string, ICellData, string, string, string | number | undefined]>([
   ['a part of an amount across its separator', number(1_202_500, '#,##0'), '2025', '2026', '1,202,500'],
   ['the separator of an amount', number(99_000, '#,##0'), ',', '.', '99,000'],
   ['the separators of a date', number(46_037, 'yyyy-mm-dd'), '-', '', '2026-01-15'],
+  ['a part of a rounded amount', number(12_345.67, '#,##0'), '12,', '13,', '13,346', 13_345.67],
+  ['a rounded amount', number(12_345.67, '#,##0'), '12346', '13000', '13,000', 13_000],
   ['a date', number(46_037, 'yyyy-mm-dd'), '2026-01-15', '2026-01-17', '2026-01-17'],
   ['an amount, by a percentage', number(10, '#,##0'), '10', '10%', '10%'],
   ['an amount, by a text', number(99_000, '#,##0'), '99,000', 'TBD', 'TBD'],
   ['an amount, by nothing', number(99_000, '#,##0'), '99,000', '', undefined],
   ['a date whose year is hidden', number(40_000, 'm"월" d"일"'), '6', '7', '7월 6일'],
   ['a number with a unit', number(5, '0" pcs"'), '5', '6', '6 pcs'],
-])('replaces text in %s', async (_case, cell, searched, replacement, expected) => {
+])('replaces text in %s', async (_case, cell, searched, replacement, expected, stored) => {
   const univer = new Univer({ locale: LocaleType.KO_KR, locales: { [LocaleType.KO_KR]: {} } });
   univer.registerPlugin(UniverSheetsPlugin);
   univer.registerPlugin(UniverSheetsNumfmtPlugin);
@@ -74,6 +76,8 @@ test.each<[string, ICellData, string, string, string | number | undefined]>([
   service.find();
   await firstValueFrom(service.state$.pipe(filter(({ findCompleted }) => findCompleted)));
   await service.replaceAll();
-  expect(workbook.getSheetBySheetId('s')?.getCell(0, 0)?.v).toBe(expected);
+  const sheet = workbook.getSheetBySheetId('s');
+  expect(sheet?.getCell(0, 0)?.v).toBe(expected);
+  if (stored) expect(sheet?.getCellRaw(0, 0)?.v).toBe(stored);
   univer.dispose();
 });

@@ -69,7 +69,9 @@ function withShownTexts(search: CellSearch, language: EditorLanguage): CellSearc
       return replaceInCell(match, sheet, inFormulas, searched, replacement, flags);
     const text = includes(number.shown, searched) ? number.shown : withoutSeparators(number.shown);
     const replaced = text.replace(regexp.createLiteralRegExp(searched, flags), () => replacement);
-    return typedCell(replaced, number.pattern, language);
+    const cell = typedCell(replaced, number.pattern, language);
+    const isWhole = [text, withoutSigns(text)].includes(searched);
+    return isWhole ? cell : withHiddenDecimals(cell, number, language);
   };
   return search;
 }
@@ -81,7 +83,7 @@ function withPlainNumbers(sheet: Worksheet, searched: string): Worksheet {
     const isNumber = typeof sheet.getCellRaw(row, column)?.v === 'number';
     if (!isNumber || typeof cell?.v !== 'string' || includes(cell.v, searched)) return cell;
     const plain = withoutSeparators(cell.v);
-    return plain.replace(/^\D+|\D+$/g, '') === searched ? { ...cell, v: plain } : cell;
+    return withoutSigns(plain) === searched ? { ...cell, v: plain } : cell;
   };
   return Object.create(sheet, { getCell: { value: getCell } });
 }
@@ -135,9 +137,20 @@ function typedCell(text: string, pattern: string, language: EditorLanguage): ICe
   };
 }
 
+/** Keeps what the format has rounded off if only a part of the number was replaced. */
+function withHiddenDecimals(cell: ICellData, { value, pattern, shown }: FormattedNumber, language: EditorLanguage) {
+  const read = readNumber(shown, language)?.v;
+  if (typeof cell.v !== 'number' || cell.s || typeof read !== 'number' || numfmt.isDateFormat(pattern)) return cell;
+  // Without rounding, the result could be 13345.669999999998.
+  return { ...cell, v: Number((cell.v + value - read).toPrecision(15)) };
+}
+
 const readNumber = (text: string, language: EditorLanguage) =>
   numfmt.parseValue(withCommonForms(text, language), { locale: language });
 
 const includes = (text: string, searched: string) => text.toLowerCase().includes(searched.toLowerCase());
+
+/** Removes currencies, units and other signs around a number. */
+const withoutSigns = (number: string) => number.replace(/^\D+|\D+$/g, '');
 
 const withoutSeparators = (number: string) => number.replace(/(?<=\d),(?=\d{3})/g, '');
