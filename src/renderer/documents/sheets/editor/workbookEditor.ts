@@ -40,6 +40,7 @@ import { addJumpKeys } from './jumpKeys.ts';
 import { readKoreanInput } from './koreanInput.ts';
 import { copyLateResults } from './lateResults.ts';
 import { keepLeadingZeros } from './leadingZeros.ts';
+import { keepMergedTexts } from './mergedTexts.ts';
 import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
 import { readPrintedSheets } from './printedSheets.ts';
@@ -245,6 +246,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepPastedCellsEmpty(univer.__getInjector());
         keepPastedLines(univer.__getInjector());
         addNewRowsToTotals(univer.__getInjector());
+        keepMergedTexts(univer.__getInjector());
         replaceShownTexts(univer.__getInjector(), options.language);
         searchBeforeReplacing(univer.__getInjector());
         addSortMenu(api, univer.__getInjector(), {
