@@ -57,6 +57,7 @@ const sheets: English<typeof korean> = {
     restored: 'Sheet restored.',
     failed: 'Couldn’t load the deleted sheets.',
   },
+  toolbar: 'Toolbar',
   readOnly: {
     title: 'View only',
     detail: 'You can only view this sheet right now. When you can edit it, an “Edit” button appears at the top.',

@@ -54,6 +54,7 @@ const sheets = {
     restored: '시트를 복원했어요.',
     failed: '삭제한 시트를 불러오지 못했어요.',
   },
+  toolbar: '도구 모음',
   readOnly: {
     title: '보기 전용',
     detail: '지금은 이 시트를 보기만 할 수 있어요. 편집할 수 있을 때는 위에 ‘편집’ 버튼이 보여요.',

@@ -68,6 +68,7 @@ function LocalizedEditor({
     void createWorkbookEditor({
       container: place,
       language,
+      toolbarName: t('toolbar'),
       readOnlyTexts: { title: t('readOnly.title'), detail: t('readOnly.detail') },
       sortTexts: { ascending: t('sort.ascending'), descending: t('sort.descending') },
       onSortRefused: (problem) =>

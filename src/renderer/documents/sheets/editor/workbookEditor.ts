@@ -57,6 +57,8 @@ export type EditorLanguage = 'ko' | 'en';
 export interface WorkbookEditorOptions {
   container: HTMLElement;
   language: EditorLanguage;
+  /** Read aloud by screen readers. */
+  toolbarName: string;
   /** Shown when somebody types into a read-only sheet. */
   readOnlyTexts: ReadOnlyTexts;
   sortTexts: SortTexts;
@@ -107,7 +109,11 @@ showGeneralNumbers();
 export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const { container, isDark, onChange, onStartTyping } = options;
   const { type: locale, load } = LOCALES[options.language];
-  const texts = explainReadOnly(mergeLocales(...(await load()).map((file) => file.default)), options.readOnlyTexts);
+  const texts = {
+    ...explainReadOnly(mergeLocales(...(await load()).map((file) => file.default)), options.readOnlyTexts),
+    // The editor looks for the name of its toolbar here, but has no text for it.
+    ribbon: { start: options.toolbarName },
+  };
   await untilTextComposed();
   const worker = new Worker(new URL('./formulaWorker.ts', import.meta.url), { type: 'module' });
   const { univer, univerAPI: api } = createUniver({
