@@ -1,21 +1,10 @@
 // @vitest-environment jsdom
-import { MantineProvider } from '@mantine/core';
 import { act } from 'react';
-import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import type { SceneItem } from '../../board/canvas/scene.ts';
+import { openTestScreen, typeInto } from '../../ui/testScreen.ts';
 import type { DockPanelProps } from '../tools/registry.ts';
 
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
-vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-);
 vi.stubGlobal('createImageBitmap', async () => ({ width: 1, height: 1, close() {} }));
 
 const { startRegionEdit } = vi.hoisted(() => ({
@@ -36,26 +25,12 @@ vi.mock('./startRegionEdit.ts', () => ({ startRegionEdit }));
 import { aiJobs } from '../run/jobs.ts';
 import { RegionDock } from './RegionDock.tsx';
 
-async function openDock() {
-  const screen = document.body.appendChild(document.createElement('div'));
-  const root = createRoot(screen);
-  await act(async () =>
-    root.render(
-      <MantineProvider>
-        <RegionDock {...({} as DockPanelProps)} />
-      </MantineProvider>,
-    ),
-  );
-  return { screen, close: () => act(() => root.unmount()) };
-}
+const openDock = () => openTestScreen(<RegionDock {...({} as DockPanelProps)} />);
 
 test('keeps the request until the server has accepted it', async () => {
   const { screen } = await openDock();
   const field = [...screen.querySelectorAll('input')].at(-1) as HTMLInputElement;
-  await act(async () => {
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, 'in green');
-    field.dispatchEvent(new Event('input', { bubbles: true }));
-  });
+  await typeInto(field, 'in green');
   const started = Promise.withResolvers<{ jobId: string }>();
   startRegionEdit.mockReturnValueOnce(started.promise);
   await act(async () => screen.querySelector<HTMLButtonElement>('[type="submit"]')?.click());
