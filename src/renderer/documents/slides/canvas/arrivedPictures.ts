@@ -8,8 +8,8 @@ import { createStoredObjects, type MediaAddress, storedObject } from './storedOb
 export interface ArrivedPicturePorts {
   mediaAddress: MediaAddress;
   applyAccess: (object: FabricObject) => void;
-  /** Replaces the JSON of objects in the undo history. */
-  rewriteHistory: (texts: ReadonlyMap<string, string>) => void;
+  /** Called after an outline was replaced, with the JSON of its stored form before and after. */
+  onReplaced: (texts: ReadonlyMap<string, string>) => void;
 }
 
 /**
@@ -34,7 +34,7 @@ export function createArrivedPictures(canvas: Canvas, ports: ArrivedPicturePorts
       canvas.remove(outline);
       canvas.insertAt(index, picture);
       ports.applyAccess(picture);
-      ports.rewriteHistory(new Map([[JSON.stringify(record), JSON.stringify(storedObject(picture.toObject()))]]));
+      ports.onReplaced(new Map([[JSON.stringify(record), JSON.stringify(storedObject(picture.toObject()))]]));
     }
     canvas.requestRenderAll();
   }

@@ -75,6 +75,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   let history: History = createHistory({ objects: [], page: '' });
   /** Incremented whenever a page is shown, to discard objects that were still being loaded for an earlier one. */
   let showCount = 0;
+  /** The stored objects right after the page was shown. */
+  let shownObjects: readonly string[] = [];
   /** Incremented with every change, undo and new page, to discard an undo whose images are still being loaded. */
   let changeCount = 0;
   /** True while the page is being replaced. Events in that time are not changes by the user. */
@@ -129,6 +131,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     for (const object of [...own, ...master]) applyAccess(object);
     labels.remember();
     const state = stateOf();
+    shownObjects = state.objects;
     if (next.keepsHistory) history.replaceCurrent(state);
     else history = createHistory(state);
     isSwapping = false;
@@ -409,7 +412,11 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     drawArrived: createArrivedPictures(canvas, {
       mediaAddress: ports.mediaAddress,
       applyAccess,
-      rewriteHistory: (texts) => history.rewrite(texts),
+      onReplaced(texts) {
+        history.rewrite(texts);
+        shownObjects = shownObjects.map((json) => texts.get(json) ?? json);
+        labels.remember();
+      },
     }),
     commit,
     commitArrived,
@@ -430,6 +437,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     refresh: applyAccess,
     ownObjects,
     storedObjects,
+    /** Returns the stored form of the objects that the page had when it was shown. */
+    shownObjects: (): LooseRecord[] => shownObjects.map((json) => recordOf(parsedJson(json))),
     page: () => page,
     markScale: () => (page ? markScaleOf(page) : 1),
     /** Identifies the latest change that was not undone. */

@@ -385,6 +385,13 @@ test('undoes the moves of pages while an imported page is open, whose objects la
   expect(order()).toEqual(['plan', 'hall', 'attic']);
 });
 
+test('finds the saved objects of an imported page, which lack fields of the canvas', async () => {
+  const { draw, source } = await openThreePages({ objects: [{ type: 'rect', id: 'wall', width: 10, height: 10 }] });
+  const saved = source.content().overlayJson;
+  draw('door');
+  expect(source.savedOverlay()).toEqual(saved);
+});
+
 async function openThreePages(stored: object) {
   Object.assign(document, { fonts: { load: async () => [] } });
   const store = createStore(() => CLOSED_SLIDES);
@@ -413,6 +420,7 @@ async function openThreePages(stored: object) {
   await fillCanvas();
   return {
     surface,
+    source,
     draw(id: string) {
       surface.add(new Rect({ id, width: 10, height: 10 }));
       surface.commit();

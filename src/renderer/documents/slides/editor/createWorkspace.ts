@@ -10,7 +10,7 @@ import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingI
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import { parsedJson } from '../../../../shared/records/looseValues.ts';
+import { type LooseRecord, parsedJson } from '../../../../shared/records/looseValues.ts';
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { withStableAppearance } from '../../../project/pictures/prepareImage.ts';
 import { loadSlideFonts } from '../canvas/fonts.ts';
@@ -139,6 +139,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     },
     waitForInserts: () => Promise.all(inserts),
     content,
+    savedOverlay,
     preview: () => surface.preview(PREVIEW_WIDTH),
   });
 
@@ -149,16 +150,25 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     return isSameValue(isUnedited ? shownOverlay : parsedJson(JSON.stringify(content().overlayJson)), overlayJson);
   }
 
-  function content(): PageContent {
+  function savedOverlay(): unknown {
     const { document, isMasterOpen } = session.store.getState();
-    const objects = surface.storedObjects();
+    const { overlayJson } = (isMasterOpen ? document?.masterPage : document?.page) ?? {};
+    return isSameValue(shownOverlay, overlayJson) ? overlayWith(surface.shownObjects()) : overlayJson;
+  }
+
+  function overlayWith(objects: readonly LooseRecord[]): LooseRecord {
+    const { document, isMasterOpen } = session.store.getState();
+    return overlayOf(
+      isMasterOpen ? objects.map(unboundText) : objects,
+      document?.pageSetup,
+      (isMasterOpen ? document?.masterPage : document?.page)?.overlayJson,
+    );
+  }
+
+  function content(): PageContent {
     const page = surface.page();
     return {
-      overlayJson: overlayOf(
-        isMasterOpen ? objects.map(unboundText) : objects,
-        document?.pageSetup,
-        (isMasterOpen ? document?.masterPage : document?.page)?.overlayJson,
-      ),
+      overlayJson: overlayWith(surface.storedObjects()),
       measure: page?.measure ?? { mmPerPx: null, unit: 'mm', calibratedAt: null },
       viewport: surface.view.get(),
     };

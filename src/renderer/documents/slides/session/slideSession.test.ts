@@ -92,6 +92,7 @@ async function openSession() {
     suspendText() {},
     waitForInserts: () => inserts.running,
     preview: () => 'data:',
+    savedOverlay: () => store.stored.overlayJson,
     content: () => ({
       overlayJson: { objects: [...drawn.objects] },
       measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },

@@ -360,8 +360,7 @@ export function createSlideSession(
     const isTooLarge = saveState === 'failed' && TOO_LARGE.test(error ?? '');
     if (!(saveState === 'conflict' || isTooLarge) || !document || !source || !isOnCanvas()) return false;
     const { overlayJson: drawn, measure } = source.content();
-    const saved = (isMasterOpen ? document.masterPage : document.page).overlayJson;
-    const overlayJson = isTooLarge ? withoutSavedObjects(drawn, saved) : drawn;
+    const overlayJson = isTooLarge ? withoutSavedObjects(drawn, source.savedOverlay()) : drawn;
     const { title, canvasBackground } = document.page;
     const content = isMasterOpen
       ? { title: i18n.t('markup:pages.master'), overlayJson: masterAsPage(document, overlayJson) }

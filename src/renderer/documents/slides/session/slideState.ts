@@ -26,6 +26,11 @@ export interface PageSource {
   /** Resolves when images and copies that are still being loaded are on the page. */
   waitForInserts: () => Promise<unknown>;
   content: () => PageContent;
+  /**
+   * Returns the saved content of the page as `content` returned it then. The stored objects of an imported page lack fields
+   * that the canvas adds, so all of them would look edited.
+   */
+  savedOverlay: () => unknown;
   preview: () => string | null;
 }
 
