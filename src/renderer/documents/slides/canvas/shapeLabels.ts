@@ -1,41 +1,50 @@
 /**
- * Texts that were typed into a shape are separate objects in front of it. They move with the shape. The same applies to
- * the texts, arrowheads and other parts of imported shapes.
+ * Texts that were typed into a shape are separate objects in front of it. They are moved and rotated with the shape. The
+ * same applies to the texts, arrowheads and other parts of imported shapes.
  */
-import type { Canvas, FabricObject, Point } from 'fabric';
+import { type Canvas, FabricImage, type FabricObject, FabricText, Point, type TMat2D, util } from 'fabric';
 import { isLocked } from './controls.ts';
 
+/** The transform matrices of a label and its shape. */
+interface Placement {
+  label: TMat2D;
+  shape: TMat2D;
+}
+
 export function createShapeLabels(canvas: Canvas, ownObjects: () => FabricObject[]) {
-  /** The distance of each label from the center of its shape, after the last change. */
-  let distances = new Map<FabricObject, Point>();
+  /** The placement of each label after the last change. */
+  let placements = new Map<FabricObject, Placement>();
 
   function labelsWithShape(): [label: FabricObject, shape: FabricObject][] {
     const objects = ownObjects();
-    return objects
-      .filter(({ sornLabelOf }) => sornLabelOf)
-      .flatMap((label) => {
-        const shape = objects.find(({ id }) => id === label.sornLabelOf);
-        return shape ? [[label, shape] as [FabricObject, FabricObject]] : [];
-      });
+    const shapes = new Map(objects.map((object) => [object.id, object]));
+    return objects.flatMap((label) => {
+      const shape = label.sornLabelOf && shapes.get(label.sornLabelOf);
+      return shape ? [[label, shape] as [FabricObject, FabricObject]] : [];
+    });
   }
 
-  /** Moves the labels to their shapes, except for labels that the user has selected. */
+  /** Transforms the labels like their shapes, except for labels that the user has selected. */
   function follow(): void {
-    const selected = canvas.getActiveObjects();
+    const selected = new Set(canvas.getActiveObjects());
     for (const [label, shape] of labelsWithShape()) {
-      const distance = distances.get(label);
-      if (distance && !selected.includes(label)) moveTo(label, shape.getCenterPoint().add(distance));
+      const before = placements.get(label);
+      if (before && !selected.has(label)) applyMatrix(label, matrixWithShape(label, shape, before));
     }
   }
 
   canvas.on('object:scaling', follow);
+  canvas.on('object:rotating', follow);
   canvas.on('object:moving', () => {
     // A label covers the middle of its shape, where most users start to drag.
-    const selected = canvas.getActiveObjects();
+    const selected = new Set(canvas.getActiveObjects());
     for (const [label, shape] of labelsWithShape()) {
-      const distance = distances.get(label);
-      if (!distance || !selected.includes(label) || selected.includes(shape) || isLocked(shape)) continue;
-      moveTo(shape, label.getCenterPoint().subtract(distance));
+      const before = placements.get(label);
+      if (!before || !selected.has(label) || selected.has(shape) || isLocked(shape)) continue;
+      const [, , , , x, y] = matrixWithShape(label, shape, before);
+      const center = label.getCenterPoint().subtract(new Point(x, y)).add(shape.getCenterPoint());
+      shape.setPositionByOrigin(center, 'center', 'center');
+      shape.setCoords();
     }
     follow();
   });
@@ -44,17 +53,43 @@ export function createShapeLabels(canvas: Canvas, ownObjects: () => FabricObject
     follow,
     /** Call it after every change, and when other objects are on the canvas. */
     remember(): void {
-      distances = new Map(
-        labelsWithShape().map(([label, shape]) => [label, label.getCenterPoint().subtract(shape.getCenterPoint())]),
+      placements = new Map(
+        labelsWithShape().map(([label, shape]) => [
+          label,
+          { label: label.calcTransformMatrix(), shape: matrixOfShape(shape) },
+        ]),
       );
     },
   };
 }
 
-function moveTo(object: FabricObject, center: Point): void {
+/** Includes the size of an image, so that its frame also fits after the image was cropped. */
+function matrixOfShape(shape: FabricObject): TMat2D {
+  const matrix = shape.calcTransformMatrix();
+  if (!(shape instanceof FabricImage)) return matrix;
+  return util.multiplyTransformMatrices(matrix, [shape.width, 0, 0, shape.height, 0, 0]);
+}
+
+/** Returns the matrix of the label after the changes of its shape. Texts in shapes keep their size, and stay readable. */
+function matrixWithShape(label: FabricObject, shape: FabricObject, before: Placement): TMat2D {
+  const change = util.multiplyTransformMatrices(matrixOfShape(shape), util.invertTransform(before.shape));
+  const matrix = util.multiplyTransformMatrices(change, before.label);
+  if (!(label instanceof FabricText) || shape instanceof FabricText) return matrix;
+  const [a, b, c, d] = util.multiplyTransformMatrices(rotationOf(change), before.label);
+  return [a, b, c, d, matrix[4], matrix[5]];
+}
+
+/** Returns only the rotation of a change, and none if the shape was mirrored. */
+function rotationOf([a, b, c, d]: TMat2D): TMat2D {
+  const angle = a * d < b * c ? 0 : util.radiansToDegrees(Math.atan2(b - c, a + d));
+  return util.createRotateMatrix({ angle });
+}
+
+function applyMatrix(object: FabricObject, matrix: TMat2D): void {
+  const before = object.calcTransformMatrix();
   // Rounding errors would otherwise become changes of the page.
-  if (center.distanceFrom(object.getCenterPoint()) < 0.01) return;
-  object.setPositionByOrigin(center, 'center', 'center');
+  if (matrix.every((value, index) => Math.abs(value - (before[index] ?? 0)) < 1e-6)) return;
+  util.applyTransformToObject(object, matrix);
   object.setCoords();
 }
 

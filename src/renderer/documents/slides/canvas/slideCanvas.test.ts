@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { type FabricObject, type IText, Rect, Textbox } from 'fabric';
+import { type FabricObject, type IText, Point, Rect, Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -193,6 +193,25 @@ test('a pasted legend lists the measures of its new page, and keeps its place in
   paste(createLegend([], { x: 500, y: 400 }, look), new Rect({ left: 900, top: 900, width: 10, height: 10 }));
   expect(legends()[1]).toMatchObject({ left: 500, top: 400 });
   expect(surface.selected()).toHaveLength(2);
+});
+
+test('keeps an arrowhead at the end of its line and a text readable when their shape is resized and rotated', () => {
+  const surface = createSurface();
+  const line = new Rect({ id: 'line', width: 100, height: 10 });
+  const head = new Rect({ sornLabelOf: 'line', width: 10, height: 10 });
+  const text = new Textbox('Oak', { sornLabelOf: 'line', width: 40 });
+  surface.add(line, head, text);
+  for (const object of [line, head, text]) object.setPositionByOrigin(new Point(200, 200), 'center', 'center');
+  head.setPositionByOrigin(new Point(250, 200), 'center', 'center');
+  surface.commit();
+  surface.select([line]);
+  line.set({ scaleX: 2 });
+  line.rotate(90);
+  line.setPositionByOrigin(new Point(200, 200), 'center', 'center');
+  surface.canvas.fire('object:rotating', { target: line } as never);
+  const { x, y } = head.getCenterPoint();
+  expect([x, y, head.angle]).toEqual([200, 300, 90].map((value) => expect.closeTo(value)));
+  expect([text.scaleX, text.scaleY, text.angle]).toEqual([1, 1, 90].map((value) => expect.closeTo(value)));
 });
 
 test('saves the page again after an empty text, which may have been saved while it was open', async () => {
