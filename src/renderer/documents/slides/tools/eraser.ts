@@ -1,4 +1,4 @@
-/** Cuts strokes where the eraser touches them, and removes other objects as a whole. */
+/** Cuts strokes where the eraser touches them, and removes other objects as a whole, with the texts in them. */
 import { type FabricObject, Path, Point, type XY } from 'fabric';
 import { isLocked } from '../canvas/controls.ts';
 import { isDrawnAt } from '../canvas/hitTest.ts';
@@ -65,7 +65,8 @@ function eraseAt({ canvas, ownObjects }: SlideCanvas, point: XY, radius: number)
     } else if (wasOneRemoved || object.sornDrawingMediaId) continue;
     else if (!isDrawnAt(canvas, object, point, radius * canvas.getZoom())) continue;
     else {
-      canvas.remove(object);
+      const parts = ownObjects().filter(({ sornLabelOf }) => sornLabelOf === object.id);
+      canvas.remove(object, ...parts.filter(({ sornDrawingMediaId }) => !sornDrawingMediaId));
       wasOneRemoved = true;
     }
     hasHit = true;
