@@ -21,6 +21,8 @@ export function createHistory(start: PageState) {
   let steps: Step[] = [{ ...start, at: 0 }];
   let position = 0;
   let last = { key: '', time: 0 };
+  /** The time of the last undo or redo. */
+  let movedAt = 0;
 
   const current = (): PageState => steps[position] ?? start;
 
@@ -72,6 +74,9 @@ export function createHistory(start: PageState) {
      */
     insert(added: readonly string[], startedAt: number, changed: ReadonlyMap<string, string>): void {
       const withAdded = (objects: readonly string[]) => [...objects.map((json) => changed.get(json) ?? json), ...added];
+      // As after any other change, earlier undone steps can't be redone. Otherwise, a paste that was undone could come back at
+      // the same place as this one.
+      if (movedAt <= startedAt) steps = steps.slice(0, position + 1);
       const place = Math.max(
         0,
         steps.findLastIndex(({ at }, index) => index <= position && at <= startedAt),
@@ -90,12 +95,14 @@ export function createHistory(start: PageState) {
     undo(): PageState | null {
       if (position === 0) return null;
       last.key = '';
+      movedAt = Date.now();
       position -= 1;
       return current();
     },
     redo(): PageState | null {
       if (position >= steps.length - 1) return null;
       last.key = '';
+      movedAt = Date.now();
       position += 1;
       return current();
     },
