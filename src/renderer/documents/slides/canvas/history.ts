@@ -29,6 +29,7 @@ export function createHistory(start: PageState) {
   return {
     /** Returns the same object again after later steps were undone. */
     current,
+    isCurrent: (state: PageState) => isSameState(state, current()),
     canUndo: () => position > 0,
     canRedo: () => position < steps.length - 1,
     /**
@@ -55,11 +56,7 @@ export function createHistory(start: PageState) {
       const before = current();
       const known = new Map(before.objects.map((json) => [json, json]));
       const next = { objects: objects.map((json) => known.get(json) ?? json), page };
-      const isSame =
-        page === before.page &&
-        next.objects.length === before.objects.length &&
-        next.objects.every((json, index) => json === before.objects[index]);
-      if (isSame) return false;
+      if (isSameState(next, before)) return false;
       const time = Date.now();
       const isMerged = key !== '' && key === last.key && time - last.time < MERGE_MS;
       last = { key, time };
@@ -107,4 +104,12 @@ export function createHistory(start: PageState) {
       return current();
     },
   };
+}
+
+function isSameState(first: PageState, second: PageState): boolean {
+  return (
+    first.page === second.page &&
+    first.objects.length === second.objects.length &&
+    first.objects.every((json, index) => json === second.objects[index])
+  );
 }

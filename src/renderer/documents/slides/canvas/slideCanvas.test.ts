@@ -228,6 +228,22 @@ test('saves the page again after an empty text, which may have been saved while 
   expect(onChange).toHaveBeenCalled();
 });
 
+test.each([
+  ['continues the undo history of a page that is opened again', {}, true],
+  ['ends the undo history of a page that was changed meanwhile', { left: 50 }, false],
+])('%s', async (_case, change, expected) => {
+  const surface = createSurface();
+  const page = { ...pageOf({ id: 'plan' }), own: [], historyKey: 'plan' };
+  await surface.show(page);
+  surface.add(new Rect({ id: 'wall', width: 10, height: 10 }));
+  surface.commit();
+  const [wall] = JSON.parse(JSON.stringify(surface.storedObjects()));
+  await surface.show({ ...page, historyKey: 'hall' });
+  expect(surface.canUndo()).toBe(false);
+  await surface.show({ ...page, own: [{ ...wall, ...change }] });
+  expect(surface.canUndo()).toBe(expected);
+});
+
 test('does not put restored objects on the next page', async () => {
   const files = new Map<string, PromiseWithResolvers<null>>();
   const surface = createSurface((id) => files.get(id)?.promise ?? Promise.resolve(null));

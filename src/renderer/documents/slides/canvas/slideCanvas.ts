@@ -37,6 +37,8 @@ export interface CanvasPage {
   isMaster?: boolean;
   /** The page has the same content as before, for example after it was renamed. */
   keepsHistory?: boolean;
+  /** The undo history of the last page with this key continues, unless its content has changed since. */
+  historyKey?: string;
   /**
    * Identifies the page. Images are loaded before a page is shown, so the caller needs it to check which page is on the
    * canvas.
@@ -73,6 +75,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   const view = createViewport(canvas, ports.onView);
   let page: CanvasPage | null = null;
   let history: History = createHistory({ objects: [], page: '' });
+  const histories = new Map<string, History>();
   /** Incremented whenever a page is shown, to discard objects that were still being loaded for an earlier one. */
   let showCount = 0;
   /** The stored objects right after the page was shown. */
@@ -133,7 +136,11 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const state = stateOf();
     shownObjects = state.objects;
     if (next.keepsHistory) history.replaceCurrent(state);
-    else history = createHistory(state);
+    else {
+      const earlier = histories.get(next.historyKey ?? '');
+      history = earlier?.isCurrent(state) ? earlier : createHistory(state);
+      if (next.historyKey) histories.set(next.historyKey, history);
+    }
     isSwapping = false;
     view.showPage(next, next.viewKey);
     resumeTextEditing(own);
@@ -448,6 +455,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     redo: () => step('redo'),
     canUndo: () => history.canUndo(),
     canRedo: () => history.canRedo(),
+    /** Ends the undo history of all pages when the next one is shown. */
+    forgetHistories: () => histories.clear(),
     setBackground(background: DrawingBackground): void {
       showBackground(background);
       commit('background');

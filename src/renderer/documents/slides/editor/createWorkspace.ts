@@ -72,7 +72,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   let shownOverlay: unknown;
   session.store.subscribe(({ canvasVersion, document, isMasterOpen }, before) => {
     if (canvasVersion === before.canvasVersion) return;
-    // The canvas is about to be filled again, which ends the undo history of another page.
+    // The canvas is about to be filled again, and undo then applies to the new page.
     const isFilled = surface.page()?.key === before.canvasVersion;
     const losesSteps = isFilled && surface.canUndo();
     const isSamePage = document?.activePageId === before.document?.activePageId;
@@ -82,9 +82,10 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       (isFilled || keepsHistory) &&
       isSamePage &&
       isMasterOpen === before.isMasterOpen &&
-      // Undo must restore a page that was deleted after the last change of this one.
       !pageTrash.isChanging() &&
       isOnCanvas(overlayJson);
+    // Undo must restore a page that was deleted after the last changes of the others.
+    if (pageTrash.isChanging()) surface.forgetHistories();
     if (!keepsHistory) pageMoves.forget();
     if (losesSteps || (isSamePage && !pageTrash.isChanging())) pageTrash.forgetUndo();
   });
@@ -196,6 +197,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       isMaster: isMasterOpen,
       key: canvasVersion,
       keepsHistory,
+      historyKey: isMasterOpen ? 'master' : page.id,
     });
     // Otherwise, a newer version was opened while the images of this one were loading.
     if (surface.page()?.key === canvasVersion) shownOverlay = (isMasterOpen ? masterPage : page).overlayJson;
