@@ -88,6 +88,15 @@ test('changes the style of a speech bubble, and keeps it when the text changes',
   expect(changed && selectionRecordOf([changed])?.text).toMatchObject({ bold: true, align: 'center' });
 });
 
+test('changes the color of an imported line together with its arrowhead', () => {
+  const surface = createSurface();
+  const line = new Rect({ id: 'line', stroke: '#E5484D' });
+  const arrowhead = new Rect({ sornLabelOf: 'line', fill: '#E5484D' });
+  surface.add(line, arrowhead);
+  changeLook(surface, [line], { color: '#E3B341' }, WORDS);
+  expect([line.stroke, arrowhead.fill]).toEqual(['#E3B341', '#E3B341']);
+});
+
 test('widens the columns of a table at its side handle, and does not stretch its letters', () => {
   const surface = createSurface();
   const table = createTableObject(createTable(1, 2), { width: 200, height: 60 });

@@ -247,7 +247,10 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
     const width = strokeWidth ?? object.strokeWidth;
     const isFilled = filled ?? (object.fill !== 'transparent' && object.fill !== null);
     const style = dash ?? dashStyleOf(object.strokeDashArray, object.strokeWidth);
-    if (color && object.stroke) object.set({ stroke: color });
+    if (color && object.stroke) {
+      for (const arrowhead of arrowheadsOf(object, surface)) arrowhead.set({ fill: color });
+      object.set({ stroke: color });
+    }
     if ((color || filled !== undefined) && object.sornTool === 'shape') {
       object.set({ fill: isFilled ? (color ?? object.stroke ?? '#000000') : 'transparent' });
     }
@@ -259,6 +262,13 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
   }
   object.set({ dirty: true });
   object.setCoords();
+}
+
+/** Returns the arrowheads of an imported line, which are objects of their own. */
+function arrowheadsOf({ id, stroke }: FabricObject, surface: SlideCanvas): FabricObject[] {
+  return surface
+    .ownObjects()
+    .filter((part) => part.sornLabelOf === id && part.fill === stroke && !(part instanceof FabricText));
 }
 
 /** If characters are selected, only they change. */
