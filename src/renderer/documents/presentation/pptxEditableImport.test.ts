@@ -191,7 +191,8 @@ test('keeps the shape, frame, shadow and colors of pictures', () => {
     shadow: { blur: 2, offsetX: 2, offsetY: 0 },
     treatment: { duotone: ['#111111', '#EEEEEE'], outline: expect.stringMatching(/^M .* C .* Z/) },
   });
-  expect(frame).toMatchObject({ type: 'path', fill: 'transparent', stroke: '#FF0000', strokeWidth: 8 });
+  const look = { fill: 'transparent', stroke: '#FF0000', strokeWidth: 8 };
+  expect(frame).toMatchObject({ type: 'path', ...look, sornLabelOf: picture?.id });
   if (picture?.type !== 'imported-picture') throw new Error('There is no picture');
   // The canvas scales a shadow with its picture, which is drawn at half its size here.
   const media = { id: 'media_1', width: 2 * PIXELS, height: 2 * PIXELS };

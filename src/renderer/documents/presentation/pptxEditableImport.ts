@@ -30,7 +30,7 @@ export interface EditableSlide {
   hidden?: true;
 }
 
-/** `isPart` is set for the texts, arrowheads and other parts that belong to the previous object without it. */
+/** `isPart` is set for the texts, arrowheads, frames and other parts that belong to the previous object without it. */
 type Unnamed<Object> = Object extends unknown ? Omit<Object, 'id' | 'sornLabelOf'> & { isPart?: true } : never;
 
 /** The long side of every imported page, whatever the slide size. */
@@ -105,7 +105,7 @@ function elementObjects(
     case 'shape':
       return shapeObjects(element, placement);
     case 'picture':
-      return element.mediaRef ? pictureObjects(element, box, placement.scale) : [];
+      return element.mediaRef ? asOneShape(pictureObjects(element, box, placement.scale)) : [];
     case 'table':
       return [tableObject(element, box, { scale: placement.scale, pageColor }) ?? []].flat();
     case 'chart': {
@@ -130,6 +130,13 @@ function elementObjects(
 function shapeObjects(shape: ShapeElement, placement: SlidePlacement): Unnamed<ImportedObject>[] {
   const box = elementPlacement(shape, placement);
   const picture = shape.fill?.type === 'image' ? [pictureFillObject(shape.fill, box, placement.scale, shape)] : [];
-  const objects = [...picture, ...shapePaths(shape, box, placement.scale), ...textObjects(shape, box, placement.scale)];
+  return asOneShape([
+    ...picture,
+    ...shapePaths(shape, box, placement.scale),
+    ...textObjects(shape, box, placement.scale),
+  ]);
+}
+
+function asOneShape(objects: readonly Unnamed<ImportedObject>[]): Unnamed<ImportedObject>[] {
   return objects.map((object, index) => (index > 0 ? { ...object, isPart: true } : object));
 }
