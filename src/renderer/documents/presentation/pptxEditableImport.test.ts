@@ -134,6 +134,14 @@ test('keeps run styles, writes bullets into the text and draws arrowheads', () =
   expect(arrowhead).toMatchObject({ fill: '#FF0000', stroke: null, sornLabelOf: line?.id });
 });
 
+test('keeps the space between the paragraphs of a list', () => {
+  const paragraph = '<a:pPr><a:spcBef><a:spcPts val="900"/></a:spcBef></a:pPr>';
+  const text = ['Oak', 'Pine'].map((word) => paragraphXml(word, { run: 'sz="1800"', paragraph })).join('');
+  const [list] = only(objectsOf(shapeXml({ place: [0, 0, EMU, EMU], text })), 'textbox');
+  // The canvas multiplies the space by the line height.
+  expect(list?.sornParagraphSpaces?.map((space) => space * list.lineHeight)).toEqual([0, expect.closeTo(0.5)]);
+});
+
 test('keeps the holes of an icon, but not where two paths overlap', () => {
   const square = (start: number, size: number) => {
     const point = (x: number, y: number) => `<a:pt x="${start + x * size}" y="${start + y * size}"/>`;

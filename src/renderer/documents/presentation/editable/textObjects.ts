@@ -35,6 +35,8 @@ interface StyledText {
   links: TextLink[];
   /** Of each line in `text`. */
   aligns: TextAlign[];
+  /** The index of the first line of each paragraph. */
+  paragraphLines: number[];
 }
 
 type TextFrame = ReturnType<typeof textFrame>;
@@ -69,6 +71,7 @@ function textObject(body: TextBody, frame: TextFrame, scale: number): Omit<Overl
   const fontSize = main.fontSize;
   const { align, ...aligns } = alignments(styled);
   const spacing = body.paragraphs[0]?.runs[0]?.letterSpacing ?? 0;
+  const height = lineHeight(body, fontSize, scale);
   const isWrapped = body.wrap && frame.width > fontSize;
   const originX = isWrapped ? 'center' : align === 'right' ? 'right' : align === 'center' ? 'center' : 'left';
   const originY = body.anchor === 'middle' ? 'center' : (body.anchor ?? 'top');
@@ -88,7 +91,8 @@ function textObject(body: TextBody, frame: TextFrame, scale: number): Omit<Overl
     ...main,
     textAlign: align,
     ...aligns,
-    lineHeight: rounded(lineHeight(body, styled.text, { fontSize, width: isWrapped ? frame.width : Infinity, scale })),
+    lineHeight: rounded(height),
+    ...paragraphSpaces(body, styled, { lineSize: fontSize * height, fontSize, scale }),
     charSpacing: Math.round((spacing * POINT * scale * 1000) / fontSize),
     splitByGrapheme: breaksAnywhere(styled.text),
     styles: textStyleRanges(styled.text, styled.styleKeys, new Map(styled.styles.entries()), main),
@@ -160,6 +164,7 @@ function styleText(body: TextBody, scale: number): StyledText {
   const styleKeys: number[] = [];
   const links: TextLink[] = [];
   const aligns: TextAlign[] = [];
+  const paragraphLines: number[] = [];
   const bullets = bulletTexts(body.paragraphs);
   let text = '';
   const add = (piece: string, style: OverlayTextStyle) => {
@@ -172,6 +177,7 @@ function styleText(body: TextBody, scale: number): StyledText {
   for (const [index, paragraph] of body.paragraphs.entries()) {
     const [first] = paragraph.runs;
     if (index > 0) add('\n', runStyle(first, body, scale));
+    paragraphLines.push(aligns.length);
     const lead = first ? paragraphLead(paragraph, bullets[index] ?? '', first) : '';
     for (const piece of lead.split(/(\u00a0+)/).filter(Boolean)) {
       const style = { ...runStyle(first, body, scale), underline: false };
@@ -190,7 +196,7 @@ function styleText(body: TextBody, scale: number): StyledText {
     }
     while (aligns.length < text.split('\n').length) aligns.push(paragraph.align ?? 'left');
   }
-  return { text, styleKeys, styles, links, aligns };
+  return { text, styleKeys, styles, links, aligns, paragraphLines };
 }
 
 /** Lists the alignments only if they differ. Then, a justified paragraph becomes a left-aligned one. */
@@ -301,24 +307,27 @@ function mainStyle({ styleKeys, styles }: StyledText): OverlayTextStyle {
   };
 }
 
-/** Drawing pages don't support paragraph spacing, so it is spread over all lines. */
-function lineHeight(
-  { paragraphs, fontScale = 1, lnSpcReduction = 0 }: TextBody,
-  text: string,
-  { fontSize, width, scale }: { fontSize: number; width: number; scale: number },
-): number {
-  const points = (value: number) => value * POINT * scale;
+function lineHeight({ paragraphs, lnSpcReduction = 0 }: TextBody, fontSize: number, scale: number): number {
   const first = paragraphs.find(({ runs }) => runs.some((run) => run.text)) ?? paragraphs[0];
   const percent = (first?.lineHeight ?? 100) / 100 - lnSpcReduction;
-  const line = first?.lineExact ? points(first.lineExact) : percent * SLIDE_LINE * fontSize;
-  const distances = paragraphs.slice(1).map((paragraph, index) => {
+  const line = first?.lineExact ? first.lineExact * POINT * scale : percent * SLIDE_LINE * fontSize;
+  return Math.max(0.5, line / (fontSize * PAGE_LINE));
+}
+
+/** `lineSize` is the font size including the line height, which the canvas also applies to the spaces. */
+function paragraphSpaces(
+  { paragraphs, fontScale = 1 }: TextBody,
+  { aligns, paragraphLines }: StyledText,
+  { lineSize, fontSize, scale }: { lineSize: number; fontSize: number; scale: number },
+): Pick<OverlayText, 'sornParagraphSpaces'> {
+  const spaces = aligns.map(() => 0);
+  for (const [index, paragraph] of paragraphs.slice(1).entries()) {
     const share = (paragraph.spaceBeforePct ?? 0) + (paragraphs[index]?.spaceAfterPct ?? 0);
     const exact = (paragraph.spaceBefore ?? 0) + (paragraphs[index]?.spaceAfter ?? 0);
-    return (share / 100) * SLIDE_LINE * fontSize + points(exact) * fontScale;
-  });
-  const gaps = estimateLineCount(text, fontSize, width) - 1;
-  const extra = gaps > 0 ? distances.reduce((sum, distance) => sum + distance, 0) / gaps : 0;
-  return Math.max(0.5, (line + extra) / (fontSize * PAGE_LINE));
+    const space = (share / 100) * SLIDE_LINE * fontSize + exact * POINT * scale * fontScale;
+    spaces[paragraphLines[index + 1] ?? 0] = rounded(space / lineSize);
+  }
+  return spaces.some((space) => space !== 0) ? { sornParagraphSpaces: spaces } : {};
 }
 
 /** Line breaks don't count in the positions of the ranges. */

@@ -67,6 +67,8 @@ export interface MarkupFields {
   sornLink?: string;
   /** The alignment of each paragraph, if they differ. */
   sornTextAligns?: readonly string[] | undefined;
+  /** The space above each paragraph of an imported text, in multiples of the font size. */
+  sornParagraphSpaces?: readonly number[];
   /** The links of a text, or of the cells of a table. */
   sornLinks?: readonly TextLink[];
   /** Fields that the canvas does not use, such as the text layer of an imported page. */
@@ -108,6 +110,7 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornLine',
   'sornArc',
   'sornTextAligns',
+  'sornParagraphSpaces',
   'sornLink',
   'sornLinks',
   'sornExtra',

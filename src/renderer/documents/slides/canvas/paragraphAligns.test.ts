@@ -51,3 +51,16 @@ test('centers one paragraph of a justified text', () => {
   const spaces = [0, 2].map((line) => text.__charBounds[line]?.[3]?.width ?? 0);
   expect(spaces[1]).toBeGreaterThan(spaces[0] ?? 0);
 });
+
+test('keeps the spaces above imported paragraphs, also when the user adds one', () => {
+  const text = textOf('oak and pine\nash', ['left', 'left']);
+  const before = text.height;
+  text.set({ sornParagraphSpaces: [0, 0.5], lineHeight: 1 });
+  text.initDimensions();
+  const [first, wrapped, second] = text.textLines.map((_, line) => text.getHeightOfLine(line));
+  expect(wrapped).toBe(first);
+  expect(second).toBe((first ?? 0) + 5);
+  expect(text.height).toBeLessThan(before + 5);
+  text.insertChars('\nelm', Array(4).fill({}), 12);
+  expect(text.sornParagraphSpaces).toEqual([0, 0.5, 0.5]);
+});

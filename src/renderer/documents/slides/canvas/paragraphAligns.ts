@@ -1,6 +1,7 @@
 /**
- * Lets the paragraphs of a text have different alignments, such as a centered title above a list. The canvas library
- * only knows one for the whole text. Older versions of the program also use that one, and keep `sornTextAligns`.
+ * Lets the paragraphs of a text have different alignments, such as a centered title above a list, and spaces between them.
+ * The canvas library only knows one alignment for the whole text. Older versions of the program also use that one, and
+ * keep `sornTextAligns`.
  */
 import { FabricText, IText, type Textbox } from 'fabric';
 
@@ -10,7 +11,7 @@ const { shiftLineStyles } = IText.prototype;
 /** Returns the alignment of a line, which can be a part of a wrapped paragraph. */
 function alignOfLine(text: FabricText, lineIndex: number): string {
   const { sornTextAligns: aligns, textAlign } = text;
-  return aligns?.[paragraphOf(text, lineIndex)] ?? textAlign;
+  return aligns?.[placeOf(text, lineIndex).paragraph] ?? textAlign;
 }
 
 /** Aligns the paragraphs that contain selected characters, or all if none are selected. */
@@ -45,17 +46,33 @@ FabricText.prototype.enlargeSpaces = function () {
   this.textLines = textLines;
 };
 
+const lineHeights = FabricText.prototype as unknown as { getHeightOfLineImpl(lineIndex: number): number };
+const { getHeightOfLineImpl } = lineHeights;
+
+/** The space above a paragraph makes its first line higher, like a larger letter would. */
+lineHeights.getHeightOfLineImpl = function (this: FabricText, lineIndex) {
+  const { paragraph, isFirstLine } = placeOf(this, lineIndex);
+  const space = (isFirstLine && this.sornParagraphSpaces?.[paragraph]) || 0;
+  return getHeightOfLineImpl.call(this, lineIndex) + space * this.fontSize;
+};
+
 /** The library calls it when lines are added or removed while the user is typing. */
 IText.prototype.shiftLineStyles = function (lineIndex, offset) {
   shiftLineStyles.call(this, lineIndex, offset);
-  const { sornTextAligns: aligns } = this;
-  if (!aligns) return;
-  const added = Array.from({ length: Math.max(0, offset) }, () => aligns[lineIndex] ?? this.textAlign);
-  const removed = Math.max(0, -offset);
-  this.set({ sornTextAligns: aligns.toSpliced(lineIndex + 1 - removed, removed, ...added) });
+  const { sornTextAligns: aligns, sornParagraphSpaces: spaces } = this;
+  const shifted = <Value>(values: readonly Value[], added: Value): Value[] => {
+    const removed = Math.max(0, -offset);
+    const inserted = Array.from({ length: Math.max(0, offset) }, () => added);
+    return values.toSpliced(lineIndex + 1 - removed, removed, ...inserted);
+  };
+  if (aligns) this.set({ sornTextAligns: shifted(aligns, aligns[lineIndex] ?? this.textAlign) });
+  // There is no space above the first paragraph.
+  if (spaces) this.set({ sornParagraphSpaces: shifted(spaces, spaces[lineIndex] || (spaces[lineIndex + 1] ?? 0)) });
 };
 
-function paragraphOf(text: FabricText, lineIndex: number): number {
-  const styleMap = '_styleMap' in text ? (text._styleMap as Record<number, { line: number } | undefined>) : {};
-  return styleMap[lineIndex]?.line ?? lineIndex;
+function placeOf(text: FabricText, lineIndex: number): { paragraph: number; isFirstLine: boolean } {
+  const styleMap =
+    '_styleMap' in text ? (text._styleMap as Record<number, { line: number; offset: number } | undefined>) : {};
+  const { line, offset } = styleMap[lineIndex] ?? { line: lineIndex, offset: 0 };
+  return { paragraph: line, isFirstLine: offset === 0 };
 }
