@@ -78,13 +78,22 @@ interface OpenedSession {
  * still being saved, the address of a new document changes once it is open, and React may unmount the page and mount it
  * again at once.
  */
-const held = new Map<string, { opened: OpenedSession; holders: number; unregister: () => void }>();
+const held = new Map<string, HeldSession>();
+
+interface HeldSession {
+  opened: OpenedSession;
+  holders: number;
+  /** True while a save waits until its board is opened again. It closes the session afterwards. */
+  isWaitingForBoard: boolean;
+  unregister: () => void;
+}
 
 function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
   const { docId, editor, state, keep, keepUnedited, save, close } = opened.session;
-  const entry = held.get(docId) ?? {
+  const entry: HeldSession = held.get(docId) ?? {
     opened,
     holders: 0,
+    isWaitingForBoard: false,
     unregister: registerDocument(docId, { document: editor, keep, keepUnedited }),
   };
   held.set(docId, entry);
@@ -96,15 +105,19 @@ function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
       // Until the latest edits are saved, opening the document again would show an older version. If the disk is full,
       // they only exist in this session, so it must stay open.
       while (entry.holders === 0 && !(await keep())) await pause(KEEP_RETRY_MS);
-      if (entry.holders > 0 || held.get(docId) !== entry) return;
+      // If the user opened and left the document again meanwhile, the session must stay open for the waiting save. Otherwise,
+      // that would later replace newer changes.
+      if (entry.holders > 0 || entry.isWaitingForBoard || held.get(docId) !== entry) return;
       if (isSaving && state.getState().errorCode === OTHER_BOARD_OPEN) {
         const name = opened.name || textOf('imageEditor:untitled');
         addToast({ message: textOf('imageEditor:save.waitsForBoard', { name }) });
+        entry.isWaitingForBoard = true;
         // The working copy contains the changes, in case the program is closed before.
         while (state.getState().errorCode === OTHER_BOARD_OPEN) {
           await pause(BOARD_CHECK_MS);
           if (isBoardOpen()) await save();
         }
+        entry.isWaitingForBoard = false;
         if (entry.holders > 0 || held.get(docId) !== entry) return;
       }
       // The save that the user started before leaving has ended by now, because `keep` waits for it.
