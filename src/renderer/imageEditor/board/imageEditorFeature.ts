@@ -36,7 +36,7 @@ async function openNode(canvas: BoardCanvasCore, node: BoardNode, tool?: 'crop')
     if (isWanted())
       openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label), tool });
   } else {
-    const text = outcome === 'offline' ? 'imageEditor:notices.notCopied' : 'imageEditor:notices.originalGone';
+    const text = outcome === 'source-gone' ? 'imageEditor:notices.originalGone' : 'imageEditor:notices.notCopied';
     addToast({ type: 'error', message: textOf(text) });
   }
 }

@@ -42,6 +42,11 @@ test('copies a document that was duplicated offline before its original is saved
   const own = { docId: 'variant', saveId: 's' };
   const imageDocSource = { docId: 'edited-later', userId: 'mina' };
   await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }));
+  server.mockRejectedValueOnce(codedError('network_unavailable'));
+  await expect(copyBeforeSaving('edited-later')).rejects.toThrow('image_doc_unavailable');
+  // A copy that the server refuses, for example because its project is full, must not block the original.
+  server.mockRejectedValueOnce(codedError('project_quota_exceeded'));
+  await copyBeforeSaving('edited-later');
   server.mockClear();
   await copyBeforeSaving('edited-later');
   await copyBeforeSaving('edited-later');

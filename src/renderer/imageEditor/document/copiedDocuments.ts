@@ -13,6 +13,7 @@ import { slicesOf } from '../../../shared/records/slices.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { type CommonFailure, commonFailureOf } from '../../platform/errors/commonFailures.ts';
 import { type ImageDocRef, imageDocRefOf } from './documentOnBoard.ts';
 import { loadImageDoc, requestImageDoc } from './saving/saveDocument.ts';
 
@@ -22,6 +23,12 @@ const PICTURES_AT_ONCE = 50;
 
 /** The error codes for an original that was deleted or is no longer shared, or whose pictures are missing. */
 const SOURCE_GONE: readonly unknown[] = ['image_doc_not_found', 'board_asset_source_missing'];
+
+/** After these failures, the same request can succeed a moment later. */
+const TEMPORARY: readonly (CommonFailure | null)[] = ['offline', 'serverBusy', 'signInAgain'];
+
+/** "refused" means that the server can be reached, but has not created the copy. */
+export type CopyOutcome = 'copied' | 'offline' | 'refused' | 'source-gone';
 
 /** The ids of documents that already exist on the server. */
 const copied = new Set<string>();
@@ -57,27 +64,26 @@ export async function copyPastedDocuments(boardId: ProjectId, nodes: readonly Bo
       const outcome = await copyDocument(boardId, node);
       // The account's own documents can also be copied later.
       const isOfTeam = namesTeamBoard(textOf(recordOf(node.data.imageDocSource).boardId));
-      if (outcome === 'offline' && isOfTeam) throw codedError('image_doc_not_copied');
+      if (['offline', 'refused'].includes(outcome) && isOfTeam) throw codedError('image_doc_not_copied');
     }),
   );
 }
 
 /**
  * Creates the copies of a document that were made offline. Call this before saving the document: the server only has its
- * latest version, so the copies would contain the new changes.
+ * latest version, so the copies would contain the new changes. Rejects while the server can't be reached. A copy that it
+ * refuses must not prevent the user from saving.
  */
 export async function copyBeforeSaving(sourceDocId: string): Promise<void> {
   const copies = [...waiting.values()].filter(
     ({ node }) => textOf(recordOf(node.data.imageDocSource).docId) === sourceDocId,
   );
-  await Promise.all(copies.map(({ boardId, node }) => copyDocument(boardId, node)));
+  const outcomes = await Promise.all(copies.map(({ boardId, node }) => copyDocument(boardId, node)));
+  if (outcomes.includes('offline')) throw codedError('image_doc_unavailable');
 }
 
 /** Resolves with the reason if the document of a copied node does not exist on the server. */
-export async function copyDocument(
-  boardId: ProjectId,
-  node: Pick<BoardNode, 'data'>,
-): Promise<'copied' | 'offline' | 'source-gone'> {
+export async function copyDocument(boardId: ProjectId, node: Pick<BoardNode, 'data'>): Promise<CopyOutcome> {
   const { docId: sourceDocId, userId, boardId: sourceBoardId } = recordOf(node.data.imageDocSource);
   const own = imageDocRefOf(node);
   // Nodes that another user has copied are handled in that user's account.
@@ -91,7 +97,8 @@ export async function copyDocument(
       // This error means that the copy already exists and has been changed since.
       if (codeOf(error) !== 'image_doc_save_conflict') {
         console.warn('[image editor] a document could not be copied yet:', messageOf(error));
-        return SOURCE_GONE.includes(codeOf(error)) ? 'source-gone' : 'offline';
+        if (SOURCE_GONE.includes(codeOf(error))) return 'source-gone';
+        return TEMPORARY.includes(commonFailureOf(error)) ? 'offline' : 'refused';
       }
     }
     copied.add(own.docId);
