@@ -69,6 +69,9 @@ test('keeps layers clipped when they are grouped and ungrouped', () => {
   expect(grouped.layers[1]).toMatchObject({ id: 'n', clipped: true, blend: 'multiply', children: [{ id: 'fabric' }] });
   expect(grouped.layers[1]).not.toMatchObject({ children: [{ clipped: true }] });
   expect(ungroupLayer(grouped, 'n').layers).toEqual(room.layers);
+  const furnished = { ...doc, layers: [raster('photo'), ...room.layers, raster('lamp')] };
+  const furniture = groupLayers(furnished, new Set(['sofa', 'lamp']), { id: 'n', name: 'New' });
+  expect(order(furniture.layers)).toBe('photo n(sofa fabric lamp)');
 });
 
 test('activates an AI result unless the user has continued on another layer', () => {

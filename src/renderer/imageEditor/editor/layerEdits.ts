@@ -198,7 +198,10 @@ export function needsLayersBelow(merged: Layers): boolean {
 }
 
 export function groupLayers(doc: ImageDocument, ids: LayerIds, { id, name }: Pick<GroupLayer, 'id' | 'name'>) {
-  const members = topLayers(doc.layers, ids);
+  // Without their base, the layers that are clipped to it would be clipped to the next layer below, often the whole photo.
+  const bases = [...ids].filter((each) => !findLayer(doc.layers, each)?.clipped);
+  const clipped = bases.flatMap((base) => clippedAbove(doc, base).map((layer) => layer.id));
+  const members = topLayers(doc.layers, new Set([...ids, ...clipped]));
   const top = members.at(-1);
   const place = top && placeOf(doc, top.id);
   if (!top || !place) return doc;
