@@ -192,9 +192,11 @@ export function withOutlines(areas: Areas, newest: Areas): Areas {
  * of a detected item may have arrived.
  */
 export function isSameEdit(now: Areas, sent: Areas): boolean {
+  // Unlike an outline, a selection that the user has drawn is a step of its own.
+  const hasNoNewStep = now.past.length === sent.past.length;
   const isSameSelection = (selection: Selection, index: number) => {
     const before = sent.selections[index];
-    const isOutlined = selection.id === before?.id && !selection.figure && before.shapes.length === 0;
+    const isOutlined = hasNoNewStep && selection.id === before?.id && !selection.figure && before.shapes.length === 0;
     return selection === before || isOutlined;
   };
   return (

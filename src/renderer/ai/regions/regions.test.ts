@@ -92,6 +92,7 @@ test('counts sent areas as sent until the user changes them', () => {
   for (const changed of [
     describeArea(sent, 'one', { prompt: 'oak floor' }),
     drawInArea(sent, stroke, 'three', 'one'),
+    drawInArea(sent, stroke, 'three', 'two'),
     undoStep(sent),
   ]) {
     expect(changed.jobId).toBeNull();
