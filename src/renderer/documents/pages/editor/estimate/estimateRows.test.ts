@@ -62,6 +62,12 @@ test.each<[string, string[], EstimateItem[], number?]>([
     ['Door|2|ea|350000|700000', 'Fee|||500000|500000'],
     [DOOR, row('Fee', '', '', '500000')],
   ],
+  [
+    'a discount without a price',
+    ['Door|2|ea|350000|700000', 'Discount||||-20000', 'Total||||680000'],
+    [DOOR, row('Discount', '', '', '-20000'), row('Total', '', '', '')],
+    1,
+  ],
   ['a wrong amount', ['Door|2|ea|350000|900000'], [DOOR], 1],
   [
     'separate prices for material and labor',

@@ -48,7 +48,8 @@ export function pasteEstimateCells(
   let changedAmounts = 0;
   const fitting = rows.slice(0, ESTIMATE_ITEM_MAX - start.row);
   for (const [index, copied] of fitting.entries()) {
-    const line = moveSignToPrice(copied, fields.indexOf('q'), fields.indexOf('p'));
+    const [quantityPlace, pricePlace] = [fields.indexOf('q'), fields.indexOf('p')];
+    const line = moveSignToPrice(withDiscountAsPrice(copied, quantityPlace, pricePlace), quantityPlace, pricePlace);
     const row = start.row + index;
     if (row >= next.items.length) next = insertEstimateRow(next, row);
     for (const [place, field] of fields.entries()) {
@@ -73,6 +74,17 @@ export function pasteEstimateCells(
     if (isPlainNumber(amount) && Math.abs(difference) > 1) changedAmounts += 1;
   }
   return { data: next, skippedCells, shortenedNumbers, changedAmounts, skippedRows: rows.length - fitting.length };
+}
+
+/**
+ * The last discount of an estimate often has only an amount. Without a price, it would be missing in the total. Other
+ * amounts without a price can be subtotals.
+ */
+function withDiscountAsPrice(line: EstimateCells, quantityPlace: number, pricePlace: number): EstimateCells {
+  const amount = line[pricePlace + 1];
+  const hasPrice = Boolean(FIELD_FORMATS.price.read(line[pricePlace] ?? ''));
+  const isDiscount = /^-\d/.test(cleanEstimatePriceText(amount)) && Number(line[quantityPlace] || 1) === 1;
+  return isDiscount && !hasPrice ? line.with(pricePlace, amount) : line;
 }
 
 /**
