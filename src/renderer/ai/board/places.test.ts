@@ -87,6 +87,9 @@ test('places a result beside earlier ones, also after the user has left the boar
   const { rect } = placeBeside(canvas, source);
   canvas.edit([{ type: 'nodes.add', nodes: [nodeAt('result', 'mediaNode', rect)] }]);
   expect(overlaps(placeBeside(canvas, source).rect, rect)).toBe(false);
+  const first = freeInView(canvas, { width: 360, height: 360 });
+  canvas.edit([{ type: 'nodes.add', nodes: [nodeAt('from history', 'mediaNode', first)] }]);
+  expect(overlaps(freeInView(canvas, { width: 360, height: 360 }), first)).toBe(false);
 });
 
 test('keeps the view while the user is dragging', () => {

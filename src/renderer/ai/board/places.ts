@@ -27,7 +27,7 @@ const series = new WeakMap<OpenBoard, { start: Point; newest: Rect }>();
 
 /** Returns a place in the middle of the view. Several new pictures form rows as long as the last one is visible. */
 export function placeInView(canvas: BoardCanvasCore, aspectRatio: string): NodeDestination {
-  const { scene } = canvas.state.getState();
+  const scene = canvas.storedScene();
   const size = sizeOfAspect(aspectRatio);
   const last = series.get(canvas.board);
   const start = last && overlaps(last.newest, canvas.viewport.visible()) ? last.start : null;

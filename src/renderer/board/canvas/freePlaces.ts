@@ -42,7 +42,7 @@ export function freeBeside(scene: Scene, source: Rect, { width, height }: Size =
 export function freeInView(canvas: BoardCanvasCore, { width, height }: Size): Rect {
   const seen = canvas.viewport.visible();
   const start = { x: seen.x + (seen.width - width) / 2, y: seen.y + (seen.height - height) / 2 };
-  return firstFree(canvas.state.getState().scene, (attempt) => ({
+  return firstFree(canvas.storedScene(), (attempt) => ({
     x: start.x + (attempt % ROW) * (width + GAP),
     y: start.y + Math.floor(attempt / ROW) * (height + GAP),
     width,

@@ -5,8 +5,9 @@ import { findFreePlace } from './freePlace.ts';
 
 it('finds a place beside images that are still being saved', () => {
   const image = { x: -180, y: -120, width: 360, height: 240 };
-  const state = { getState: () => ({ scene: { items: [] }, arriving: [{ item: image }] }) };
-  const canvas = { state, viewport: { visible: () => ({ x: 0, y: 0, width: 0, height: 0 }) } };
+  const state = { getState: () => ({ arriving: [{ item: image }] }) };
+  const storedScene = () => ({ items: [] });
+  const canvas = { state, storedScene, viewport: { visible: () => ({ x: 0, y: 0, width: 0, height: 0 }) } };
   const size = { width: 240, height: 320 };
   const place = findFreePlace(canvas as unknown as BoardCanvasCore, size, { x: 0, y: 0 });
   expect(overlaps({ ...place, ...size }, image)).toBe(false);

@@ -17,8 +17,11 @@ export function findFreePlace(canvas: BoardCanvasCore, size: Size, about?: Point
   return findFreeNodePosition(start, taken, size.width, size.height, GAP);
 }
 
-/** Returns the areas that new nodes must not cover. They include images that are still being saved. */
-export function takenAreas({ state }: BoardCanvasCore): Rect[] {
-  const { scene, arriving } = state.getState();
-  return [...scene.items.filter(({ node }) => node.type !== 'frameNode'), ...arriving.map(({ item }) => item)];
+/**
+ * Returns the areas that new nodes must not cover. They include images that are still being saved. After the user has left
+ * the board, only `storedScene` contains the nodes that were added since.
+ */
+export function takenAreas({ state, storedScene }: BoardCanvasCore): Rect[] {
+  const nodes = storedScene().items.filter(({ node }) => node.type !== 'frameNode');
+  return [...nodes, ...state.getState().arriving.map(({ item }) => item)];
 }
