@@ -7,6 +7,7 @@ import { assetStorePorts, type DraftReferenceMarker } from '../assetStorePorts.t
 import * as backgroundUploads from '../upload/assetBackgroundUploads.ts';
 import { uploadAssetThroughServer } from '../upload/assetServerUpload.ts';
 import type { AssetUploadRemoteResult, AssetUploadTimings } from '../upload/assetUploadContract.ts';
+import { keepRefusedUpload } from '../upload/interruptedUploads.ts';
 import { prepareAssetLocally } from './assetPreparation.ts';
 import { resolveCreatedRemoteAssetExact, scheduleUnreturnedCreatedAsset } from './createdAssetCleanup.ts';
 import { type MarkerAnswer, maybeMarkDraftNormalizedReference } from './draftReferences.ts';
@@ -95,14 +96,24 @@ function startBackgroundUpload(prepared: PreparedLocalAsset, userId: string): vo
     userId,
     assetId,
     async upload({ retry }) {
-      const first = held;
+      const first = retry ? null : held;
       held = null;
-      if (first && !retry) return upload(first, userId);
-      const file = await findAssetFile(await ensureAssetDir(), assetId);
-      if (!file) throw new Error('local_asset_missing');
-      return uploadAssetThroughServer({ userId, hash: assetId, ext, mimeType, buffer: await files.readFile(file) });
+      const buffer = first ? first.buffer : await readLocalFile(assetId);
+      const image = { userId, hash: assetId, ext, mimeType, buffer };
+      try {
+        return await (first ? upload(first, userId) : uploadAssetThroughServer(image));
+      } catch (error) {
+        await keepRefusedUpload({ userId, assetId, mimeType, fileExt: ext, sizeBytes: buffer.length }, error);
+        throw error;
+      }
     },
   });
+}
+
+async function readLocalFile(assetId: string): Promise<Uint8Array> {
+  const file = await findAssetFile(await ensureAssetDir(), assetId);
+  if (!file) throw new Error('local_asset_missing');
+  return files.readFile(file);
 }
 
 function upload(prepared: PreparedLocalAsset, userId: string): Promise<AssetUploadRemoteResult> {

@@ -11,8 +11,10 @@ import type {
 import { type AcquiredUpload, JOURNAL_VERSION, type PreparedUpload } from './assetUploadRecoveryJournal.ts';
 import type { UploadRequest } from './assetUploadRequest.ts';
 
+type UploadedImage = Pick<UploadRequest, 'assetId' | 'sizeBytes' | 'mimeType' | 'fileExt'>;
+
 export function preparedUpload(
-  { scope, assetId, sizeBytes, mimeType, fileExt }: UploadRequest,
+  { scope, assetId, sizeBytes, mimeType, fileExt }: UploadedImage & { scope: Pick<UploadRequest['scope'], 'userId'> },
   { writeId, beginRequestId, finalizeRequestId }: AssetUploadRecoveryIdentity,
   time: number,
 ): PreparedUpload {

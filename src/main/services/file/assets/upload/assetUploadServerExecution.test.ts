@@ -61,7 +61,26 @@ it.each([
   ['quota_exceeded', 1],
 ])('counts only refusals of the server, which delay the next attempt: %s', async (code, refused) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const journal = { list: async () => [{ ...asset, writeId: ID, state: 'prepared' }] as never };
+  const record = { userId: scope.userId, assetId, writeId: ID, state: 'prepared', sizeBytes: 1 };
+  const journal = { list: async () => [record] as never, createPrepared: vi.fn() };
   const settle = () => Promise.reject(codedError(code));
   expect(await finishInterruptedUploads(scope, { journal, settle })).toEqual({ finished: 0, pending: 1, refused });
+});
+
+it('keeps an interrupted image that the server refuses, because it only exists on this computer', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const image = { assetId, sizeBytes: buffer.length, mimeType: 'image/png', fileExt: 'png' };
+  let records: object[] = [{ ...image, userId: scope.userId, writeId: ID, state: 'prepared' }];
+  const journal = {
+    list: async () => records as never,
+    createPrepared: async (record: object) => records.push(record) as never,
+  };
+  const settle = () => {
+    // A refusal ends the record.
+    records = [];
+    return Promise.reject(codedError('personal_storage_quota_exceeded'));
+  };
+  await finishInterruptedUploads(scope, { journal, settle });
+  expect(records).toEqual([expect.objectContaining({ ...image, state: 'prepared' })]);
+  expect(await hasInterruptedUploads(scope.userId, journal, async () => true)).toBe(true);
 });

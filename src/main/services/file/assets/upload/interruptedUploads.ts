@@ -1,4 +1,5 @@
 /** Completes interrupted uploads in the background, including those of images that are never saved again. */
+import { randomUUID } from 'node:crypto';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { isUncertain } from '../../../../../shared/errors/uncertainFailure.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
@@ -6,6 +7,7 @@ import { isNetworkFailure } from '../../../../utils/http.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { uploadAssetThroughServer } from './assetServerUpload.ts';
 import type { AssetUploadInput, AssetUploadRemoteResult } from './assetUploadContract.ts';
+import { preparedUpload } from './assetUploadRecords.ts';
 import {
   type AssetUploadRecoveryJournal,
   type AssetUploadRecoveryRecord,
@@ -16,12 +18,16 @@ import * as execution from './assetUploadServerExecution.ts';
 /** These errors occur on this computer, so they don't tell whether the server accepts the upload. */
 const LOCAL_CODES: readonly (string | null)[] = [
   'asset_upload_server_already_running',
+  'asset_upload_server_cutover_disabled',
   'asset_upload_server_account_changed',
   'asset_upload_server_recovery_buffer_unavailable',
+  'ENOENT',
 ];
 
+type Journal = Pick<AssetUploadRecoveryJournal, 'list' | 'createPrepared'>;
+
 export interface InterruptedUploadsOptions {
-  journal?: Pick<AssetUploadRecoveryJournal, 'list'>;
+  journal?: Journal;
   settle?: typeof execution.settle;
   upload?: typeof execution.upload;
   loadBuffer?: typeof execution.readLocalAsset;
@@ -61,11 +67,31 @@ export async function finishInterruptedUploads(
       const code = codeOf(error);
       counts.pending += 1;
       if (code === 'asset_upload_server_already_running') continue;
-      if (!isUncertain(error) && !isNetworkFailure(error) && !LOCAL_CODES.includes(code)) counts.refused += 1;
+      if (isRefusal(error)) counts.refused += 1;
+      if (!isStored(record)) await keepRefusedUpload(record, error, journal);
       console.warn('[asset_upload:write-lease] interrupted upload deferred:', code, writeId);
     }
   }
   return counts;
+}
+
+/**
+ * Records an image again if the server has refused it, because a refusal ends the record of its upload. Otherwise, the image
+ * would never be uploaded, not even after the user has freed storage, and signing out would delete it without a warning.
+ */
+export async function keepRefusedUpload(
+  image: Pick<AssetUploadRecoveryRecord, 'userId' | 'assetId' | 'sizeBytes' | 'mimeType' | 'fileExt'>,
+  error: unknown,
+  journal: Journal = openAssetUploadRecoveryJournal(),
+): Promise<void> {
+  const { userId, assetId } = image;
+  if (!isRefusal(error) || (await journal.list(userId)).some((record) => record.assetId === assetId)) return;
+  const ids = { writeId: randomUUID(), beginRequestId: randomUUID(), finalizeRequestId: randomUUID() };
+  await journal.createPrepared(preparedUpload({ ...image, scope: { userId } }, ids, Date.now()));
+}
+
+function isRefusal(error: unknown): boolean {
+  return !isUncertain(error) && !isNetworkFailure(error) && !LOCAL_CODES.includes(codeOf(error));
 }
 
 /** The service refuses a second upload of an asset, so an AI request that needs the image at the same time would fail. */
