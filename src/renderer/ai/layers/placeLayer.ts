@@ -129,9 +129,12 @@ async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' |
   // Another computer may add its first layer at the same time. The last one to save shows both layers.
   for (;;) {
     if (!stack || !isSessionOpen(session)) return null;
-    if (!(await showMissing(session, run, stack))) break;
+    const shown = await showMissing(session, run, stack);
+    if (!shown) break;
     isShown = true;
     if (!(await waitUntilSaved(session))) return null;
+    // The stack still contains a layer that the user has undone. Don't add it again.
+    if (shown.isUndone()) return 'placed';
     stack = await loadLayerStack(boardId, stack.stackId);
   }
   const current = nodeOf(session, nodeId);
@@ -240,12 +243,12 @@ async function storeLayer(
   }
 }
 
-/** Returns false if the picture already shows all of its layers, or if it was cropped or replaced. */
+/** Returns null if the picture already shows all of its layers, or if it was cropped or replaced. */
 async function showMissing(
   session: BoardSession,
   { job, nodeId, target, layerId }: LayerRun,
   stack: Stack,
-): Promise<boolean> {
+): Promise<{ isUndone: () => boolean } | null> {
   const { boardId } = session;
   const { pendingLayer: pending, earlierLayerIds, replacedLayerId } = target;
   // If the picture was cut and pasted, its stored layers may name the original node.
@@ -255,7 +258,7 @@ async function showMissing(
     const ownerUserId = currentExpectedUserId();
     const known = node && layersOf(node);
     const layers = [...nodeIds].flatMap((id) => missingLayers(known, stack, { boardId, nodeId: id, earlierLayerIds }));
-    if (!node || !ownerUserId || layers.length === 0 || !isSamePicture(node, target)) return false;
+    if (!node || !ownerUserId || layers.length === 0 || !isSamePicture(node, target)) return null;
     const engine = createLayerEngine(boardId);
     const added = addLayers(known, { pending, stack, ownerUserId, layers });
     const next = replacedLayerId ? replaceLayer(added, replacedLayerId, layerId) : added;
@@ -266,12 +269,14 @@ async function showMissing(
     // Another computer may show the layer at the same time. This window then adds it to the other version again.
     const undo = { merge: job.id, keepsRedo: true, startedAt: Date.parse(job.createdAt) };
     const receipt = editAutomatically(session, () => showLayers(session, nodeId, next, picture, undo));
-    if (!receipt) return false;
+    if (!receipt) return null;
+    const { board } = session;
+    const step = board.history().undoEntries.findLast(({ mergeKey }) => mergeKey === job.id);
     void receipt.savedRemotely.then(engine.release, () => {});
     const { versionLayerId, visibleLayerIds } = next.view;
     const version = { stackId: stack.stackId, versionLayerId, visibleLayerIds, viewAssetId: picture.assetId };
     await requestLayerStack(boardId, { operation: 'addVersion', ...version, boardId, nodeId });
-    return true;
+    return { isUndone: () => board.history().redoEntries.some(({ id }) => id === step?.id) };
   }
 }
 

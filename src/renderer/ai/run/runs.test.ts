@@ -1,5 +1,6 @@
 // @vitest-environment node
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { RendererJob } from '../../../shared/channels/job.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { cancelAddition, resumeAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
@@ -17,6 +18,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen } from '../board/places.ts';
 import { changeToolState } from '../kit/page/toolState.ts';
 import { registerDestination } from './destinations.ts';
+import { aiJobs } from './jobs.ts';
 import { runAgain, startRun } from './runs.ts';
 import { newWaitingNode } from './waitingNode.ts';
 
@@ -278,6 +280,18 @@ test('lets undo cancel a new layer, whose result may then only be in the history
   expect(await quick).toBeNull();
   expect(data()).toEqual({});
   expect(submitRun).not.toHaveBeenCalled();
+
+  // The job has finished, but its layer is not on the board yet.
+  const late = await startRun({ tool: 'erase', settings: { at: 'late' }, assets: {} as BoardAssets, destination });
+  const finished = { ...aiJobs.get(String(late)), status: 'success' } as RendererJob;
+  aiJobs.store.setState(({ jobs }) => ({ jobs: new Map(jobs).set(String(late), finished) }));
+  expect(cancelAddition(board)).toBe(true);
+  const patches = [{ id: 'photo', set: { data: { layerStack: 'with the new layer' } } }];
+  board.edit([{ type: 'nodes.patch', patches }], { merge: String(late), keepsRedo: true });
+  await vi.waitFor(() => expect(data()).not.toHaveProperty('layerStack'));
+  expect(cancelAddition(board)).toBe(false);
+  board.redo();
+  expect(data()).toHaveProperty('layerStack');
 
   const unseen = { ...destination, isUnseen: true };
   await startRun({ tool: 'erase', settings: { at: 'page' }, assets: {} as BoardAssets, destination: unseen });

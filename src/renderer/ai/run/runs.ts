@@ -86,16 +86,32 @@ function letUndoCancelEdit({ jobId, destination }: SavedRun, submitted: Promise<
   const board = openBoards.get(destination.boardId ?? '')?.board;
   // The project may have opened another of its boards. Undo there must not cancel a run that the user doesn't see.
   if (!board?.store.getState().content.nodes.some(({ id }) => id === destination.nodeId)) return;
-  return startAddition(board, {
+  let wasAdded = false;
+  /** Adding a finished layer takes seconds. */
+  const isAdding = () => {
+    wasAdded ||= board.history().undoEntries.some(({ mergeKey }) => mergeKey === jobId);
+    return !wasAdded && aiJobs.get(jobId)?.status === 'success';
+  };
+  const addition = startAddition(board, {
     merge: jobId,
-    isPending: () => !FINISHED_STATUSES.includes(aiJobs.get(jobId)?.status ?? 'cancelled'),
+    isPending: () => isAdding() || !FINISHED_STATUSES.includes(aiJobs.get(jobId)?.status ?? 'cancelled'),
     async onCancel() {
+      if (isAdding()) {
+        const release = board.store.subscribe(() => {
+          if (isAdding()) return;
+          release();
+          // The current edit must end first.
+          queueMicrotask(addition.undoLatePart);
+        });
+        return;
+      }
       if (withdrawUnsentRun(jobId)) return discardRun(jobId);
       await submitted;
       // The result is then only added to the history.
       if (aiJobs.get(jobId) && !(await cancelJob(jobId, 'activity:undoneTooLate'))) await discardRun(jobId);
     },
   });
+  return addition;
 }
 
 async function submitElsewhere(
