@@ -34,7 +34,24 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
     remove();
   };
   const tool = aiToolOf(waiting.generation.tool);
+  const isOfTeam = namesTeamBoard(place.board.boardId);
+  // The server doesn't tell guests of a team about the jobs that they started as members.
+  const isOfGuest = view.kind === 'unconfirmed' && isOfTeam && !canGenerate;
 
+  if (view.kind === 'lateOthers' || isOfGuest) {
+    // The person may have left the team, but all members can open the result.
+    const othersDetail = isOfTeam && canGenerate ? 'lateTeamDetail' : 'lateDetail';
+    return (
+      <Card assets={place.assets} assetId={waiting.generation.source?.assetId} state="unconfirmed">
+        <Notice icon={CircleHelp} title={t('late')} detail={t(isOfGuest ? 'lateGuestDetail' : othersDetail)} />
+        {isEditable && (
+          <div className={styles.actions}>
+            <CardButton icon={Trash2} label={t('remove')} onClick={remove} />
+          </div>
+        )}
+      </Card>
+    );
+  }
   if (view.kind === 'failed' || view.kind === 'unconfirmed') {
     const isFailed = view.kind === 'failed';
     return (
@@ -60,20 +77,6 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
             {canGenerate && isFailed && waiting.generation.tool === 'create' && (
               <CardButton icon={TextCursorInput} label={t('reword')} onClick={reword} />
             )}
-            <CardButton icon={Trash2} label={t('remove')} onClick={remove} />
-          </div>
-        )}
-      </Card>
-    );
-  }
-  if (view.kind === 'lateOthers') {
-    // The person may have left the team, but all members can open the result.
-    const isInTeamHistory = canGenerate && namesTeamBoard(place.board.boardId);
-    return (
-      <Card assets={place.assets} assetId={waiting.generation.source?.assetId} state="unconfirmed">
-        <Notice icon={CircleHelp} title={t('late')} detail={t(isInTeamHistory ? 'lateTeamDetail' : 'lateDetail')} />
-        {isEditable && (
-          <div className={styles.actions}>
             <CardButton icon={Trash2} label={t('remove')} onClick={remove} />
           </div>
         )}
