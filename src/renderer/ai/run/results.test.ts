@@ -25,6 +25,18 @@ afterEach(() => setCurrentAccount({ userId: null, sessionIncarnation: 0 }));
 const boardWith = (body: Partial<BoardContent>) =>
   createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body }) });
 
+function targetOn(board: ReturnType<typeof boardWith>, { isShared }: Pick<WaitingBoard, 'isShared'>): WaitingBoard {
+  const target: WaitingBoard = {
+    board,
+    isShared,
+    edit: (edits, undo) => board.edit(edits, undo).ok,
+    isOpen: () => true,
+    current: () => target,
+    saved: async () => true,
+  };
+  return target;
+}
+
 /**
  * Simulates a window with an open board, and a main process with these jobs. The board can be reopened at one of the
  * steps.
@@ -111,18 +123,10 @@ test('lets the user redo what was undone before the result arrived, and cancel a
   const invoke = (async (channel: string) => (channel === 'job:list' ? [success] : { success: true })) as InvokeMain;
   const jobs = createJobs({ invoke, onEvent: () => () => {} });
   await jobs.readList();
-  const target: WaitingBoard = {
-    board,
-    isShared: false,
-    edit: (edits, undo) => board.edit(edits, undo).ok,
-    isOpen: () => true,
-    current: () => target,
-    saved: async () => true,
-  };
   // The user has started another run since.
   startAddition(board, { merge: 'job' });
   const newer = startAddition(board);
-  createResults({ jobs, measure: async () => null, invoke }).settle(target);
+  createResults({ jobs, measure: async () => null, invoke }).settle(targetOn(board, { isShared: false }));
   const nodes = () => board.store.getState().content.nodes;
   await vi.waitFor(() => expect(nodes()[1]?.id).toBe('media_job'));
   expect([cancelAddition(board), newer.isCanceled(), nodes().length]).toEqual([true, true, 2]);
@@ -166,15 +170,7 @@ test('acknowledges a result after a long time without a connection', async () =>
   const invoke = (async (channel: string) => (channel === 'job:list' ? [success] : answer)) as InvokeMain;
   const jobs = createJobs({ invoke, onEvent: () => () => {} });
   await jobs.readList();
-  const board = boardWith({ nodes: [waiting] });
-  const target: WaitingBoard = {
-    board,
-    isShared: false,
-    edit: (edits, undo) => board.edit(edits, undo).ok,
-    isOpen: () => true,
-    current: () => target,
-    saved: async () => true,
-  };
+  const target = targetOn(boardWith({ nodes: [waiting] }), { isShared: false });
   const results = createResults({ jobs, measure: async () => null, invoke, wait: async () => {} });
   results.settle(target);
   await vi.waitFor(() => expect(warn).toHaveBeenCalledTimes(5));
@@ -213,18 +209,6 @@ test('does not treat a result as placed if the main process refuses its completi
   expect([{}, ...refused].map(jobOf)).toEqual(['job', null, null, null, null]);
 });
 
-function sharedTarget(board: ReturnType<typeof boardWith>): WaitingBoard {
-  const target: WaitingBoard = {
-    board,
-    isShared: true,
-    edit: (edits, undo) => board.edit(edits, undo).ok,
-    isOpen: () => true,
-    current: () => target,
-    saved: async () => true,
-  };
-  return target;
-}
-
 test('places a result that the server finished while the user was not in the team', async () => {
   const lost = { ...job, boardId: 'b', status: 'failed', failureCode: 'team_ai_job_unavailable' };
   const answers: object[] = [lost, { ...success, boardId: 'b' }];
@@ -232,7 +216,7 @@ test('places a result that the server finished while the user was not in the tea
   const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
   await jobs.readList();
   const board = boardWith({ nodes: [waiting] });
-  const target = sharedTarget(board);
+  const target = targetOn(board, { isShared: true });
   const results = createResults({ jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain });
   jobs.store.subscribe(() => results.settle(target));
   results.settle(target);
@@ -262,7 +246,7 @@ test.each([
     const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
     await jobs.readList();
     const board = boardWith({ nodes: [waiting] });
-    const target = sharedTarget(board);
+    const target = targetOn(board, { isShared: true });
     const results = createResults({ jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain });
     results.settle(target);
     await new Promise(setImmediate);
