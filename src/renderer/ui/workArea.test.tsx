@@ -13,6 +13,7 @@ test.each([
   ['the top bar', 'tab', 'tool', true],
   ['nothing', '', 'tool', true],
   ['nothing, in the field inside the button', '', 'count', false],
+  ['nothing, on a layer in a panel', '', 'layer', false],
   ['the title of a dialog', 'title', 'confirm', false],
   ['nothing, while a dialog is open', '', 'confirm', false],
   ['the toolbar of a viewer', 'next', 'zoom', false],
@@ -27,6 +28,7 @@ test.each([
         <button type="button" id="tool">
           <input id="count" />
         </button>
+        <button type="button" id="layer" data-entry />
         <section role="dialog" aria-modal="true">
           <header>
             <h2 id="title" tabIndex={-1}>

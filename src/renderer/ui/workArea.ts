@@ -26,7 +26,7 @@ function keepFocus(event: MouseEvent): void {
   const control = event.target instanceof Element ? event.target.closest('button, input, textarea, select') : null;
   // The browser would not start to drag an element if this event were prevented. Entries of a list take the focus, too:
   // Delete must not remove what is selected in the work area.
-  const takesFocus = '[draggable="true"], [aria-modal="true"], [data-list-entry]';
+  const takesFocus = '[draggable="true"], [aria-modal="true"], [data-entry]';
   if (!control?.matches('button') || control.closest(takesFocus) || event.defaultPrevented) return;
   // Fields and buttons beside the work area, for example in a panel, keep the focus for their own shortcuts.
   if (!isFree(document.activeElement)) return;

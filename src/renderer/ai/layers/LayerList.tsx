@@ -110,7 +110,7 @@ function LayerRow({ canvas, layer, name, isVisible, isFirst, isLast, isEditable,
             }}
           />
         ) : (
-          <button type="button" className={styles.name} aria-expanded={isOpen} data-list-entry onClick={on.onOpen}>
+          <button type="button" className={styles.name} aria-expanded={isOpen} data-entry onClick={on.onOpen}>
             <span>{name}</span>
             {promptSummary && <small>{promptSummary}</small>}
           </button>

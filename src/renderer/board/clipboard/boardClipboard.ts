@@ -14,7 +14,7 @@ import { sizeOf } from '../canvas/scene.ts';
 import { isLocked } from '../canvas/selection.ts';
 import type { MovedNode } from '../features.ts';
 import { addNode } from '../gestures/placeGesture.ts';
-import { isEditingText, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
+import { isEditingText, isInSidePanel, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
 import { addLinkCard, pastedLink } from '../links/linkCards.ts';
 import { changeTable, selectedTableCells } from '../nodes/table/boardTables.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
@@ -79,13 +79,15 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   /** The last pointer position in the window. A paste is inserted there, even if the board has moved since. */
   let pointer: Point | null = null;
 
-  function situation(target: EventTarget | null) {
+  function situation({ type, target }: ClipboardEvent) {
     const { selection, menus } = canvas.state.getState();
     // The board's context menu is rendered outside the board page, but its commands still apply to the board.
     const isByMenu = menus.contextMenu !== null;
+    // After a click on a layer or a comment, Ctrl+X must not remove the selected image from the board.
+    const isForPanel = isEditingText(target) || (type === 'cut' && isInSidePanel(target));
     return {
       hasTextSelection: getSelection()?.isCollapsed === false,
-      isPanelOwner: !isByMenu && (isEditingText(target) || !isOnBoardPage(element, target)),
+      isPanelOwner: !isByMenu && (isForPanel || !isOnBoardPage(element, target)),
       hasBoardSelection: selection.nodes.size + selection.strokes.size > 0,
     };
   }
@@ -98,7 +100,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
 
   function copyBoardSelection(event: ClipboardEvent): boolean {
     const copy = copyOf(canvas);
-    if (routeClipboard('copy', situation(event.target)) !== COPY_BOARD || !copy || !event.clipboardData) return false;
+    if (routeClipboard('copy', situation(event)) !== COPY_BOARD || !copy || !event.clipboardData) return false;
     event.clipboardData.setData('text/html', copy.html);
     event.clipboardData.setData('text/plain', copy.text);
     event.preventDefault();
@@ -121,7 +123,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
 
   async function paste(event: ClipboardEvent): Promise<void> {
     const transfer = event.clipboardData;
-    if (!transfer || routeClipboard('paste', situation(event.target)) !== PASTE_BOARD) return;
+    if (!transfer || routeClipboard('paste', situation(event)) !== PASTE_BOARD) return;
     if (pasteIntoTable(canvas, event) === true) return;
     event.preventDefault();
     const isOnlyPicture = transfer.types.every((type) => type === 'Files');

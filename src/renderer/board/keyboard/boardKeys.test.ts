@@ -38,17 +38,18 @@ test('Ctrl+A and Delete in a table clear its cells, and keep everything else on 
   expect(canvas.state.getState().selection.nodes).toEqual(new Set(['note', 'table']));
 });
 
-test('Delete in a side panel does not delete what is selected on the board', () => {
+test('Delete and Ctrl+D in a side panel do not change what is selected on the board', () => {
   const canvas = open();
   document.body.innerHTML = '<main><div tabindex="0"></div><aside><button>Layer 1</button></aside></main>';
   const [element, entry] = [document.querySelector('div'), document.querySelector('button')] as const;
   const stop = followKeys(canvas, element as HTMLElement);
   canvas.select({ nodes: ['note'] });
-  const press = (target: Element | null) =>
-    target?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Delete', bubbles: true }));
-  press(entry);
+  const press = (target: Element | null, key: string, ctrlKey = false) =>
+    target?.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, bubbles: true }));
+  press(entry, 'Delete');
+  press(entry, 'd', true);
   expect(canvas.content().nodes).toHaveLength(2);
-  press(element);
+  press(element, 'Delete');
   expect(canvas.content().nodes).toHaveLength(1);
   stop();
 });

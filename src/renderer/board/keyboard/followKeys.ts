@@ -2,7 +2,8 @@ import { followWorkArea } from '../../ui/workArea.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { handleBoardKey } from './boardKeys.ts';
-import { isEditingText, isLetter, isOnBoardPage } from './isEditableTarget.ts';
+import { isEditingText, isInSidePanel, isLetter, isOnBoardPage } from './isEditableTarget.ts';
+import { matchesShortcut } from './shortcuts.ts';
 import { followTypedFields, ignoreNextLetters, isStrayLetter } from './strayLetters.ts';
 
 /**
@@ -10,8 +11,8 @@ import { followTypedFields, ignoreNextLetters, isStrayLetter } from './strayLett
  * nodes, so Alt+F10 moves the focus to the selection toolbar, as in other editors.
  */
 export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () => void {
-  const isForBoard = ({ target, key }: KeyboardEvent) =>
-    isOnBoardPage(element, target) && !(target instanceof Element && isForControl(target, key));
+  const isForBoard = (event: KeyboardEvent) =>
+    isOnBoardPage(element, event.target) && !(event.target instanceof Element && isForControl(event.target, event));
   /** The tool that is restored when Space is released. */
   let previousTool: string | null = null;
   let isByTab = false;
@@ -98,9 +99,11 @@ export function takeFocus(element: HTMLElement): void {
 }
 
 /** Returns whether a focused control needs this key for itself. All other keys go to the board. */
-function isForControl(target: Element, key: string): boolean {
-  // Users who have clicked an entry of a side panel want to delete that entry, and not what is selected on the board.
-  if (/^(Delete|Backspace)$/.test(key) && target.closest('aside')) return true;
+function isForControl(target: Element, event: KeyboardEvent): boolean {
+  const { key } = event;
+  // Users who have clicked an entry of a side panel want to delete or duplicate that entry, and not what is selected on the
+  // board.
+  if (isInSidePanel(target) && matchesShortcut(event, ['Delete', 'Backspace', 'Mod+D'])) return true;
   return (
     /^( |Enter|Tab|Arrow.*|Home|End)$/.test(key) && target.closest('button, [role="menu"], [role="slider"]') !== null
   );

@@ -29,6 +29,11 @@ export function isOnBoardPage(board: HTMLElement, target: unknown): boolean {
   return target === document.body || (target instanceof Node && page.contains(target));
 }
 
+/** Returns whether the target is in a panel beside the board, such as the list of layers. */
+export function isInSidePanel(target: unknown): boolean {
+  return target instanceof Element && target.closest('aside') !== null;
+}
+
 /** Returns true while the user edits text there. Keys and clipboard events must then not go to the board. */
 export function isEditingText(target: unknown): boolean {
   return isEditableTarget(target) && !(target instanceof Element && target.hasAttribute(WAITING_FIELD));

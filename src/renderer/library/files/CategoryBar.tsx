@@ -83,6 +83,7 @@ export function CategoryBar({ countOf, categories, shown, onShow, commands, drag
               <button
                 type="button"
                 className={styles.category}
+                data-entry
                 aria-pressed={shown === entry.id}
                 onClick={() => onShow(entry.id)}
                 onDragOver={(event) => {

@@ -136,6 +136,7 @@ function ThreadRow({ review, canvas, thread, isUnread, isOpen, onOpen }: ThreadR
     <button
       type="button"
       className={styles.thread}
+      data-entry
       aria-pressed={isOpen}
       data-unread={isUnread || undefined}
       onClick={() => {
