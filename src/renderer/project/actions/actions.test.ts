@@ -301,6 +301,21 @@ it('shows the name of a folder on the server again if two changes of it fail', a
   expect(nameNow()).toBe('Q');
 });
 
+it('sends two names of a folder one after the other', async () => {
+  const { parts, projects, answers } = await setUp();
+  const received: string[] = [];
+  answers['project:update-project-metadata'] = async ({ name }: { name: string }) => {
+    // The first request takes longer than the second one.
+    if (name === 'First') await new Promise((resolve) => setTimeout(resolve, 5));
+    received.push(name);
+    return { success: true };
+  };
+  const { renameFolder } = withTeamProjects(projects, createFolders(parts) as never, {} as never);
+  await Promise.all([renameFolder('q', 'First'), renameFolder('q', 'Second')]);
+  expect(received).toEqual(['First', 'Second']);
+  expect(projects.store.getState().projects.find(({ id }) => id === 'q')?.name).toBe('Second');
+});
+
 it('deletes unsent slides and images together with their project, but no others', async () => {
   const { parts, answers } = await setUp();
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });

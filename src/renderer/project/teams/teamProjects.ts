@@ -141,7 +141,9 @@ export function createTeamProjects(
     async starProject(boardId: ProjectId, starred: boolean): Promise<void> {
       const { expectedUserId } = accountOfCommand();
       const star = () => invoke('team-organization:star-board', { expectedUserId, boardId, starred });
-      await showWhileSaving(boardId, { starred }, async () => confirmed(await changing(star)));
+      // The queue keeps the order of two quick clicks. Otherwise, the server could end with the first one.
+      const save = () => rows.enqueue(boardId, async () => confirmed(await changing(star)));
+      await showWhileSaving(boardId, { starred }, save);
     },
 
     async trashProject(boardId: ProjectId): Promise<void> {

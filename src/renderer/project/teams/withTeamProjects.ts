@@ -2,6 +2,7 @@
  * Routes changes of projects to the account's own storage or to the team, so that screens use the same calls for both.
  */
 
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import type { TrashedBoard, TrashItem } from '../../../shared/channels/personalBoardTrash.ts';
@@ -35,16 +36,18 @@ export function withTeamProjects({ store, commitProjects }: ProjectStore, own: O
       commitProjects(store.getState().projects.map((one) => (one.id === folderId ? { ...one, ...patch } : one))),
   });
 
+  /** Keeps the order of quick changes. Otherwise, the server could end with the first name. */
+  const renames = createKeyedQueue();
+
   return {
     /** Creates the folder in the account's own space, or in the team of the folder `beside`. */
     createFolder: (name: string, { beside, id }: NewFolderOptions = {}): Promise<string> =>
       isTeamProjectAccess(beside) && beside ? team.createFolder(beside, name.trim()) : own.createFolder(name, id),
     async renameFolder(folderId: FolderId, name: string): Promise<void> {
       const folder = teamFolder(folderId);
+      const rename = () => (folder ? team.renameFolder(folder, name.trim()) : own.renameFolder(folderId, name));
       // Otherwise, the old name would be back for some seconds, and users would think that renaming has failed.
-      await showWhileSaving(folderId, { name: name.trim() }, () =>
-        folder ? team.renameFolder(folder, name.trim()) : own.renameFolder(folderId, name),
-      );
+      await showWhileSaving(folderId, { name: name.trim() }, () => renames.run(folderId, rename));
     },
     async deleteFolder(folderId: FolderId): Promise<void> {
       const folder = teamFolder(folderId);
