@@ -68,6 +68,10 @@ async function readWanted(): Promise<void> {
     // During a long outage, this adds the same listener again, which has no effect.
     addEventListener('online', readFailed, { once: true });
   }
+  // The server can fail while the connection is fine. The cards then request their counts again at their next check.
+  if (summaries.status === 'rejected' || reviews.status === 'rejected') {
+    for (const boardId of boardIds) asked.delete(boardId);
+  }
   // If only one of the two requests fails, its earlier counts stay.
   const held = figures.getState();
   const read: Record<string, ProjectFigureSet> = {};
