@@ -13,6 +13,7 @@ import { createFileLibrary } from './fileLibrary.ts';
 import { createFileViews } from './fileViews.ts';
 import { createTestLibrary } from './testLibraryServer.ts';
 import { createTransferJournal } from './transferJournal.ts';
+import { openSource, sourceIdentity } from './uploadSource.ts';
 
 const PLACE = { boardId: 'board', boardName: 'House', categoryId: null };
 
@@ -70,6 +71,14 @@ test('sends only the missing parts after a restart', async () => {
   await uploadUntil(start(), 'registered');
   expect(remote.sent.sort()).toEqual([1, 2, 3].map((part) => `${id}/${part}`));
   expect(remote.objects.get(id ?? '')?.equals(bytes)).toBe(true);
+});
+
+test('recognizes the source after its drive got another device number', async () => {
+  const { path: sourcePath } = await makeFile('house.skp', 10);
+  const status = await stat(sourcePath);
+  const identity = sourceIdentity(Object.assign(status, { dev: status.dev + 1 }));
+  const reading = openSource({ sourcePath, identity }).then((handle) => handle.close());
+  await expect(reading).resolves.toBeUndefined();
 });
 
 test('stops when the source changes, and continues after the file was restored', async () => {

@@ -47,7 +47,14 @@ export async function requireUnchanged(handle: FileHandle, source: UploadSource)
 }
 
 function requireIdentity({ identity }: UploadSource, status: Stats): void {
-  if (sourceIdentity(status) !== identity) throw codedError('file_library_source_changed');
+  if (withoutDevice(sourceIdentity(status)) !== withoutDevice(identity)) {
+    throw codedError('file_library_source_changed');
+  }
+}
+
+/** USB and network drives can get another device number after a restart. Their uploads would start again each time. */
+function withoutDevice(identity: string): string {
+  return identity.slice(identity.indexOf(':') + 1);
 }
 
 /** Calculates the checksums of the file and of all parts in a single read. */
