@@ -226,6 +226,18 @@ it.each([
   expect([mine, theirs].map(({ binding }) => binding.snapshot.nodes[0]?.data.textHtml)).toEqual([restored, restored]);
 });
 
+it('keeps each letter once if a deletion and the restored text arrive together', () => {
+  const state = stateOf(board({ nodes: [node('a', { data: { textHtml: '' } })] }));
+  const [mine, theirs] = [openWindow(state), openWindow(state)];
+  for (const textHtml of ['o', 'ok']) commit(mine.binding, patch('a', { data: { textHtml } }));
+  applyRemoteUpdate(theirs.binding, Y.mergeUpdates(mine.outbox));
+  commit(theirs.binding, { commandId: 'remove', type: 'nodes.remove', ids: ['a'] });
+  undoCollaborationStep(theirs.binding);
+  commit(theirs.binding, patch('a', { data: { textHtml: 'ok for me' } }));
+  applyRemoteUpdate(mine.binding, Y.mergeUpdates(theirs.outbox));
+  expect(mine.binding.snapshot.nodes[0]?.data.textHtml).toBe('ok for me');
+});
+
 it('writes nothing if one of three commands is rejected, and nothing twice', () => {
   const { binding, outbox } = openWindow(stateOf(fullBoard));
   const before = binding.snapshot;

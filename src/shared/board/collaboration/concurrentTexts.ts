@@ -22,6 +22,8 @@ interface OwnText {
   key: string;
   /** Ordered from oldest to newest. A stretch ends when somebody else changes the text. */
   stretches: readonly Stretch[];
+  /** The id of the map that contains the text. A deleted node gets a new one when it is restored. */
+  mapId?: string | undefined;
   /** What others have done since the last write of this window. */
   since?: 'edited' | 'deleted';
 }
@@ -57,7 +59,8 @@ export function createConcurrentTexts() {
     if (!item || before === undefined) return;
     const earlier = texts.get(placeOf({ nodeId, key }));
     // The writes before a deletion belong to another value. Merging them again could restore deleted words.
-    const stretches = earlier?.since === 'deleted' ? [] : (earlier?.stretches ?? []);
+    const isRestored = earlier?.since === 'deleted' || earlier?.mapId !== mapIdOf(item);
+    const stretches = isRestored ? [] : (earlier?.stretches ?? []);
     const last = stretches.at(-1);
     const isContinued = last && item.origin && idOf(item.origin) === [...last.writes.keys()].at(-1);
     const text = { nodeId, key, stretches: isContinued ? stretches : [...stretches, { before, writes: new Map() }] };
@@ -67,7 +70,7 @@ export function createConcurrentTexts() {
   function continueWith(item: Y.Item, { nodeId, key, stretches }: OwnText): void {
     const { before = null, writes = [] } = stretches.at(-1) ?? {};
     const recent = new Map([...writes].slice(1 - MOST_WRITES)).set(idOf(item.lastId), contentOf(item));
-    keep({ nodeId, key, stretches: [...stretches.slice(0, -1), { before, writes: recent }] });
+    keep({ nodeId, key, mapId: mapIdOf(item), stretches: [...stretches.slice(0, -1), { before, writes: recent }] });
   }
 
   /** Returns null if nothing has to be written again. */
@@ -84,7 +87,8 @@ export function createConcurrentTexts() {
       else if (!text.since) texts.set(placeOf(text), { ...text, since: 'deleted' });
       return null;
     }
-    if (text.since === 'deleted') {
+    // The deletion and the restored text can arrive together.
+    if (text.since === 'deleted' || text.mapId !== mapIdOf(current)) {
       texts.delete(placeOf(text));
       return mergeRestored(text, contentOf(current));
     }
@@ -214,9 +218,15 @@ function dataOf({ collections, metadata }: DocumentTypes, nodeId: string): Recor
   return data instanceof Y.Map ? data : null;
 }
 
-function itemOf(types: DocumentTypes, nodeId: string, key: string): Y.Item | null {
+/** Returns null if the node or the field doesn't exist. */
+export function itemOf(types: DocumentTypes, nodeId: string, key: string): Y.Item | null {
   const item = dataOf(types, nodeId)?._map.get(key);
   return item && !item.deleted ? item : null;
+}
+
+function mapIdOf({ parent }: Y.Item): string | undefined {
+  const item = parent instanceof Y.Map ? parent._item : null;
+  return item ? idOf(item.id) : undefined;
 }
 
 function contentOf(item: Y.Item): PlainValue {
