@@ -60,8 +60,10 @@ const share: English<typeof korean> = {
   stop: {
     question: 'Turn off sharing?',
     detail: 'Only you will have access to this project. Everyone’s work stays in it.',
-    detailPeople_one: '{{count}} person will lose access. Everyone’s work stays in the project.',
-    detailPeople_other: '{{count}} people will lose access. Everyone’s work stays in the project.',
+    detailPeople_one:
+      '{{count}} person will lose access, and guest links won’t work while sharing is off. Everyone’s work stays in the project.',
+    detailPeople_other:
+      '{{count}} people will lose access, and guest links won’t work while sharing is off. Everyone’s work stays in the project.',
     confirm: 'Turn off',
   },
   leave: {

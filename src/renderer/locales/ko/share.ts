@@ -57,7 +57,8 @@ const share = {
   stop: {
     question: '공유를 끌까요?',
     detail: '나만 이 프로젝트를 열 수 있게 돼요. 함께 한 작업은 그대로 남아요.',
-    detailPeople_other: '{{count}}명이 더 이상 열 수 없게 돼요. 함께 한 작업은 프로젝트에 그대로 남아요.',
+    detailPeople_other:
+      '{{count}}명이 더 이상 열 수 없게 되고, 공유가 꺼져 있는 동안에는 게스트 링크로도 열 수 없어요. 함께 한 작업은 프로젝트에 그대로 남아요.',
     confirm: '공유 끄기',
   },
   leave: {
