@@ -157,7 +157,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     });
   }
 
-  function openAsOtherUser(address: string) {
+  function openInOwnBrowser(address: string) {
     return openWebPage(address, join(String(application.userDataFolder), 'links'), env);
   }
 
@@ -206,8 +206,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     stop,
     sessionOf: windows.sessionOf,
     dialogs,
-    shell:
-      scripted?.shell ?? createShell({ browse: process.getuid?.() === 0 ? openAsOtherUser : null, prepareAddress }),
+    shell: scripted?.shell ?? createShell({ browse: openInOwnBrowser, prepareAddress }),
     get updater() {
       updater ??= createUpdater({
         feed: options.updates?.feed ?? null,

@@ -4,8 +4,9 @@ import { writableFolderEnvironment } from './launchBrowser.ts';
 import { locateBrowser } from './locateBrowser.ts';
 
 /**
- * Opens an address in the browser that also shows our windows, with a separate profile. This is for the root user,
- * because the system's default browser refuses to run as root. Returns an error text, or an empty string on success.
+ * Opens an address in the browser that also shows our windows, with a separate profile. For systems without a default
+ * browser, and for the root user, as whom the default browser refuses to run. Returns an error text, or an empty string on
+ * success.
  */
 export async function openWebPage(address: string, profileFolder: string, env = process.env): Promise<string> {
   const { folder, user } = prepareBrowserProfile(profileFolder, { env });
