@@ -21,7 +21,8 @@ test('leads an account from the confirmation mail to its deletion', async () => 
   await page.getByLabel('비밀번호', { exact: true }).fill(PASSWORD);
   await page.locator('button[type=submit]').click();
   await says('이메일을 확인해 주세요');
-  await page.getByRole('link', { name: '보낸 메일 열기' }).click();
+  await button(page, '보낸 메일 열기').click();
+  await says('브라우저에서 열려요.');
   const outbox = await vi.waitFor(async () => (await program.opened()).at(-1)?.target ?? Promise.reject(), {
     timeout: 240_000,
   });

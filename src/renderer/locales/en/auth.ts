@@ -38,6 +38,8 @@ const auth: English<typeof korean> = {
   localOutbox: {
     body: 'Tarvexbrd is running on a local server, so emails stay on this computer.',
     open: 'Open the email',
+    opening: 'It opens in your browser.',
+    failed: 'Couldn’t open your browser.',
   },
   forgot: {
     title: 'Reset your password',

@@ -35,6 +35,8 @@ const auth = {
   localOutbox: {
     body: '이 컴퓨터의 로컬 서버를 쓰고 있어서 메일이 실제로 발송되지 않아요.',
     open: '보낸 메일 열기',
+    opening: '브라우저에서 열려요.',
+    failed: '브라우저를 열지 못했어요.',
   },
   forgot: {
     title: '비밀번호 재설정',
