@@ -92,3 +92,25 @@ it('sends only edits of this window to the new document after sharing was turned
     planning: { title: 'mine' },
   });
 });
+
+it('keeps unsynced words that were merged with those of a colleague when sharing is turned off and on', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const written = (textHtml: string) => board({ nodes: [node('note', { data: { textHtml } })] });
+  const createServer = (textHtml: string) => {
+    const documentId = `board_collab_${crypto.randomUUID()}`;
+    const document = createBoardCollaborationDocument({ boardId: 'house', documentId, content: written(textHtml) });
+    return { state: Y.encodeStateAsUpdate(document), documentId };
+  };
+  const { state } = createServer('sofa');
+  const { shared, binding } = openDocument(state);
+  mergeRowEdits(binding, { base: binding.snapshot, mine: written('red sofa') });
+  const colleague = createCollaborationBinding({ boardId: 'house', state });
+  mergeRowEdits(colleague, { base: colleague.snapshot, mine: written('sofa of oak') });
+  shared.take(Y.encodeStateAsUpdate(colleague.doc));
+  await vi.advanceTimersByTimeAsync(1_000);
+
+  const next = createServer('sofa of oak');
+  shared.reinstall(next.state, next.documentId);
+  expect(shared.binding?.snapshot).toEqual(written('red sofa of oak'));
+});

@@ -14,7 +14,7 @@ import {
 import {
   mergeRowEdits,
   type RowEdits,
-  withRowEdits,
+  withChangesOfOthers,
 } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { versionUnsyncedLists } from '../../../shared/board/collaboration/planningDocument.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
@@ -136,7 +136,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
   function applyForeign(current: CollaborationBinding, update: Uint8Array, options?: { isReconnected: boolean }): void {
     const { snapshot: base } = current;
     const mine = applyRemoteUpdate(current, update, options);
-    if (storedContent && edits.isPending()) storedContent = withRowEdits(storedContent, { base, mine });
+    if (storedContent && edits.isPending()) storedContent = withChangesOfOthers(storedContent, { base, mine });
   }
 
   function fail(error: unknown): void {

@@ -19,6 +19,7 @@ import { normalizeBoundedId } from './contractError.ts';
 import { COLLECTIONS } from './documentLayout.ts';
 import { assertStoredValue } from './documentValidation.ts';
 import { writeChangeSet } from './documentWriting.ts';
+import { MERGED_DATA_KEYS } from './mergeFields.ts';
 import { mergePlanningLists } from './mergePlanning.ts';
 import { withoutOpposingMoves } from './opposingMoves.ts';
 import { writePlanningEdit } from './planningDocument.ts';
@@ -78,42 +79,69 @@ export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): v
  * Applies the edits to the newer content. If both changed the same thing, the edits win: usually the newer content only
  * contains an earlier version of them, whose confirmation was lost.
  */
-export function withRowEdits(newer: BoardContent, { mine, base }: RowEdits): BoardContent {
+export function withRowEdits(newer: BoardContent, edits: RowEdits): BoardContent {
+  return withEdits(newer, edits, ONLY_LAYERS);
+}
+
+/**
+ * Applies the changes of others to the server's content that this window knows. In texts that both have changed, `mine` also
+ * has the unsynced words of this window, so only the words of others are added.
+ */
+export function withChangesOfOthers(stored: BoardContent, changes: RowEdits): BoardContent {
+  return withEdits(stored, changes, ALL_MERGED);
+}
+
+/** `merged` are the fields of which both versions are merged. In others, the edits replace the newer content. */
+function withEdits(newer: BoardContent, { mine, base }: RowEdits, merged: ReadonlySet<string>): BoardContent {
   if (!base) return withRecordsOf(newer, mine);
   const content = withoutOpposingMoves(newer, { base, mine });
-  const lists = COLLECTIONS.map(({ key }) => [key, updatedBase(base[key], mine[key], content[key])]);
-  const rest = updatedFields({ ...base }, { ...mine }, { ...content }, SHARED_MAPS);
+  const lists = COLLECTIONS.map(({ key }) => [key, updatedBase(base[key], mine[key], content[key], merged)]);
+  const rest = updatedFields({ ...base }, { ...mine }, { ...content }, merged, SHARED_MAPS);
   // This merges by undoing: `rest` is treated as a step after the edited content, and that step is reverted.
   return revertStep(content, describeStep(mine, { ...rest, ...Object.fromEntries(lists) })).content;
 }
 
 /** Returns the base, updated with the other side's version wherever the edits changed something. */
-function updatedBase(base: readonly StoredRecord[], mine: readonly StoredRecord[], theirs: readonly StoredRecord[]) {
+function updatedBase(
+  base: readonly StoredRecord[],
+  mine: readonly StoredRecord[],
+  theirs: readonly StoredRecord[],
+  merged: ReadonlySet<string>,
+) {
   const byId = (records: readonly StoredRecord[]) => new Map(records.map((record) => [record.id, record]));
   const [before, own, other] = [byId(base), byId(mine), byId(theirs)];
   const arrived = theirs.filter(({ id }) => own.has(id) && !before.has(id));
   const known = base.map((record) => {
     const [edited, there] = [own.get(record.id), other.get(record.id)];
     if (!there || edited === record) return record;
-    return edited ? updatedFields(record, edited, there, RECORD_MAPS) : there;
+    return edited ? updatedFields(record, edited, there, merged, RECORD_MAPS) : there;
   });
   return [...known, ...arrived];
 }
 
 type Fields = Readonly<Record<string, unknown>>;
 
-function updatedFields(base: Fields, mine: Fields, theirs: Fields, maps?: ReadonlySet<string>): Fields {
+const ONLY_LAYERS: ReadonlySet<string> = new Set(['layerStack']);
+const ALL_MERGED: ReadonlySet<string> = new Set(MERGED_DATA_KEYS);
+
+function updatedFields(
+  base: Fields,
+  mine: Fields,
+  theirs: Fields,
+  merged: ReadonlySet<string>,
+  maps?: ReadonlySet<string>,
+): Fields {
   const fields = Object.keys({ ...base, ...mine }).map((field) => {
     const [before, own, other] = [base[field], mine[field], theirs[field]];
     if (isSameValue(before, own)) return [field, before];
     // Compare the entries of a list one by one. Otherwise, the edits would remove the tasks that others have added.
     if (PLANNING_LISTS.some((list) => list === field)) {
-      return [field, updatedBase(entriesOf(before), entriesOf(own), entriesOf(other))];
+      return [field, updatedBase(entriesOf(before), entriesOf(own), entriesOf(other), merged)];
     }
-    // These are merged layer by layer when the step is reverted.
-    if (field === 'layerStack') return [field, before];
+    // These are merged when the step is reverted.
+    if (merged.has(field)) return [field, before];
     const isMap = maps?.has(field) && isPlainRecord(before) && isPlainRecord(own) && isPlainRecord(other);
-    return [field, isMap ? updatedFields(before, own, other) : other];
+    return [field, isMap ? updatedFields(before, own, other, merged) : other];
   });
   return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
 }
