@@ -6,7 +6,13 @@ import { expect, test, vi } from 'vitest';
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { NewReviewComment } from './boardReview.ts';
-import { CommentComposer, moveDraft, removeArrivedDrafts, type SentComment } from './CommentComposer.tsx';
+import {
+  CommentComposer,
+  followArrivedDrafts,
+  moveDraft,
+  removeArrivedDrafts,
+  type SentComment,
+} from './CommentComposer.tsx';
 
 const upload = vi.hoisted(() => Promise.withResolvers<{ assetId: string }>());
 vi.mock('../../project/pictures/reviewPhotos.ts', async (importOriginal) => ({
@@ -14,9 +20,12 @@ vi.mock('../../project/pictures/reviewPhotos.ts', async (importOriginal) => ({
   uploadReviewPhoto: () => upload.promise,
 }));
 const photoId = 'a'.repeat(64);
+const earlierComments: Readonly<Record<string, object>> = {
+  'u earlier': { words: 'Oak floor.', assetIds: [photoId], ids: null },
+  'u arrived': { words: 'Oak floor.', assetIds: [], ids: { threadId: 't', commentId: 'arrived' } },
+};
 vi.mock('./persistComments.ts', () => ({
-  persistComments: () => async (key: string) =>
-    key === 'u earlier' ? { words: 'Oak floor.', assetIds: [photoId] } : { words: '', assetIds: [] },
+  persistComments: () => async (key: string) => earlierComments[key] ?? { words: '', assetIds: [], ids: null },
 }));
 vi.mock('../../board/nodes/picture/readPicture.ts', async (importOriginal) => ({
   ...(await importOriginal<object>()),
@@ -91,6 +100,16 @@ test('removes an unsent reply that the server has after all, unless the user has
   await write('White walls!');
   threads.push(threadOf(1));
   expect(removeArrivedDrafts('u', threads)).toEqual([]);
+});
+
+test('removes a comment of an earlier window that the server has after all', async () => {
+  const onRemoved = vi.fn();
+  const threads = [{ comments: [{ id: 'arrived' }] }] as unknown as BoardReviewThread[];
+  const unfollow = followArrivedDrafts('u', threads, onRemoved);
+  const { field } = await openComposer('arrived');
+  expect(onRemoved).toHaveBeenCalledExactlyOnceWith(['arrived']);
+  expect(field.value).toBe('');
+  unfollow();
 });
 
 test('sends a comment whose photo is still uploading, and frees the text field for the next one', async () => {

@@ -94,10 +94,10 @@ export function moveDraft(userId: string, from: string, to: string, { isLost = f
   const sending = isLost ? [] : moved.sending;
   const written = isLost ? [...moved.sending, moved].reduce(join) : moved;
   if (isEmpty(written)) return false;
-  const { words, photos } = join(kept, written);
+  const { words, photos, ids } = join(kept, written);
   drafts.setState({
     [draftKey(userId, from)]: { ...NO_DRAFT, sending },
-    [draftKey(userId, to)]: { words, photos, ids: newIds(), sending: kept.sending },
+    [draftKey(userId, to)]: { words, photos, ids: isLost ? newIds() : ids, sending: kept.sending },
   });
   return true;
 }
@@ -113,6 +113,23 @@ export function removeArrivedDrafts(userId: string, threads: readonly BoardRevie
   return found.map(([key]) => key.slice(draftKey(userId, '').length));
 }
 
+/**
+ * Also removes unsent comments that return to their text field later, for example when an earlier window's comment is
+ * restored. Calls `onRemoved` with the names of their drafts.
+ */
+export function followArrivedDrafts(
+  userId: string,
+  threads: readonly BoardReviewThread[],
+  onRemoved: (names: readonly string[]) => void,
+): () => void {
+  const remove = () => {
+    const names = removeArrivedDrafts(userId, threads);
+    if (names.length > 0) onRemoved(names);
+  };
+  remove();
+  return drafts.subscribe(remove);
+}
+
 function changeDraft(key: string, edit: (draft: Draft) => Partial<Draft>): void {
   drafts.setState(({ [key]: draft = NO_DRAFT }) => ({ [key]: { ...draft, ...edit(draft) } }));
 }
@@ -125,14 +142,14 @@ function changeDraftOfPhoto(photoKey: string, edit: (draft: Draft) => Partial<Dr
 
 /** Restores what an earlier window could not send. */
 async function restoreDraft(key: string): Promise<void> {
-  const { words, assetIds } = await readEarlierComment(key);
+  const { words, assetIds, ids } = await readEarlierComment(key);
   const photos = assetIds.slice(0, MOST_PHOTOS).map((assetId) => {
     return { key: crypto.randomUUID(), address: '', assetId, upload: Promise.resolve(assetId) };
   });
-  const earlier = { ...NOTHING, words, photos };
+  const earlier = { words, photos, ids: ids ?? newIds() };
   if (isEmpty(earlier)) return;
   // The user may have begun to type before the earlier comment was read.
-  changeDraft(key, (draft) => ({ ...join(earlier, draft), ids: newIds() }));
+  changeDraft(key, (draft) => join(earlier, draft));
   await Promise.all(photos.map(loadPreview));
 }
 

@@ -9,7 +9,7 @@ import { useBoardSession } from '../../project/session/BoardSessionContext.ts';
 import { useEscape, useIsPhone } from '../../ui/index.ts';
 import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
-import { CommentComposer, moveDraft, removeArrivedDrafts } from './CommentComposer.tsx';
+import { CommentComposer, followArrivedDrafts, moveDraft } from './CommentComposer.tsx';
 import { unsentDraftName } from './persistComments.ts';
 import styles from './ReviewLayer.module.css';
 import { cardPlace, pinLeft, pinsOf, type Spot, spotOf } from './reviewPins.ts';
@@ -52,7 +52,7 @@ export function ReviewLayer({ review }: { review: BoardReview }) {
       if (!isKept) moveDraft(userId, draftName, boardId);
     };
   }, [draftName, userId, boardId]);
-  useEffect(() => closeSentDrafts(removeArrivedDrafts(userId, threads)), [userId, threads]);
+  useEffect(() => followArrivedDrafts(userId, threads, closeSentDrafts), [userId, threads]);
   useEffect(() => openRequestedThread(canvas, threads), [canvas, threads]);
   useEffect(() => keepDraftPlace(canvas), [canvas]);
   useEscape(draft !== null, () => openThread(null));

@@ -13,7 +13,11 @@ function createComputer() {
     remove: async () => void disk.delete(key),
   });
   return function openWindow() {
-    type Written = { words: string; photos?: { assetId: string | null }[] };
+    type Written = {
+      words: string;
+      photos?: { assetId: string | null }[];
+      ids?: { threadId: string; commentId: string };
+    };
     const store = createStore<Readonly<Record<string, Written & { sending?: Written[] }>>>(() => ({}));
     const restoreComment = persistComments(store, { of } as Pick<Drafts, 'of'>);
     return { store, restoreComment, restore: async (key: string) => (await restoreComment(key)).words };
@@ -54,7 +58,23 @@ test('restores the photos of an unsent comment whose upload was complete', async
   const openWindow = createComputer();
   openWindow().store.setState({ reply: { words: '', photos: [{ assetId: 'hall' }, { assetId: null }] } });
   await windowClose.flush();
-  expect(await openWindow().restoreComment('reply')).toEqual({ words: '', assetIds: ['hall'] });
+  expect(await openWindow().restoreComment('reply')).toMatchObject({ words: '', assetIds: ['hall'] });
+});
+
+test('restores the ids of a single comment, because the server may have it after all', async () => {
+  const openWindow = createComputer();
+  const ids = { threadId: 't', commentId: 'c' };
+  const comment = { words: 'Oak floor', ids };
+  const { store } = openWindow();
+  store.setState({ single: { words: '', sending: [comment] }, several: { words: 'Lamp?', sending: [comment] } });
+  vi.useFakeTimers();
+  const closed = windowClose.flush();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await closed;
+  vi.useRealTimers();
+  const { restoreComment } = openWindow();
+  expect((await restoreComment('single')).ids).toEqual(ids);
+  expect((await restoreComment('several')).ids).toBeNull();
 });
 
 test('restores a comment if the window closes before the server has answered', async () => {

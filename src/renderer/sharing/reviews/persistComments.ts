@@ -3,6 +3,7 @@ import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { createDrafts, type Drafts } from '../../platform/drafts/drafts.ts';
+import type { NewReviewComment } from './boardReview.ts';
 
 const SAVE_TIMES = { delayMs: 500, maxWaitMs: 2_000 };
 /** How long a window that is being closed waits for comments that are still being sent. */
@@ -20,6 +21,7 @@ const persistedKeyOf = (key: string) => key.split(UNSENT, 1)[0] ?? key;
 interface WrittenComment {
   words: string;
   photos?: readonly { assetId: string | null }[];
+  ids?: NewReviewComment['ids'] | null;
 }
 
 interface CommentDraft extends WrittenComment {
@@ -30,21 +32,31 @@ interface UnsentComment {
   words: string;
   /** The photos whose upload was complete. */
   assetIds: readonly string[];
+  /**
+   * The server may have the comment although its answer was lost. Without the ids, the next window would offer it again.
+   * Null if the text consists of several comments.
+   */
+  ids: NewReviewComment['ids'] | null;
 }
 
-const NOTHING: UnsentComment = { words: '', assetIds: [] };
+const NOTHING: UnsentComment = { words: '', assetIds: [], ids: null };
 
 /** Includes the comments that are still being sent: if the window closes before the answer, they may be lost. */
 function unsentOf(drafts: readonly CommentDraft[]): UnsentComment {
-  const written = drafts.flatMap((draft) => [...(draft.sending ?? []), draft]);
+  const written = drafts
+    .flatMap((draft) => [...(draft.sending ?? []), draft])
+    .filter(({ words, photos = [] }) => words.trim() || photos.length > 0);
   return {
     words: written.flatMap(({ words }) => (words.trim() ? words : [])).join('\n\n'),
     assetIds: written.flatMap(({ photos = [] }) => photos.flatMap(({ assetId }) => assetId ?? [])),
+    ids: (written.length === 1 && written[0]?.ids) || null,
   };
 }
 
 const isSame = (one: UnsentComment, other: UnsentComment) =>
-  one.words === other.words && one.assetIds.join() === other.assetIds.join();
+  one.words === other.words &&
+  one.assetIds.join() === other.assetIds.join() &&
+  one.ids?.commentId === other.ids?.commentId;
 
 /**
  * Persists unsent comments on this computer. Otherwise, they would be lost when the window closes. The returned function
@@ -70,10 +82,10 @@ export function persistComments(
   }
 
   async function persistedComment(persistedKey: string): Promise<UnsentComment> {
-    const { words, assetIds } = await readEarlier(persistedKey);
+    const { words, assetIds, ids } = await readEarlier(persistedKey);
     const entries = Object.entries(store.getState()).filter(([key]) => persistedKeyOf(key) === persistedKey);
     const photos = assetIds.map((assetId) => ({ assetId }));
-    return unsentOf([{ words, photos }, ...entries.map(([, draft]) => draft)]);
+    return unsentOf([{ words, photos, ids }, ...entries.map(([, draft]) => draft)]);
   }
 
   function save(): Promise<void> {
@@ -124,7 +136,12 @@ export function persistComments(
 }
 
 function parseComment(saved: unknown): UnsentComment {
-  const { words, assetIds } = recordOf(saved);
-  // Earlier versions saved only the text.
-  return { words: textOf(words) || textOf(saved), assetIds: listOf(assetIds).map(textOf).filter(Boolean) };
+  const { words, assetIds, ids } = recordOf(saved);
+  const [threadId, commentId] = [textOf(recordOf(ids).threadId), textOf(recordOf(ids).commentId)];
+  return {
+    // Earlier versions saved only the text.
+    words: textOf(words) || textOf(saved),
+    assetIds: listOf(assetIds).map(textOf).filter(Boolean),
+    ids: commentId ? { threadId, commentId } : null,
+  };
 }
