@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
-import { createRetries } from '../../../shared/async/retries.ts';
 import { type BoardAssets, type PictureSize, SMALLEST_PICTURE } from '../../board/assets/boardAssets.ts';
+import { useOnlineRetry } from '../../platform/useOnlineRetry.ts';
 import { useEscape } from '../../ui/index.ts';
 import styles from './ReviewPhotoStrip.module.css';
 
 type LoadsAssets = Pick<BoardAssets, 'loadAsset'>;
 
-/** The thread can stay open while the connection is interrupted. */
+/** For a short outage. A photo that was deleted must not be requested for as long as the thread is open. */
 const RETRY_DELAYS_MS = [5_000, 15_000, 60_000] as const;
 
 /** The photos of a comment. Clicking one opens it in full size. */
@@ -71,21 +71,25 @@ function ReviewPhotoViewer({ assets, assetId, onClose }: ReviewPhotoViewerProps)
 function Photo({ assets, assetId, size }: { assets: LoadsAssets; assetId: string; size: PictureSize }) {
   const { t } = useTranslation('tools');
   const [address, setAddress] = useState<string | null | undefined>();
+  const attempt = useOnlineRetry(address === null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
   useEffect(() => {
     let isWanted = true;
-    const retries = createRetries(() => void load(), RETRY_DELAYS_MS);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const delays = RETRY_DELAYS_MS.values();
     async function load(): Promise<void> {
       const found = await assets.loadAsset(assetId, size).catch(() => null);
       if (!isWanted) return;
       setAddress(found);
-      if (!found) retries.later();
+      const delay = found ? undefined : delays.next().value;
+      if (delay) timer = setTimeout(load, delay);
     }
     void load();
     return () => {
       isWanted = false;
-      retries.cancel();
+      clearTimeout(timer);
     };
-  }, [assets, assetId, size]);
+  }, [assets, assetId, size, attempt]);
   if (address === null) return <span className={styles.missing}>{t('project.review.photoMissing')}</span>;
   return address ? <img src={address} alt="" draggable={false} /> : <span className={styles.arriving} />;
 }
