@@ -38,7 +38,9 @@ function Threads({ review, canvas }: ReviewPanelProps) {
   const threadId = useStore(reviewUi, (desk) => desk.threadId);
   const [shown, setShown] = useState<ReviewThreadStatus>('open');
   const listed = threads.filter((thread) => thread.status === shown);
-  const countOf = (wanted: ReviewThreadStatus) => threads.filter((thread) => thread.status === wanted).length;
+  /** Projects with very many comments load only the latest ones. */
+  const numberOf = (wanted: ReviewThreadStatus) =>
+    `${threads.filter((thread) => thread.status === wanted).length}${truncated ? '+' : ''}`;
 
   if (status === 'absent' || status === 'lost') {
     return (
@@ -59,7 +61,7 @@ function Threads({ review, canvas }: ReviewPanelProps) {
         onChange={(value) => setShown(value as ReviewThreadStatus)}
         data={(['open', 'resolved'] as const).map((value) => ({
           value,
-          label: t(`project.review.${value}`, { count: countOf(value) }),
+          label: t(`project.review.${value}`, { number: numberOf(value) }),
         }))}
       />
       <ListState
