@@ -196,6 +196,7 @@ const Tile = memo(function Tile(props: TileProps) {
         className={styles.picture}
         aria-label={`${name}: ${pickLabel}`}
         title={pickLabel}
+        data-entry
         // Many people double-click pictures. That must not put two copies on the board.
         onClick={({ detail }) => detail < 2 && actions.pick(entry)}
       >

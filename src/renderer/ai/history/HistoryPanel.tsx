@@ -9,6 +9,7 @@ import { textOf } from '../../locales/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { addToast, IconButton, Select, SidePanel } from '../../ui/index.ts';
+import { workArea } from '../../ui/workArea.ts';
 import { generateDock, toggleDock } from '../board/generateDock.ts';
 import { useSelectionInView } from '../board/useSelectionInView.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
@@ -36,6 +37,8 @@ export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
       placingIds.add(entry.id);
       try {
         if (!(await putOnBoard(canvas, entry))) addToast({ type: 'warning', message: t('tools:ai.sourceMissing') });
+        // The added item is selected now, so the next arrow key or Space is for the board, and not for the clicked entry.
+        else if (document.activeElement?.matches('[data-entry]')) workArea.current?.focus({ preventScroll: true });
       } catch (error) {
         console.warn('[history] a result could not be put on the board:', messageOf(error));
         addToast({ type: 'error', message: commonFailureTextOr(error, t('tools:ai.sourceMissing')) });
