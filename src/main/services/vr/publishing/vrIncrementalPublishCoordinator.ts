@@ -23,9 +23,11 @@ import type {
 } from './vrIncrementalPublishServerClient.ts';
 import type { VrPublishContentPlan } from './vrPublishContentPlan.ts';
 
+export type VrUploadPlan = Pick<VrPublishContentPlan, 'configBuffer' | 'manifest' | 'manifestFingerprint' | 'sources'>;
+
 export interface VrIncrementalCoordinatorInput {
   record: IncrementalPublishRequestRecord;
-  contentPlan: VrPublishContentPlan;
+  contentPlan: VrUploadPlan;
   releaseCapability: string;
   expectedAccountScope: AccountScope;
   signal: AbortSignal;
@@ -105,7 +107,7 @@ export function throwIfCancelled({ signal }: { signal: AbortSignal }): void {
 
 function sourceOf(
   logicalPath: string | null,
-  { sources, configBuffer }: VrPublishContentPlan,
+  { sources, configBuffer }: VrUploadPlan,
   { resolvedAssetMap }: VrIncrementalPublishPrepared,
 ): VrPublishPackageSource {
   if (logicalPath === null) return bufferSource(Buffer.from(JSON.stringify(resolvedAssetMap)));

@@ -14,6 +14,7 @@ import { finishEach, isTemporary, noneIfRejected } from './publishFailures.ts';
 import type { SyncPersonalSource, VrPublishInput } from './publishInput.ts';
 import { createPublishScope } from './publishScope.ts';
 import { createVrIncrementalPublishCompletionCoordinator } from './vrIncrementalPublishCompletionCoordinator.ts';
+import type { VrUploadPlan } from './vrIncrementalPublishCoordinator.ts';
 import {
   createVrIncrementalPublishRecoveryJournal,
   type IncrementalPublishJournalEntry,
@@ -110,7 +111,9 @@ export function createVrIncrementalPublishExecution({
       (entry) =>
         runExclusively(entry.record.projectId, scope, async (signal) => {
           report({ stage: 'recovering', completed: 0, total: 0, percent: 0 });
-          const plan = async () => {
+          const plan = async (isSent: boolean): Promise<VrUploadPlan> => {
+            // All files are on the server. One that is missing here must not end a publication that may be online.
+            if (isSent) return planWithoutFiles(entry);
             await requireNewest(entry.record, scope);
             return rebuildPlan(entry);
           };
@@ -138,16 +141,16 @@ export function createVrIncrementalPublishExecution({
 
   async function execute(
     record: IncrementalPublishRequestRecord,
-    given: VrPublishContentPlan | (() => Promise<VrPublishContentPlan>),
+    given: VrUploadPlan | ((isSent: boolean) => Promise<VrUploadPlan>),
     { scope, report, signal }: { scope: AccountScope; report: Report; signal: AbortSignal },
   ): Promise<VrIncrementalCompleteResult> {
     const { clientRequestId, projectId, teamSource } = record;
     try {
-      const contentPlan = typeof given === 'function' ? await given() : given;
+      const isSent = (await journal.loadCompletion(record)) !== null;
+      const contentPlan = typeof given === 'function' ? await given(isSent) : given;
       const { releaseCapability } = (await journal.loadLease(record)) ?? (await acquireLease(record, scope));
       assertCurrent(scope);
       // Not after the final request was sent: a conflict of the cloud copy would end a publication that may be online.
-      const isSent = (await journal.loadCompletion(record)) !== null;
       if (env.VR_PERSONAL_SOURCE_ENABLED === '1' && !teamSource && !isSent) {
         await syncPersonalSource({ projectId, right: { writeId: clientRequestId, releaseCapability }, signal });
         assertCurrent(scope);
@@ -190,7 +193,9 @@ export function createVrIncrementalPublishExecution({
     reason: unknown,
   ): Promise<void> {
     if (!isCancelled) console.warn('[vr] a publication was given up:', codeOf(reason) ?? messageOf(reason));
-    await releaseLease(record, scope, isCancelled ? 'cancelled' : 'failed');
+    await releaseLease(record, scope, isCancelled ? 'cancelled' : 'failed').catch((error) =>
+      console.warn('[vr:write-lease] not released:', codeOf(error), record.clientRequestId),
+    );
     await journal.retire(record);
   }
 
@@ -202,12 +207,7 @@ export function createVrIncrementalPublishExecution({
     const lease = await journal.loadLease(record);
     if (!lease) return;
     const { releaseCapability } = lease;
-    await releaseWriteLease({
-      operation: OPERATION,
-      releaseCapability,
-      expectedAccountScope: scope,
-      releaseReason,
-    }).catch((error) => console.warn('[vr:write-lease] not released:', codeOf(error), record.clientRequestId));
+    await releaseWriteLease({ operation: OPERATION, releaseCapability, expectedAccountScope: scope, releaseReason });
   }
 
   return Object.freeze({
@@ -243,8 +243,9 @@ export function createVrIncrementalPublishExecution({
         // If the recovery is disabled, the server is never asked, and the publication would block all others.
         const mustAskServer = recoveryEnabled() && (await journal.loadCompletion(record)) !== null;
         if (!mustAskServer) await giveUp(record, scope, true, null);
-        // Without its lease, the server refuses the final request, unless it has processed it before.
-        else await releaseLease(record, scope, 'cancelled');
+        // Without its lease, the server refuses the final request, unless it has processed it before. If the lease can't
+        // be released now, stop here: `recover` would publish the tour.
+        else await releaseLease(record, scope, 'cancelled').catch(noneIfRejected);
       }
       return recover(scope, () => {}).catch(noneIfRejected);
     },
@@ -256,6 +257,10 @@ export function createVrIncrementalPublishExecution({
       return true;
     },
   });
+}
+
+function planWithoutFiles({ record, manifest, configBuffer }: IncrementalPublishJournalEntry): VrUploadPlan {
+  return { manifest, configBuffer, manifestFingerprint: record.contentManifestFingerprint, sources: new Map() };
 }
 
 /** Rebuilds the tour as it was when the publication started, even if it was edited since. */
