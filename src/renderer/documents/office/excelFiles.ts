@@ -6,6 +6,7 @@ import { estimateAmountFormula } from '../../../shared/pages/estimateAmounts.ts'
 import { todayIsoDate } from '../../../shared/pages/pageEstimateContract.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import { callOffice } from './officeCalls.ts';
+import { freeTitleOfFile } from './officeRows.ts';
 
 export async function createXlsxOfficeFile(
   boardId: ProjectId,
@@ -13,7 +14,8 @@ export async function createXlsxOfficeFile(
 ): Promise<OfficeFileRecord> {
   const { sheetSnapshotToXlsx } = await import('../sheets/export/sheetSnapshotToXlsx.ts');
   const bytes = await sheetSnapshotToXlsx(workbook);
-  return (await callOffice('office-files:import-bytes', { boardId, name: `${title}.xlsx`, bytes })).file;
+  const name = `${await freeTitleOfFile(boardId, 'xlsx', title)}.xlsx`;
+  return (await callOffice('office-files:import-bytes', { boardId, name, bytes })).file;
 }
 
 export async function createEstimateSheet(boardId: ProjectId): Promise<OfficeFileRecord> {

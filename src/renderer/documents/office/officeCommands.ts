@@ -13,7 +13,7 @@ import { addToast, confirm, dismissToast } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { createEstimateSheet } from './excelFiles.ts';
 import { callOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
-import { loadOfficeRows, titlesOfOfficeFiles } from './officeRows.ts';
+import { freeTitleOfFile, loadOfficeRows, titlesOfOfficeFiles } from './officeRows.ts';
 
 export const OFFICE_FILE_TYPES = '.docx,.hwp,.hwpx,.xlsx,.xls,.xlsm,.ods,.csv,.pptx';
 
@@ -88,16 +88,18 @@ export async function chooseOfficeFiles(boardId: ProjectId, onAdded?: (file: Add
 /** Creates an empty document, or an estimate in Excel. */
 export async function createOfficeFile(boardId: ProjectId, kind: 'docx' | 'hwpx' | 'xlsx'): Promise<AddedFile | null> {
   try {
-    const file =
-      kind === 'xlsx'
-        ? await createEstimateSheet(boardId)
-        : (await callOffice(`office-files:create-${kind}`, { boardId, title: t('officeFiles:untitled') })).file;
+    const file = kind === 'xlsx' ? await createEstimateSheet(boardId) : await createEmptyFile(boardId, kind);
     await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list shows an error with a retry button.
     return file;
   } catch (error) {
     addToast({ type: 'error', title: t('officeFiles:createFailed'), message: describeOfficeError(error) });
     return null;
   }
+}
+
+async function createEmptyFile(boardId: ProjectId, kind: 'docx' | 'hwpx'): Promise<AddedFile> {
+  const title = await freeTitleOfFile(boardId, kind, t('officeFiles:untitled'));
+  return (await callOffice(`office-files:create-${kind}`, { boardId, title })).file;
 }
 
 export const renameOfficeFile = (boardId: ProjectId, fileId: string, title: string) =>

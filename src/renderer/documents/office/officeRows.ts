@@ -7,6 +7,7 @@ import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { OfficeFileRecord, OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { freeName } from '../../../shared/records/texts.ts';
 import { onDocumentsRestored } from '../../board/clipboard/cutDocuments.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
@@ -68,6 +69,12 @@ export async function loadOfficeRows(boardId: ProjectId): Promise<void> {
 export function titlesOfOfficeFiles(boardId: ProjectId, kind: OfficeFileRow['kind']): string[] {
   const rows = officeRows.getState().rowsByBoard[boardId] ?? [];
   return rows.filter((row) => row.kind === kind).map(({ title }) => title);
+}
+
+/** Returns "Estimate 2" if the project already has an "Estimate". Users could not tell the files apart otherwise. */
+export async function freeTitleOfFile(boardId: ProjectId, kind: OfficeFileRow['kind'], title: string): Promise<string> {
+  await loadOfficeRows(boardId).catch(() => {}); // Without the list, the file may get the name of an earlier one.
+  return freeName(title, titlesOfOfficeFiles(boardId, kind));
 }
 
 export function refreshOfficeRows(boardId: ProjectId): void {

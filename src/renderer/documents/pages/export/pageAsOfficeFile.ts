@@ -2,12 +2,11 @@
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { freeName } from '../../../../shared/records/texts.ts';
 import { i18n } from '../../../locales/index.ts';
 import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
 import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
-import { loadOfficeRows, titlesOfOfficeFiles } from '../../office/officeRows.ts';
+import { freeTitleOfFile, loadOfficeRows } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
 import { createPagePictures, MISSING_IMAGE } from '../editor/pictures/pagePictures.ts';
 import { withEstimatesAsTables } from './estimateBlocks.ts';
@@ -36,8 +35,7 @@ async function save(kind: 'docx' | 'hwpx', { boardId, title, blocks }: SavedPage
     const written = withImagesBelowText([heading, ...withEstimatesAsTables(blocks)]);
     const images = imageBlocks(written);
     const pictures = await readImages(images.slice(0, MAX_IMAGES), boardId);
-    await loadOfficeRows(boardId).catch(() => {}); // Without the list, the file may get the name of an earlier one.
-    const fileTitle = freeName(title, titlesOfOfficeFiles(boardId, kind));
+    const fileTitle = await freeTitleOfFile(boardId, kind, title);
     const { file, skipped = 0 } = await callOffice(`office-files:create-${kind}`, {
       boardId,
       title: fileTitle,
