@@ -66,7 +66,7 @@ function TitleField({ node: card }: { node: BoardNode }) {
       const node = scene.byId.get(id)?.node;
       if (editing === id || !node || !canvas.isEditable()) return;
       // Another user may have opened the card, which has created its page.
-      if (!isCanceled.current || pageIdOf(node)) void storeNote(canvas, id);
+      if (!isCanceled.current || pageIdOf(node)) void storeNote(canvas, id, { isNaming: true });
       else canvas.edit([{ type: 'nodes.remove', ids: [id] }], { merge: noteStep(id) });
     },
     [canvas, id],

@@ -9,6 +9,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import type { NewNode } from '../../../board/gestures/placeGesture.ts';
+import { commonFailureOf } from '../../../platform/errors/commonFailures.ts';
 import { keepInputWhile } from '../../../platform/pages/earlyInput.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { createDocumentCards, isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
@@ -81,8 +82,11 @@ export const noteStep = (nodeId: string) => `note:${nodeId}`;
 /** Prevents a second page if the card is opened while its page is being created. */
 const creations = createKeyedQueue();
 
-/** Creates the page of a new card and returns its id, or null if that failed. Opening the card retries. */
-export function storeNote(canvas: BoardCanvasCore, nodeId: string): Promise<string | null> {
+/**
+ * Creates the page of a new card and returns its id, or null if that failed. Opening the card retries. With `isNaming`, no
+ * error is shown without a connection: the card keeps its name, but the user would think that it was lost.
+ */
+export function storeNote(canvas: BoardCanvasCore, nodeId: string, { isNaming = false } = {}): Promise<string | null> {
   return creations.run(nodeId, async () => {
     const read = () => canvas.state.getState().scene.byId.get(nodeId)?.node;
     const node = read();
@@ -91,7 +95,11 @@ export function storeNote(canvas: BoardCanvasCore, nodeId: string): Promise<stri
     const create = () =>
       attempt(async () => {
         const { boardId } = canvas.board;
-        const page = await pages.lists.createPage(boardId, noteOf(node).title);
+        const page = await pages.lists.createPage(boardId, noteOf(node).title).catch((error: unknown) => {
+          if (isNaming && commonFailureOf(error) === 'offline') return null;
+          throw error;
+        });
+        if (!page) return;
         pageId = page.id;
         const patch = { id: nodeId, set: { data: { pageId, boardId } satisfies Partial<NoteData> } };
         if (read()) canvas.edit([{ type: 'nodes.patch', patches: [patch] }], 'with-addition');
