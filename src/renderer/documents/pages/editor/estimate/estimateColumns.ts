@@ -51,7 +51,8 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
   const { description, quantity, unit, price } = columns;
   const separate = separatePrices(sample, quantity);
   const amount = separate?.amount ?? columns.amount;
-  return lines.slice(named ? 1 : 0).map((line) => {
+  const firstItem = lines.findIndex((line) => !isHeading(line));
+  return lines.slice(Math.max(firstItem, named ? 1 : 0)).map((line) => {
     const texts = description.map((column) => line[column]?.trim()).filter(Boolean);
     const isNumbered = !named && texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
     const text = description.length > 0 ? texts.slice(isNumbered ? 1 : 0).join(' ') : undefined;
@@ -68,9 +69,19 @@ export function isPlainNumber(text = ''): boolean {
   return PLAIN_NUMBER.test(text);
 }
 
+/** Tables with prices for material and labor often have two heading rows. */
+function isHeading(line: readonly string[]): boolean {
+  const isColumn = (name: string) => HEADERS.quantity.test(name) || HEADERS.price.test(name);
+  return namesIn(line).some(isColumn) && !line.some(isPlainNumber);
+}
+
+/** Also reads names such as "수 량" and "단가(원)". */
+function namesIn(header: readonly string[]): string[] {
+  return header.map((name) => name.replace(/\(.*|\s/g, '').toLowerCase());
+}
+
 function columnsOfHeader(header: readonly string[]): Columns | null {
-  // "수 량" and "단가(원)" are common, too.
-  const names = header.map((name) => name.replace(/\(.*|\s/g, '').toLowerCase());
+  const names = namesIn(header);
   // The last of several prices is the sum of material and labor.
   const find = (field: keyof Columns) => names.findLastIndex((name) => HEADERS[field].test(name));
   const [quantity, unit, price] = [find('quantity'), find('unit'), find('price')];

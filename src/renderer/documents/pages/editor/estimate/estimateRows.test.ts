@@ -56,6 +56,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
   ['no amounts', ['합판|12T|장|10|45000'], [BOARDS]],
   ['row numbers and VAT', ['1|합판|12T|10|장|45000|450000|45000', '2|Door||2|ea|350000|700000|70000'], [BOARDS, DOOR]],
   ['material and labor', ['합판|12T|장|10|30000|300000|15000|150000|45000|450000'], [BOARDS]],
+  [
+    'two heading rows',
+    ['품명|규격|단위|수량|재료비||합계|', '||||단가|금액|단가|금액', '합판|12T|장|10|30000|300000|45000|450000'],
+    [BOARDS],
+  ],
   ['a header', ['품명|규격|단위|수 량|단가(원)|공급가액|합계', '합판|12T|장|10|45000|450000|495000'], [BOARDS]],
   [
     'the order of the estimate',
