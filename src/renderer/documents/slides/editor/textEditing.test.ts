@@ -56,6 +56,21 @@ test('moves a shape and the text that was typed into it together', () => {
   expect(places()).toEqual([300, 300]);
 });
 
+test('opens the text of a shape, or adds one if it has none', () => {
+  const { surface, store, edit } = openEditing();
+  const shape = new Rect({ left: 200, top: 100, width: 300, height: 120, angle: 90, sornTool: 'shape' });
+  surface.add(shape);
+  edit(shape);
+  store.getState().openText?.done('Sofa');
+  const [, label] = surface.ownObjects() as [Rect, Textbox];
+  expect(label.angle).toBe(90);
+  expect(label.getCenterPoint().x).toBeCloseTo(200);
+  edit(shape);
+  expect(label.isEditing).toBe(true);
+  // Stops the blinking cursor.
+  label.exitEditing();
+});
+
 test.each([
   ['Tab', 'next', 2],
   ['Enter', 'down', 1],

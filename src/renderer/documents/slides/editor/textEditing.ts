@@ -92,6 +92,10 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     else if (isTable(object)) {
       const cell = at && cellAt(object, at);
       openCell(object, cell?.row ?? 0, cell?.column ?? 0);
+    } else if (object.sornTool === 'shape') {
+      const label = surface.ownObjects().find(({ sornLabelOf }) => sornLabelOf === object.id);
+      if (label) edit(label);
+      else openLabel(object);
     }
   }
 
@@ -117,15 +121,14 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     );
   }
 
-  /**
-   * Lets the user type into a shape or table that was just drawn. Shapes have no text of their own, so it becomes an
-   * object in front of them.
-   */
+  /** Lets the user type into a shape or table that was just drawn. */
   function awaitText(object: FabricObject): void {
-    if (isTable(object)) {
-      openCell(object, 0, 0, true);
-      return;
-    }
+    if (isTable(object)) openCell(object, 0, 0, true);
+    else openLabel(object, true);
+  }
+
+  /** Shapes have no text of their own, so it becomes an object in front of them. */
+  function openLabel(object: FabricObject, isWaiting = false): void {
     const { style } = store.getState();
     const { width } = object;
     const height = style.fontSize * LINE_HEIGHT;
@@ -137,12 +140,12 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
         label: 'object.text',
         fontSize: style.fontSize,
         align: 'center',
-        isWaiting: true,
+        isWaiting,
         done(text) {
           if (!text.trim()) return;
-          const { x, y } = object.getCenterPoint();
-          const words = createText(text, { left: x - width / 2, top: y, width }, style);
-          words.set({ textAlign: 'center', top: y - words.height / 2, sornLabelOf: object.id });
+          const words = createText(text, { left: 0, top: 0, width: width * object.scaleX }, style);
+          words.set({ textAlign: 'center', angle: object.angle, sornLabelOf: object.id });
+          words.setPositionByOrigin(object.getCenterPoint(), 'center', 'center');
           surface.add(words);
           surface.select([words]);
           surface.commit();
