@@ -28,6 +28,8 @@ const server = vi.hoisted(() => ({
   isOnline: true,
   /** Its answer to requests for a list. */
   listed: [] as object[],
+  /** The team from which the user was removed. */
+  formerTeam: '',
   /** How far its clock is ahead of this computer's. */
   clockAheadMs: 0,
   /** What the server waits for before it answers a request, by action. */
@@ -36,6 +38,9 @@ const server = vi.hoisted(() => ({
 
 async function answer({ action, projectId, organizationId, sessionId, project }: Sent): Promise<object> {
   if (!server.isOnline) throw new TypeError('fetch failed');
+  if (organizationId && organizationId === server.formerTeam) {
+    throw codedError('vr_team_source_forbidden', { status: 403 });
+  }
   if (action === 'list') return { projects: server.listed };
   if (action === 'create') server.sources.set(projectId, { project, revision: 0, sessionId: null });
   const source = server.sources.get(projectId);
@@ -65,6 +70,7 @@ const account = setUpVrAccount();
 let tours: ReturnType<typeof createVrWorkflowHandlers>;
 beforeEach(() => {
   Object.assign(server, { sources: new Map(), listed: [], isOnline: true, clockAheadMs: 0, delays: new Map() });
+  server.formerTeam = '';
   // The user cancels every dialog.
   const host = {
     application: { folder: () => '/documents' },
@@ -85,7 +91,11 @@ async function publishedTour(title: string): Promise<string> {
     return project.id;
   });
 }
-const isTourFile = (path: string | Buffer) => /vr_project_team_[^/]*\/config\.json$/.test(String(path));
+/** Returns the files of the team tours on this computer. */
+const copies = () =>
+  readdirSync(join(account.userData, 'vr-accounts'), { recursive: true }).filter((path) =>
+    /vr_project_team_[^/]*\/config\.json$/.test(String(path)),
+  );
 /** The server does not answer these requests until `finish` is called. `hasBegun` resolves when it receives the first. */
 function holdRequests(action: 'read' | 'save') {
   const { promise: hasBegun, resolve: begin } = Promise.withResolvers<void>();
@@ -257,7 +267,6 @@ it('removes the copies of team tours that a colleague has deleted, unless they h
     await run(() => tours.onWindowClosed());
   }
   server.isOnline = true;
-  const copies = () => readdirSync(join(account.userData, 'vr-accounts'), { recursive: true }).filter(isTourFile);
   // A list can lack a tour that the server still has.
   await run(() => tours.list({ organizationId: 'org_studio' }));
   await wait(50);
@@ -269,6 +278,16 @@ it('removes the copies of team tours that a colleague has deleted, unless they h
   await run(() => tours.list({ organizationId: 'org_studio' }));
   await vi.waitFor(() => expect(copies()).toHaveLength(1));
   expect((await run(() => tours.list({}))).projects).toMatchObject([{ title: 'Cellar' }]);
+});
+
+it('removes the copies of a team that the user has left', async () => {
+  for (const organizationId of ['org_studio', 'org_other']) {
+    const { project } = await run(() => tours.create({ title: 'Loft', organizationId }));
+    await run(() => tours.teamSource({ action: 'release', projectId: project.id }));
+  }
+  server.formerTeam = 'org_studio';
+  await run(() => tours.sendUnsentEdits());
+  expect(copies()).toHaveLength(1);
 });
 
 it('lists tours after one failed request, however many team tours have unsent edits', async () => {

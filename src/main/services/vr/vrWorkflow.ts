@@ -109,9 +109,11 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     const stored = await local.listProjects();
     const rows = await team.list({ organizationId });
     const listedIds = new Set(rows.map(({ projectId }) => teamSources.localProjectId({ organizationId, projectId })));
-    const missing = stored.projects.filter(({ id }) => isTeamId(id) && !listedIds.has(id));
+    const missing = stored.projects.filter(
+      ({ id, ownerOrganizationId }) => ownerOrganizationId === organizationId && !listedIds.has(id),
+    );
     stranded
-      .removeDeleted(organizationId, missing)
+      .removeUnreachable(missing)
       .catch((error) => console.warn('[vr] copies of deleted tours stay on this computer:', error));
     const entries = rows.map(async (row) => {
       const { projectId } = row;
@@ -262,7 +264,14 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       return !(await Promise.all(sending)).includes(false);
     },
 
-    sendUnsentEdits: sendEditsOfClosedTours,
+    async sendUnsentEdits(): Promise<boolean> {
+      const isComplete = await sendEditsOfClosedTours();
+      const { projects } = await local.listProjects();
+      await stranded
+        .removeOfLeftTeams(projects)
+        .catch((error) => console.warn('[vr] copies of former teams stay on this computer:', error));
+      return isComplete;
+    },
 
     create: ({ organizationId, title, language, persist }: Sent<'vr-builder:create-project'>): Promise<Opened> =>
       active.switchTo(() =>

@@ -27,6 +27,12 @@ import { mergeImportedProjectAsType } from './vrProjectTypeImport.ts';
 
 export type VrBuilderCoordinator = ReturnType<typeof createVrBuilderCoordinator>;
 
+/** A tour on this computer. */
+export interface LocalTourEntry extends VrProjectListEntry {
+  /** The team of which this is a local copy. */
+  ownerOrganizationId?: string;
+}
+
 const COPY_SUFFIX = ' (복사본)';
 
 export function createVrBuilderCoordinator({
@@ -81,7 +87,7 @@ export function createVrBuilderCoordinator({
     },
 
     /** Newest first. An entry that can't be read must not hide the other tours. */
-    async listProjects(): Promise<{ projects: VrProjectListEntry[] }> {
+    async listProjects(): Promise<{ projects: LocalTourEntry[] }> {
       await files.ensureDir(vrProjectRoot());
       const entries = await files.readDir(vrProjectRoot(), { withFileTypes: true });
       const folders = entries.filter((entry) => entry.isDirectory() && isProjectId(entry.name));
@@ -138,11 +144,11 @@ function withStoredBinding(
   return { ...project, ...(teamSource && { teamSource }), ...(personalSource && { personalSource }) };
 }
 
-function listEntryOf(project: Readonly<Record<string, unknown>>): VrProjectListEntry {
+function listEntryOf(project: Readonly<Record<string, unknown>>): LocalTourEntry {
   const scenes = recordOf(project.scenes);
   const startScene = recordOf(memberOf(scenes, resolveVrProjectStartSceneId(project) ?? ''));
   const createdAt = cleanNullableString(project.createdAt);
-  const { revision } = recordOf(project.teamSource ?? project.personalSource);
+  const { revision, organizationId } = recordOf(project.teamSource ?? project.personalSource);
   return {
     id: String(project.id),
     title: cleanString(project.title, DEFAULT_PROJECT_TITLE),
@@ -151,6 +157,7 @@ function listEntryOf(project: Readonly<Record<string, unknown>>): VrProjectListE
     createdAt,
     sceneCount: Object.keys(scenes).length,
     status: cleanString(project.status, 'draft'),
+    ...(typeof organizationId === 'string' && { ownerOrganizationId: organizationId }),
     ...(typeof revision === 'number' && { cloudRevision: revision }),
   };
 }

@@ -1,7 +1,7 @@
 /**
  * Keeps edits of team tours that can't be sent any more, because the tour was deleted or the user has left the team
- * while the tour was closed. No list shows such a local copy, so it becomes a tour of the user. Copies of deleted tours
- * without such edits are removed.
+ * while the tour was closed. No list shows such a local copy, so it becomes a tour of the user. Copies without such edits
+ * are removed.
  */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { VrProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
@@ -9,7 +9,7 @@ import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isDefiniteFailure } from '../../../../shared/errors/uncertainFailure.ts';
 import type { VrProject, VrSourceBinding } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
-import type { VrBuilderCoordinator } from '../projects/vrBuilderCoordinator.ts';
+import type { LocalTourEntry, VrBuilderCoordinator } from '../projects/vrBuilderCoordinator.ts';
 import { readStoredProject } from '../projects/vrProjectFile.ts';
 import { contentHash, differsOnlyInOpenType } from './vrSourceContent.ts';
 import { type SourceTarget, teamSources } from './vrSourceFamilies.ts';
@@ -45,7 +45,34 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
     return 'recovered';
   }
 
+  /** Deletes copies of tours that the user can't open any more, unless they have unsent edits. */
+  const removeUnreachable = (copies: readonly VrProjectListEntry[]): Promise<void> =>
+    queue.run('', async () => {
+      for (const { id } of copies) {
+        const stored = await readStoredProject(id);
+        const project = normalizeVrProject(stored);
+        if (!project?.id || !project.teamSource || isOpen(id)) continue;
+        if (!isSynced(stored, project, project.teamSource)) continue;
+        // A tour that a colleague saves moves to the first page of the list, and is missing if that was already read.
+        if ((await readAccess(project.teamSource)) === 'unreachable') await local.deleteProject(id);
+      }
+    });
+
   return {
+    removeUnreachable,
+
+    /** Deletes the copies of teams that the user has left. Their lists, which find deleted tours, are not shown any more. */
+    async removeOfLeftTeams(copies: readonly LocalTourEntry[]): Promise<void> {
+      for (const organizationId of new Set(copies.map((copy) => copy.ownerOrganizationId))) {
+        if (!organizationId) continue;
+        const isLeft = await teamSources.client.list({ organizationId }).then(
+          () => false,
+          (error) => codeOf(error) === 'vr_team_source_forbidden',
+        );
+        if (isLeft) await removeUnreachable(copies.filter((copy) => copy.ownerOrganizationId === organizationId));
+      }
+    },
+
     /** Returns whether the tours of the user must be listed again. */
     recoverAll: (copies: readonly VrProjectListEntry[]): Promise<boolean> =>
       queue.run('', async () => {
@@ -60,19 +87,6 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
           if (result === 'recovered') isChanged = true;
         }
         return isChanged;
-      }),
-
-    /** Deletes copies of tours that were deleted from the team. Pass only copies that the list of the team lacks. */
-    removeDeleted: (organizationId: string, copies: readonly VrProjectListEntry[]): Promise<void> =>
-      queue.run('', async () => {
-        for (const { id } of copies) {
-          const stored = await readStoredProject(id);
-          const project = normalizeVrProject(stored);
-          if (!project?.id || project.teamSource?.organizationId !== organizationId || isOpen(id)) continue;
-          if (!isSynced(stored, project, project.teamSource)) continue;
-          // A tour that a colleague saves moves to the first page of the list, and is missing if that was already read.
-          if ((await readAccess(project.teamSource)) === 'unreachable') await local.deleteProject(id);
-        }
       }),
   };
 }
