@@ -193,6 +193,8 @@ function slugFrom(title: string): string | null {
   // "Café" becomes "cafe" instead of "caf".
   const plain = title.normalize('NFD').replace(/\p{M}/gu, '');
   const slug = normalizeSlug(plain).slice(0, VR_PUBLISH_SLUG_MAX_LENGTH).replace(/-$/, '');
+  // Nothing else is left of "거실 (copy 2)" or "Copy of 거실".
+  if (/^copy(-of)?(-\d+)?$/.test(slug)) return null;
   return slug.length >= VR_PUBLISH_SLUG_MIN_LENGTH && validateSlug(slug).ok ? slug : null;
 }
 
