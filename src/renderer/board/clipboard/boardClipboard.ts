@@ -27,7 +27,7 @@ import { newText, readableTable } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
-import { bringClip, clipBounds, clipWithNewIds, insertRecords } from './copies.ts';
+import { bringClip, clipBounds, clipWithNewIds, insertRecords, withoutRefusedDocuments } from './copies.ts';
 import { followReturningCards, trashCutDocuments } from './cutDocuments.ts';
 import {
   cutItems,
@@ -335,13 +335,16 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   const cutIds = nodeIdsOnlyOnClipboard(canvas.board);
   // The last cut may be older than this clip.
   const isCut = moved.nodes.some(({ id }) => cutIds.has(id));
+  // Only the clipboard has cut items, so none of them may be left out.
+  const isWhole = isCut || clip.boardId === targetBoardId;
+  const pasted = isWhole ? moved : withoutRefusedDocuments(moved, targetBoardId);
   let movedNodes: MovedNode[] = [];
   try {
     // No `await` for a clip of the same project: another paste in between could use the same ids.
     const records =
       clip.boardId === targetBoardId
-        ? clipWithNewIds(moved, targetBoardId, cutIds)
-        : await bringClip(moved, { targetBoardId, canShow, features: canvas.features, isCut });
+        ? clipWithNewIds(pasted, targetBoardId, cutIds)
+        : await bringClip(pasted, { targetBoardId, canShow, features: canvas.features, isCut });
     const isInserted = insertRecords(canvas, records, addition.undo, selectedBefore);
     if (!isInserted) throw codedError('board_read_only');
     if (addition.isCanceled()) {
@@ -349,9 +352,12 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
       addition.undoLatePart();
       return;
     }
-    const count = moved.nodes.length - records.nodes.length;
+    if (pasted.nodes.length < moved.nodes.length) {
+      showBoardNotice('canvas:boardDocument.notForTeams', { type: 'warning', duration: 0 });
+    }
+    const count = pasted.nodes.length - records.nodes.length;
     if (count > 0) showBoardNotice('canvas:paste.itemsLeftOut', { type: 'warning', duration: 0 }, { count });
-    movedNodes = moved.nodes.flatMap((before, index) => {
+    movedNodes = pasted.nodes.flatMap((before, index) => {
       const after = records.nodes[index];
       return after && cutIds.has(before.id) ? { before, after } : [];
     });
@@ -364,7 +370,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     hideNotice();
   }
   forgetCut();
-  const area = clipBounds(moved);
+  const area = clipBounds(pasted);
   if (area) canvas.showAdded(area, VIEW_MARGIN);
   void trashCutDocuments(clip, targetBoardId);
   if (!movedNodes.length || clip.boardId === targetBoardId) return;

@@ -18,7 +18,7 @@ import {
   verifyClipboardDocumentAdmissions,
 } from './clipboardDocuments.ts';
 import { writeCopiedPicture } from './copiedPicture.ts';
-import { bringClip, clipWithNewIds } from './copies.ts';
+import { bringClip, clipWithNewIds, withoutRefusedDocuments } from './copies.ts';
 import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
 import { convertVideoLayersToStills, prepareNodeForClipboard, rehomeNodeToBoard } from './prepareNodes.ts';
@@ -189,7 +189,7 @@ test('copies no page if something else could not be copied, because the next pas
   expect(channels).toEqual([]);
 });
 
-test('copies nothing to a team board if the clip contains a CAD drawing', async () => {
+test('copies the other items if a team board refuses a CAD drawing', async () => {
   const invoke = vi.fn();
   vi.stubGlobal('tarvexbrdBridge', { flags: {}, on: () => () => {}, invoke });
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
@@ -198,6 +198,9 @@ test('copies nothing to a team board if the clip contains a CAD drawing', async 
   const target = { targetBoardId: 'teamboard_1', features: { list: [] } as never, isCut: false };
   await expect(bringClip(clip, target)).rejects.toMatchObject({ code: 'team_document_import_type_invalid' });
   expect(invoke).not.toHaveBeenCalled();
+  const mixed = { ...clip, nodes: [drawing, node('picture')] };
+  const idsFor = (boardId: string) => withoutRefusedDocuments(mixed, boardId).nodes.map(({ id }) => id);
+  expect([idsFor('teamboard_1'), idsFor('mine')]).toEqual([['picture'], ['n', 'picture']]);
 });
 
 test.each([

@@ -123,6 +123,18 @@ export interface NewRecords {
 }
 
 /**
+ * Leaves out the CAD drawings that the storage of a team refuses. Otherwise, a single one would keep everything else from
+ * being pasted. Returns the whole clip if it contains nothing else.
+ */
+export function withoutRefusedDocuments(clip: BoardClip, targetBoardId: ProjectId): BoardClip {
+  const nodes = clip.nodes.filter((node) => {
+    const document = documentOf(node);
+    return !document || isDocumentForBoard(targetBoardId, document.fileName);
+  });
+  return nodes.length > 0 ? { ...clip, nodes } : clip;
+}
+
+/**
  * Prepares a clip from another project. This first copies everything that belongs to the nodes: their images and
  * documents. Throws an error with a code if that fails. Nodes whose files are missing are left out, unless they were cut:
  * then only the clipboard has them.
