@@ -1,6 +1,9 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import * as Y from 'yjs';
-import { createCollaborationBinding } from '../../../shared/board/collaboration/collaborationBinding.ts';
+import {
+  applyRemoteUpdate,
+  createCollaborationBinding,
+} from '../../../shared/board/collaboration/collaborationBinding.ts';
 import { commitPlanningChange, mergeRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { documentTypes } from '../../../shared/board/collaboration/documentLayout.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
@@ -113,4 +116,25 @@ it('keeps unsynced words that were merged with those of a colleague when sharing
   const next = createServer('sofa of oak');
   shared.reinstall(next.state, next.documentId);
   expect(shared.binding?.snapshot).toEqual(written('red sofa of oak'));
+});
+
+it.each([
+  ['keeps', 'in which a colleague has written since', 'sofa of oak', ['note', 'lamp']],
+  ['deletes', 'that a colleague has only moved since', 'sofa', ['lamp']],
+])('%s a text that was deleted offline, %s', (_, _since, textHtml, ids) => {
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const note = node('note', { data: { textHtml: 'sofa' } });
+  const content = board({ nodes: [note, node('lamp')] });
+  const server = createBoardCollaborationDocument({ boardId: 'house', documentId, content });
+  const { shared, binding, updates } = openDocument(Y.encodeStateAsUpdate(server));
+  const colleague = createCollaborationBinding({ boardId: 'house', state: Y.encodeStateAsUpdate(server) });
+
+  mergeRowEdits(binding, { base: content, mine: board({ nodes: [node('lamp')] }) });
+  const edited = { ...note, position: { x: 5, y: 5 }, data: { textHtml } };
+  mergeRowEdits(colleague, { base: content, mine: board({ nodes: [edited, node('lamp')] }) });
+  shared.reinstall(Y.encodeStateAsUpdate(colleague.doc), documentId);
+  applyRemoteUpdate(colleague, Y.mergeUpdates(updates));
+  expect(binding.snapshot.nodes.map(({ id }) => id)).toEqual(ids);
+  expect(colleague.snapshot).toEqual(binding.snapshot);
+  if (ids.includes('note')) expect(binding.snapshot.nodes[0]).toEqual(edited);
 });

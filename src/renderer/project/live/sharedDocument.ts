@@ -16,6 +16,7 @@ import {
   type RowEdits,
   withChangesOfOthers,
 } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { findEditedDeletions, restoreEditedTexts } from '../../../shared/board/collaboration/editedDeletions.ts';
 import { versionUnsyncedLists } from '../../../shared/board/collaboration/planningDocument.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
@@ -57,7 +58,9 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       replaceDocument(binding, update);
     } else if (binding) {
       const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
+      const deletions = storedContent && edits.isPending() && findEditedDeletions(binding, storedContent, update);
       applyForeign(binding, missed, { isReconnected: true });
+      if (deletions) restoreEditedTexts(binding, deletions);
     } else {
       binding = createDocument(update);
       if (stored) noteUnsynced(binding, stored);

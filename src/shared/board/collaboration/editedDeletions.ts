@@ -1,0 +1,52 @@
+/**
+ * Keeps texts that this window has deleted without a connection while others went on writing in them. Otherwise, the deletion
+ * would also remove words that the user has never seen, and only this window could undo it.
+ */
+import * as Y from 'yjs';
+import { removeNodes } from '../editing/commands.ts';
+import { type BoardStep, describeStep, revertStep } from '../editing/steps.ts';
+import type { BoardContent } from '../model.ts';
+import type { CollaborationBinding } from './collaborationBinding.ts';
+import { mergeRowEdits } from './collaborationCommits.ts';
+import { itemOf } from './concurrentTexts.ts';
+import { documentTypes } from './documentLayout.ts';
+import { readBoardDocument } from './documentReading.ts';
+
+const TEXT_FIELDS = ['textHtml', 'table'] as const;
+
+/**
+ * Returns the deletions of texts that have newer words on the server, or null. Call it before the server's state is merged.
+ * `stored` is the server's content that this window knows.
+ */
+export function findEditedDeletions(
+  { doc, snapshot }: CollaborationBinding,
+  stored: BoardContent,
+  serverState: Uint8Array,
+): BoardStep | null {
+  const ownIds = new Set(snapshot.nodes.map(({ id }) => id));
+  const deletedIds = stored.nodes.flatMap(({ id }) => (ownIds.has(id) ? [] : id));
+  if (!deletedIds.length) return null;
+  const server = new Y.Doc();
+  try {
+    Y.applyUpdate(server, serverState);
+    const types = documentTypes(server);
+    const known = Y.decodeStateVector(Y.encodeStateVector(doc));
+    const isEdited = (id: string) =>
+      TEXT_FIELDS.some((field) => {
+        const last = itemOf(types, id, field)?.lastId;
+        return last !== undefined && last.clock >= (known.get(last.client) ?? 0);
+      });
+    const editedIds = deletedIds.filter(isEdited);
+    if (!editedIds.length) return null;
+    const content = readBoardDocument(types);
+    return describeStep(content, removeNodes(content, editedIds));
+  } finally {
+    server.destroy();
+  }
+}
+
+/** Call it after the server's state was merged. */
+export function restoreEditedTexts(binding: CollaborationBinding, deletions: BoardStep): void {
+  const { snapshot: base } = binding;
+  mergeRowEdits(binding, { base, mine: revertStep(base, deletions).content });
+}
