@@ -93,7 +93,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
       isEditedByOthers ||= textIn(scene) !== textIn(before.scene);
     });
     const show = (words: string) => {
-      replaceHtmlKeepingCaret(editor, words);
+      replaceHtmlKeepingCaret(editor, words, { isOwn: !isEditedByOthers });
       // Not after the user's own undo: the next one would empty the text and leave an invisible node on the board.
       if (isEditedByOthers) {
         canvas.board.history().separateText(`text:${current.current.id}`, newStep(current.current.id));

@@ -1,10 +1,10 @@
-/** Replaces the text in an open editor with changes of other users, without moving the caret. */
+/** Replaces the text in an open editor with changes of other users or of an undo step, without moving the caret. */
 import { changesOf, type TextChange } from '../../../shared/board/text/mergeTexts.ts';
 
 /** These elements count as one character, so that a caret in an empty line can be restored. */
 const BREAKS: ReadonlySet<string> = new Set(['BR', 'DIV', 'P', 'UL', 'OL', 'LI']);
 
-export function replaceHtmlKeepingCaret(element: HTMLElement, html: string): void {
+export function replaceHtmlKeepingCaret(element: HTMLElement, html: string, { isOwn = false } = {}): void {
   const selection = getSelection();
   const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {};
   const isInside = element.contains(anchorNode ?? null) && element.contains(focusNode ?? null);
@@ -15,15 +15,18 @@ export function replaceHtmlKeepingCaret(element: HTMLElement, html: string): voi
       : [];
   element.innerHTML = html;
   const changes = changesOf(before, lettersIn(element));
-  const [anchor, focus] = places.map((place) => pointAt(element, caretAfterChanges(place, changes)));
+  const [anchor, focus] = places.map((place) => pointAt(element, caretAfterChanges(place, changes, isOwn)));
   if (anchor && focus) selection?.setBaseAndExtent(...anchor, ...focus);
 }
 
-/** Returns the new caret position. Text that is inserted exactly at the caret goes after it. */
-export function caretAfterChanges(place: number, changes: readonly TextChange[]): number {
+/**
+ * Returns the new caret position. Text that others insert exactly at the caret goes after it. The user's own text that redo
+ * restores goes before it, so that the next letter continues this text.
+ */
+export function caretAfterChanges(place: number, changes: readonly TextChange[], isOwn = false): number {
   let moved = place;
   for (const { start, end, text } of changes) {
-    if (start < place) moved += text.length - (Math.min(end, place) - start);
+    if (start < place || (isOwn && start === place)) moved += text.length - (Math.min(end, place) - start);
   }
   return moved;
 }
