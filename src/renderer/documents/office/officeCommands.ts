@@ -114,12 +114,18 @@ export const copyOfficeFile = (boardId: ProjectId, { id: fileId, title, kind }: 
     if (target) addToast({ type: 'success', message: t('officeFiles:copied', { name: target.name }) });
   });
 
-export async function removeOfficeFile(boardId: ProjectId, { id: fileId, title }: AddedFile): Promise<void> {
-  const isAgreed = await confirm({
-    title: t('officeFiles:removeQuestion', { name: title }),
-    message: t('officeFiles:removeDetail'),
-    confirmLabel: t('officeFiles:remove'),
-    danger: true,
-  });
+export async function removeOfficeFile(
+  boardId: ProjectId,
+  { id: fileId, title }: AddedFile,
+  { isConfirmed = false } = {},
+): Promise<void> {
+  const isAgreed =
+    isConfirmed ||
+    (await confirm({
+      title: t('officeFiles:removeQuestion', { name: title }),
+      message: t('officeFiles:removeDetail'),
+      confirmLabel: t('officeFiles:remove'),
+      danger: true,
+    }));
   if (isAgreed) await attempt(boardId, 'removeFailed', () => callOffice('office-files:delete', { fileId }));
 }

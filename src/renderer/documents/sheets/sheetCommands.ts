@@ -98,13 +98,15 @@ export async function copySheet(sheet: SheetListEntry, target?: CopyTarget): Pro
   });
 }
 
-export async function trashSheet(sheet: SheetListEntry): Promise<void> {
-  const isAgreed = await confirm({
-    title: i18n.t('sheets:removeQuestion', { name: titleOf(sheet) }),
-    message: i18n.t('sheets:removeDetail'),
-    confirmLabel: i18n.t('sheets:remove'),
-    danger: true,
-  });
+export async function trashSheet(sheet: SheetListEntry, { isConfirmed = false } = {}): Promise<void> {
+  const isAgreed =
+    isConfirmed ||
+    (await confirm({
+      title: i18n.t('sheets:removeQuestion', { name: titleOf(sheet) }),
+      message: i18n.t('sheets:removeDetail'),
+      confirmLabel: i18n.t('sheets:remove'),
+      danger: true,
+    }));
   if (!isAgreed) return;
   await attemptSheetChange(async () => {
     const isOpen = openId === sheet.id;

@@ -41,7 +41,7 @@ import {
   listDocuments,
   type MaterialRow,
 } from './documentRows.ts';
-import { listDeletedDocuments, removeDocument, renameDocument, restoreDocument } from './homeDocuments.ts';
+import { listDeletedDocuments, removeDocuments, renameDocument, restoreDocument } from './homeDocuments.ts';
 import { copyDocument, findHomeProject, NEW_DOCUMENTS, type NewDocument, openDocument } from './newDocuments.ts';
 import { readDocuments } from './readDocuments.ts';
 
@@ -114,7 +114,8 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
   );
   /** Pages, and documents in a project, are renamed and deleted where they are edited. */
   const canChange = (row: MaterialRow) => writable && row.boardId === homeId && row.kind !== 'doc';
-  const remove = (row: MaterialRow) => void removeDocument(row).then(reload);
+  const remove = (chosen: readonly MaterialRow[]) => void removeDocuments(chosen.filter(canChange)).then(reload);
+  const withSelection = (row: MaterialRow) => (selection.has(row.id) ? selection.files : [row]);
   const menuOf = (row: MaterialRow): MenuGroup[] => [
     {
       entries: [
@@ -124,13 +125,21 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
       ],
     },
     ...(writable && row.kind === 'doc' && categories.length > 0
-      ? moveMenu(categories, (target) => void move(selection.has(row.id) ? selection.files : [row], target))
+      ? moveMenu(categories, (target) => void move(withSelection(row), target))
       : []),
     ...(canChange(row)
       ? [
           { entries: [{ label: t('rename'), icon: PencilLine, shortcut: 'F2', run: () => setRenaming(row.id) }] },
           {
-            entries: [{ label: t('remove'), icon: Trash2, shortcut: 'Delete', danger: true, run: () => remove(row) }],
+            entries: [
+              {
+                label: t('remove'),
+                icon: Trash2,
+                shortcut: 'Delete',
+                danger: true,
+                run: () => remove(withSelection(row)),
+              },
+            ],
           },
         ]
       : []),
@@ -253,7 +262,7 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
             onMenu={setMenu}
             onOpen={openDocument}
             onRename={(row) => canChange(row) && setRenaming(row.id)}
-            onRemove={([row, ...others]) => row && others.length === 0 && canChange(row) && remove(row)}
+            onRemove={remove}
             onDrag={(dragged, transfer) =>
               dragDocuments(
                 dragged.map(({ id }) => id),

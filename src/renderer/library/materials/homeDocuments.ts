@@ -12,7 +12,7 @@ import { renameSheet, restoreSheet, trashSheet } from '../../documents/sheets/sh
 import { describeSlideError } from '../../documents/slides/errorTexts.ts';
 import { deleteSlides, renameSlides, restoreSlides } from '../../documents/slides/list/slideCommands.ts';
 import { i18n } from '../../locales/index.ts';
-import { addToast } from '../../ui/index.ts';
+import { addToast, confirm } from '../../ui/index.ts';
 import type { MaterialRow } from './documentRows.ts';
 
 export async function renameDocument(row: MaterialRow, title: string): Promise<void> {
@@ -23,10 +23,24 @@ export async function renameDocument(row: MaterialRow, title: string): Promise<v
   await withSlideNotice('renameFailed', () => renameSlides(boardId, { id, serverOnly: true }, title));
 }
 
-export async function removeDocument({ kind, officeKind, documentId: id, boardId, name: title }: MaterialRow) {
-  if (officeKind) await removeOfficeFile(boardId, { id, title, kind: officeKind });
-  else if (kind === 'sheet') await trashSheet({ id, boardId, title, updatedAt: null });
-  else await deleteSlides(boardId, { id, title });
+/** Asks only once. If a document can't be deleted, shows the reason and continues with the others. */
+export async function removeDocuments(rows: readonly MaterialRow[]): Promise<void> {
+  const isConfirmed = rows.length > 1;
+  if (isConfirmed) {
+    const isFinal = rows.some(({ officeKind }) => officeKind);
+    const isAgreed = await confirm({
+      title: i18n.t('fileLibrary:documents.removeQuestion', { count: rows.length }),
+      message: i18n.t(isFinal ? 'fileLibrary:documents.removeDetailOffice' : 'sheets:removeDetail'),
+      confirmLabel: i18n.t('fileLibrary:remove'),
+      danger: true,
+    });
+    if (!isAgreed) return;
+  }
+  for (const { kind, officeKind, documentId: id, boardId, name: title } of rows) {
+    if (officeKind) await removeOfficeFile(boardId, { id, title, kind: officeKind }, { isConfirmed });
+    else if (kind === 'sheet') await trashSheet({ id, boardId, title, updatedAt: null }, { isConfirmed });
+    else await deleteSlides(boardId, { id, title }, { isConfirmed });
+  }
 }
 
 export async function listDeletedDocuments(boardId: ProjectId): Promise<readonly TrashedItem[]> {

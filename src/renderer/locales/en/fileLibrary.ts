@@ -92,6 +92,10 @@ const fileLibrary: English<typeof korean> = {
     failed: 'Couldn’t load the documents',
     homeUnavailable: 'There’s no place for the new document yet. Choose a project first.',
     notMoved: 'Only pages can be sorted into categories.',
+    removeQuestion_one: 'Delete {{count}} document?',
+    removeQuestion_other: 'Delete {{count}} documents?',
+    removeDetailOffice:
+      'You can restore sheets and slides within {{DAYS_IN_TRASH}} days. Office files will be deleted permanently.',
     trash: {
       title: 'Deleted documents',
       empty: 'No deleted documents',

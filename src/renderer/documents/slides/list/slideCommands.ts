@@ -73,13 +73,19 @@ async function freeTitleOfCopy(boardId: ProjectId, title: string): Promise<strin
 }
 
 /** Returns whether the slides were deleted. */
-export async function deleteSlides(boardId: ProjectId, { id, title }: { id: string; title: string }): Promise<boolean> {
-  const isAgreed = await confirm({
-    title: i18n.t('markup:documents.removeQuestion', { name: title }),
-    message: i18n.t('markup:documents.removeDetail'),
-    confirmLabel: i18n.t('markup:documents.remove'),
-    danger: true,
-  });
+export async function deleteSlides(
+  boardId: ProjectId,
+  { id, title }: { id: string; title: string },
+  { isConfirmed = false } = {},
+): Promise<boolean> {
+  const isAgreed =
+    isConfirmed ||
+    (await confirm({
+      title: i18n.t('markup:documents.removeQuestion', { name: title }),
+      message: i18n.t('markup:documents.removeDetail'),
+      confirmLabel: i18n.t('markup:documents.remove'),
+      danger: true,
+    }));
   if (!isAgreed) return false;
   try {
     const place = { documentSpace: drawingSpaceOf(boardId), id };
