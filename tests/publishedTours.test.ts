@@ -136,9 +136,14 @@ test('leaves the page unchanged when an upload is canceled', async () => {
     const running = publish(mode);
     await vi.waitUntil(async () => (await uploads()).length > sent, { timeout: 60_000 });
     await expect(computer.run((tours) => tours.remove({ projectId }))).rejects.toThrow('vr_publish_already_running');
+    // A builder window that was closed and opened again shows the publication, too.
+    const shown = await computer.ask('vr-builder:publish-v2-pending');
+    expect(shown).toEqual({ success: true, pending: false, running: { ...request, mode } });
+    const followed = computer.ask('vr-builder:publish-v2-start', { ...request, mode, follow: true });
     const cancelled = await computer.ask('vr-builder:publish-v2-cancel', { projectId });
     expect(cancelled).toEqual({ success: true, cancelRequested: true });
     expect(await running).toMatchObject({ success: false, code: 'vr_publish_cancelled' });
+    expect(await followed).toEqual(await running);
     await cloud.clearFaults();
     expect(await computer.ask('vr-builder:publish-v2-pending')).toEqual({ success: true, pending: false });
   };

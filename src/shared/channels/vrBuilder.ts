@@ -80,6 +80,12 @@ interface OfVrProject {
   projectId: TourId;
 }
 
+export interface VrPublishRequest extends OfVrProject {
+  mode: 'new' | 'republish';
+  months: number;
+  slug: string;
+}
+
 /** A file as bytes, or the path that a dialog of this program has returned. */
 type VrFileInput = { fileBytesOrPath: string | Uint8Array; fileName?: string };
 
@@ -236,15 +242,21 @@ export interface VrBuilderCalls {
     }>
   >;
   'vr-builder:publish-v2-capability': Call<undefined, VrPublishReply<Omit<VrPublishCapability, 'success'>>>;
-  /** Publishes the current state of the tour. The progress is reported by `publish-v2-progress`. */
+  /**
+   * Publishes the current state of the tour. The progress is reported by `publish-v2-progress`. With `follow`, only
+   * reports the progress and the result of a publication that was started by a window that has closed since.
+   */
   'vr-builder:publish-v2-start': Call<
-    OfVrProject & { mode: 'new' | 'republish'; months: number; slug: string },
+    VrPublishRequest & { follow?: boolean },
     VrPublishReply<VrPublishResult> & { personalSourceSession?: VrPersonalSourceSession }
   >;
   /** Returns true if there was something to cancel. The result is returned by the start request. */
   'vr-builder:publish-v2-cancel': Call<OfVrProject, VrPublishReply<{ cancelRequested: boolean }>>;
-  /** Returns whether a publication was interrupted. No other one can start until it is completed or abandoned. */
-  'vr-builder:publish-v2-pending': Call<undefined, VrPublishReply<{ pending: boolean }>>;
+  /**
+   * Returns whether a publication was interrupted. No other one can start until it is completed or abandoned. `running`
+   * is the publication that is running now.
+   */
+  'vr-builder:publish-v2-pending': Call<undefined, VrPublishReply<{ pending: boolean; running?: VrPublishRequest }>>;
   'vr-builder:publish-v2-recover': Call<
     { discard?: boolean } | undefined,
     VrPublishReply<{ results: VrPublishResult[] }>

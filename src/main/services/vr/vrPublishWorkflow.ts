@@ -1,11 +1,13 @@
 /** Determines who owns a published tour, and updates its cloud copy. The publishing itself is in `publishing/`. */
 
 import type { ChannelEvent } from '../../../desktop/contract.ts';
+import type { VrPublishRequest } from '../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../shared/ids.ts';
 import type { VrTeamSource } from '../../../shared/vr/publishing/publishShapes.ts';
 import { isActivePublishRow } from '../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
 import { objectOf, stringOf } from '../../../shared/vr/values.ts';
+import { requireVrAccountContext } from './account/vrAccountScope.ts';
 import {
   createVrPublishV2DesktopBridge,
   publishFailure,
@@ -24,12 +26,19 @@ export interface VrPublishWorkflowParts {
   resolveTeam: (localId: string) => Promise<Required<SourceTarget>>;
 }
 
+interface RunningPublication {
+  userId: string;
+  request: VrPublishRequest;
+  result: Promise<object>;
+}
+
 export function createVrPublishWorkflow({ env, team, personal, active, resolveTeam }: VrPublishWorkflowParts) {
   const syncPersonalPublishSource = ({ projectId, ...options }: { projectId: TourId } & SaveOptions) =>
     personal.synchronize({ projectId }, options);
   const bridge = createVrPublishV2DesktopBridge({ syncPersonalSource: syncPersonalPublishSource });
-  /** The tours whose publication was requested and has not ended. */
-  const running = new Set<TourId>();
+  /** The publications that were requested and have not ended, by tour. */
+  const running = new Map<TourId, RunningPublication>();
+  const isOwn = ({ userId }: RunningPublication) => userId === requireVrAccountContext().fence.userId;
 
   /** Returns null for a personal tour. If the request names no tour, the one in the builder is used. */
   async function publishReadContext(sent: unknown): Promise<TeamReadContext | null> {
@@ -92,12 +101,26 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
     publishing: {
       'vr-builder:publish-v2-capability': (_sent: unknown, event: ChannelEvent) => bridge.capability(event),
       async 'vr-builder:publish-v2-start'(sent: unknown, event: ChannelEvent) {
-        const projectId = stringOf(objectOf(sent).projectId);
-        if (running.has(projectId)) return publishFailure(codedError('vr_publish_already_running'));
-        running.add(projectId);
-        return start(projectId, sent, event).finally(() => running.delete(projectId));
+        const { follow, ...request } = objectOf(sent);
+        const projectId = stringOf(request.projectId);
+        const known = running.get(projectId);
+        if (follow === true) {
+          // If it has just ended, the window has nothing to show.
+          if (!known || !isOwn(known)) return publishFailure(codedError('vr_publish_cancelled'));
+          bridge.follow(event);
+          return known.result;
+        }
+        if (known) return publishFailure(codedError('vr_publish_already_running'));
+        const result = start(projectId, request, event).finally(() => running.delete(projectId));
+        const { userId } = requireVrAccountContext().fence;
+        running.set(projectId, { userId, request: request as unknown as VrPublishRequest, result });
+        return result;
       },
-      'vr-builder:publish-v2-pending': (_sent: unknown, event: ChannelEvent) => bridge.pending(event),
+      async 'vr-builder:publish-v2-pending'(_sent: unknown, event: ChannelEvent) {
+        const answer = await bridge.pending(event);
+        const publication = [...running.values()].find(isOwn);
+        return { ...answer, ...(publication && { running: publication.request }) };
+      },
       'vr-builder:publish-v2-recover': (sent: unknown, event: ChannelEvent) => bridge.recover(event, sent),
       'vr-builder:publish-v2-cancel': (sent: unknown, event: ChannelEvent) => bridge.cancel(event, sent),
       'vr-builder:publish-v2-list': async (sent: unknown, event: ChannelEvent) =>

@@ -402,6 +402,25 @@ it('opens a tour whose first publication is still sending its files', async () =
   expect(status).toMatchObject({ readOnly: false, dirty: false });
 });
 
+it('reports a running publication to a builder window that was opened since', async () => {
+  const { project } = await run(() => tours.create({ title: 'Loft', organizationId: 'org_studio' }));
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  const event = { sender: {}, senderFrame: { url: 'http://app.localhost/?mode=vr-builder', parent: null } } as never;
+  const request = { projectId: project.id, slug: 'loft', months: 3, mode: 'new' };
+  const { hasBegun, finish } = holdRequests('save');
+  await run(async () => {
+    const { 'vr-builder:publish-v2-start': start, 'vr-builder:publish-v2-pending': pending } = tours.publishing;
+    const started = start(request, event);
+    await hasBegun;
+    expect(await pending(null, event)).toMatchObject({ running: request });
+    const followed = start({ ...request, follow: true }, event);
+    expect(await start(request, event)).toMatchObject({ code: 'vr_publish_already_running' });
+    finish();
+    expect(await followed).toBe(await started);
+    expect(await pending(null, event)).not.toHaveProperty('running');
+  });
+});
+
 it('releases a tour that was closed offline once its edits are in the cloud', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const projectId = await publishedTour('Loft');

@@ -95,6 +95,8 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
   const incremental = createVrIncrementalPublishExecution({ syncPersonalSource, pages: client });
   const { assertCurrent } = createPublishScope('vr_publish_account_changed');
   let isBusy = false;
+  /** The window that shows the progress. */
+  let viewer: ChannelEvent | null = null;
 
   async function answer<Payload extends object>(
     event: ChannelEvent,
@@ -120,6 +122,11 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
     } finally {
       isBusy = false;
     }
+  }
+
+  function reportTo(event: ChannelEvent, fallback?: VrPublishProgress['stage']) {
+    viewer = event;
+    return (progress: Partial<VrPublishProgress>): void => relay(viewer ?? event, progress, fallback);
   }
 
   async function publish(
@@ -183,8 +190,14 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
         const source = normalizeTeamSource(teamSource ?? undefined, asked.projectId);
         requireFreeName(asked.slug);
         const input: VrPublishInput = Object.freeze({ ...asked, ...(source && { teamSource: source }) });
-        return runExclusively(() => publish(input, mode, scope, relay(event)));
+        return runExclusively(() => publish(input, mode, scope, reportTo(event)));
       }),
+
+    /** Reports the progress of the running publication to this window, because the one that started it was closed. */
+    follow(event: ChannelEvent): void {
+      assertSender(event);
+      viewer = event;
+    },
 
     /**
      * Completes the interrupted publications of both protocols, or discards them. Without the second, a tour that is too
@@ -194,7 +207,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
       answer(event, (scope) =>
         runExclusively(async () => {
           const isDiscarding = recordOf(sent).discard === true;
-          const report = relay(event, 'recovering');
+          const report = reportTo(event, 'recovering');
           const finished = await finishEach([incremental, operation], async ({ discardPending, recover }) =>
             isDiscarding ? discardPending(scope) : recover(scope, report),
           );
@@ -301,22 +314,24 @@ function requireFreeName(slug: string): void {
   }
 }
 
-function relay({ sender, senderFrame }: ChannelEvent, fallback: VrPublishProgress['stage'] = 'preparing') {
-  return (progress: Partial<VrPublishProgress>): void => {
-    if (sender.destroyed || senderFrame?.destroyed) return;
-    const { stage = fallback, percent, completed, total } = progress;
-    const count = (value: unknown) => Math.max(0, finiteNumberOf(value) ?? 0);
-    try {
-      sendEvent(sender, 'vr-builder:publish-v2-progress', {
-        stage: STAGES.includes(stage) ? stage : 'preparing',
-        percent: Math.min(100, count(percent)),
-        completed: count(completed),
-        total: count(total),
-      });
-    } catch {
-      // The window is closing. Continue with the publication.
-    }
-  };
+function relay(
+  { sender, senderFrame }: ChannelEvent,
+  progress: Partial<VrPublishProgress>,
+  fallback: VrPublishProgress['stage'] = 'preparing',
+): void {
+  if (sender.destroyed || senderFrame?.destroyed) return;
+  const { stage = fallback, percent, completed, total } = progress;
+  const count = (value: unknown) => Math.max(0, finiteNumberOf(value) ?? 0);
+  try {
+    sendEvent(sender, 'vr-builder:publish-v2-progress', {
+      stage: STAGES.includes(stage) ? stage : 'preparing',
+      percent: Math.min(100, count(percent)),
+      completed: count(completed),
+      total: count(total),
+    });
+  } catch {
+    // The window is closing. Continue with the publication.
+  }
 }
 
 function sanitizeCompleted({ operationId, publishId }: { operationId: string; publishId: string }, slug?: string) {

@@ -1,16 +1,26 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { invokeMain } from '../../../bridge/index.ts';
 import { Dialog } from '../../../ui/index.ts';
 import styles from './Publishing.module.css';
-import { hasInterruptedPublication, Recovery } from './Recovery.tsx';
+import { startPublication } from './publication.ts';
+import { publishAnswerOf } from './publishCalls.ts';
+import { Recovery } from './Recovery.tsx';
 
-/** Offers to finish an interrupted publication when the builder opens. Until then, nothing new can be published. */
+/**
+ * Offers to finish an interrupted publication when the builder opens. Until then, nothing new can be published. If one is
+ * still running that was started before the builder was closed, its progress is shown again.
+ */
 export function InterruptedPublication() {
   const { t } = useTranslation('vrPublishing');
   const [isShown, setShown] = useState(false);
   useEffect(() => {
-    // If the check fails, the publish dialog repeats it.
-    void hasInterruptedPublication().then(setShown, () => undefined);
+    const check = async () => {
+      const { pending, running } = publishAnswerOf(await invokeMain('vr-builder:publish-v2-pending'));
+      setShown(pending);
+      if (running) await startPublication({ ...running, follow: true });
+    };
+    check().catch(() => undefined); // The publish dialog repeats the check.
   }, []);
   const close = () => setShown(false);
   if (!isShown) return null;

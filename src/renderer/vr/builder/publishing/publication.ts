@@ -2,7 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import { pause } from '../../../../shared/async/pause.ts';
-import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
+import type { VrPublishProgress, VrPublishRequest } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../../shared/ids.ts';
 import { invokeMain, onMainEvent } from '../../../bridge/index.ts';
@@ -13,13 +13,11 @@ import { releaseTour } from '../tour/openTour.ts';
 import { tourSession } from '../tour/tourSession.ts';
 import { openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
 
-export interface PublishRequest {
-  projectId: TourId;
-  slug: string;
-  months: number;
-  mode: 'new' | 'republish';
+export interface PublishRequest extends VrPublishRequest {
   /** True if the page is paused. It stays paused after an update. */
   isPaused?: boolean;
+  /** Shows the progress and the result of a publication that was started by a window that has closed since. */
+  follow?: boolean;
 }
 
 export type PublicationState =
@@ -59,10 +57,15 @@ export function overallPercent(percent: number, round: number, rounds: number): 
   return Math.round(((round - 1) * 100 + Math.min(100, percent)) / rounds);
 }
 
-export async function startPublication({ isPaused = false, ...request }: PublishRequest): Promise<void> {
+export async function startPublication({
+  isPaused = false,
+  follow = false,
+  ...request
+}: PublishRequest): Promise<void> {
   const { projectId: tourId, mode } = request;
   unfinishedRequest = request;
-  const rounds = mode === 'new' ? 2 : 1;
+  // Nobody knows in which round a followed publication is.
+  const rounds = mode === 'new' && !follow ? 2 : 1;
   let round = 1;
   let last: VrPublishProgress['stage'] = 'preparing';
   const show = ({ stage, percent, completed, total }: VrPublishProgress) => {
@@ -70,7 +73,7 @@ export async function startPublication({ isPaused = false, ...request }: Publish
     last = stage;
     const held = publication.getState();
     // In the second round, a new page is already online.
-    const canCancel = stage !== 'finalizing' && stage !== 'completed' && round === 1;
+    const canCancel = stage !== 'finalizing' && stage !== 'completed' && round === 1 && !follow;
     publication.setState({
       status: 'running',
       projectId: tourId,
@@ -84,9 +87,11 @@ export async function startPublication({ isPaused = false, ...request }: Publish
   show({ stage: 'preparing', percent: 0, completed: 0, total: 0 });
   const stopListening = onMainEvent('vr-builder:publish-v2-progress', (_event, progress) => show(progress));
   try {
-    requireAllFiles();
-    if (!(await tourSession.flush())) throw new Error('vr_save_failed');
-    const answer = await invokeMain('vr-builder:publish-v2-start', request);
+    if (!follow) {
+      requireAllFiles();
+      if (!(await tourSession.flush())) throw new Error('vr_save_failed');
+    }
+    const answer = await invokeMain('vr-builder:publish-v2-start', { ...request, ...(follow && { follow }) });
     const { personalSourceSession } = answer;
     if (personalSourceSession) {
       const isOpen = tourSession.store.getState().project?.id === tourId;
