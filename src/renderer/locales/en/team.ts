@@ -35,6 +35,8 @@ const team: English<typeof korean> = {
     action: 'Remove from team',
     question: 'Remove {{name}} from the team?',
     detail: 'They’ll lose access to the team’s projects right away. Their work stays in the team.',
+    linksStay:
+      'Guest links that they got as an admin may keep working. You can revoke them in your account, under “Boards with guest links”.',
     confirm: 'Remove',
   },
   transfer: {

@@ -81,9 +81,12 @@ export async function createTeam(name: string): Promise<string | null> {
 }
 
 export async function removeMember({ organizationId }: TeamOrganization, member: TeamMember): Promise<void> {
+  // Admins see all guest links of the team. Clients use these links, too, so the server only revokes those that the removed
+  // person has created.
+  const mayKnowLinks = member.role === 'admin';
   const isAgreed = await confirm({
     title: i18n.t('team:remove.question', { name: nameOfMember(member) }),
-    message: i18n.t('team:remove.detail'),
+    message: [i18n.t('team:remove.detail'), mayKnowLinks && i18n.t('team:remove.linksStay')].filter(Boolean).join(' '),
     confirmLabel: i18n.t('team:remove.confirm'),
     danger: true,
   });
