@@ -36,6 +36,11 @@ const UNIT =
 const PLAIN_NUMBER = /^[^\p{L}\d]*\d[\d,]*(?:\.\d+)?[\s원)]*$/u;
 /** A total with VAT is at most this many times the amount, if both are rounded. */
 const MOST_VAT = 1.11;
+/** Smaller numbers behind a name are quantities. */
+const LEAST_PRICE = 1_000;
+/** Where the unit is in tables that are pasted in the order of the estimate. */
+const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u: 0, p: -1 };
+const TOTAL = /합\s*계|[소총]\s*계|^계$|총\s*(?:액|금액|공사비)|부가\s*(?:가치)?세|공급가|total|\bvat\b/i;
 /** Every combination of three columns is tried, which would take too long in a very wide table. */
 const COLUMNS_MAX = 20;
 
@@ -46,7 +51,11 @@ const COLUMNS_MAX = 20;
 export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): EstimateCells[] | null {
   const named = lines.length > 1 ? columnsOfHeader(lines[0] ?? []) : null;
   const sample = lines.slice(0, ESTIMATE_ITEM_MAX);
-  const columns = named ?? columnsOfAmounts(sample, start === 'd' ? 1 : 0) ?? columnsOfPrices(sample);
+  const columns =
+    named ??
+    columnsOfAmounts(sample, start === 'd' ? 1 : 0) ??
+    columnsOfPrices(sample, start) ??
+    priceListColumns(sample, start);
   if (!columns) return null;
   const { description, quantity, unit, price } = columns;
   const separate = separatePrices(sample, quantity);
@@ -61,7 +70,11 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
       .slice(amount + 1)
       .findLast((cell) => (numberIn(cell) ?? 0) > MOST_VAT * (numberIn(line[amount]) ?? Infinity));
     const unitPrice = separate ? sumOfPrices(separate.prices.map((column) => line[column])) : line[price];
-    return [text, line[quantity], line[unit], unitPrice, total ?? line[amount]];
+    // The total of a price list would be added to its items.
+    if (quantity < 0 && TOTAL.test(text ?? '')) return [text, '', '', '', line[price]];
+    // The quantity and unit of an overwritten row belong to its earlier name.
+    const missing = text === undefined ? undefined : '';
+    return [text, line[quantity] ?? missing, line[unit] ?? missing, unitPrice, total ?? line[amount]];
   });
 }
 
@@ -71,7 +84,8 @@ export function isPlainNumber(text = ''): boolean {
 
 /** Tables with prices for material and labor often have two heading rows. */
 function isHeading(line: readonly string[]): boolean {
-  const isColumn = (name: string) => HEADERS.quantity.test(name) || HEADERS.price.test(name);
+  const isColumn = (name: string) =>
+    [HEADERS.quantity, HEADERS.price, HEADERS.amount].some((header) => header.test(name));
   return namesIn(line).some(isColumn) && !line.some(isPlainNumber);
 }
 
@@ -137,17 +151,30 @@ function sumOfPrices(cells: readonly (string | undefined)[]): string | undefined
   return String(filled.reduce((sum, cell) => sum + Number(cleanEstimatePriceText(cell)), 0));
 }
 
-/** Finds the quantity and price in tables without amounts, if a specification is where the estimate has the quantity. */
-function columnsOfPrices(lines: Lines): Columns | null {
+/** Finds the quantity and price in tables without amounts, if one of them isn't where the estimate has it. */
+function columnsOfPrices(lines: Lines, start: EstimateItemField): Columns | null {
+  const unitPlace = UNIT_PLACES[start];
   for (const line of lines) {
     const numbers = line.flatMap((text, column) => (isPlainNumber(text) ? column : []));
     const [quantity = 0, price = 0] = numbers;
-    const isSpecification = Boolean(line[1]?.trim()) && !isPlainNumber(line[1]);
+    const isSpecification = Boolean(line[1]?.trim()) && !isPlainNumber(line[1]) && quantity > 1;
     const isOrdered = (numberIn(line[quantity]) ?? 0) < (numberIn(line[price]) ?? 0);
-    if (isSpecification && numbers.length === 2 && quantity > 1 && price === quantity + 1 && isOrdered)
+    if (numbers.length === 2 && price === quantity + 1 && isOrdered && (isSpecification || price === unitPlace))
       return columnsAround(lines, quantity, price, -1);
   }
   return null;
+}
+
+/** Finds the price in tables that only have names and prices, such as "Demolition | 1,500,000". */
+function priceListColumns(lines: Lines, start: EstimateItemField): Columns | null {
+  if (start !== 'd') return null;
+  const prices = lines.flatMap((line) => line.flatMap((text, column) => (isPlainNumber(text) ? { text, column } : [])));
+  const price = prices[0]?.column ?? 0;
+  const isPrice = ({ text, column }: (typeof prices)[number]) =>
+    column === price && ((numberIn(text) ?? 0) >= LEAST_PRICE || cleanEstimatePriceText(text).startsWith('-'));
+  // Behind these columns, the estimate has the price itself.
+  if (price < 1 || price > 2 || !prices.every(isPrice)) return null;
+  return { description: price === 1 ? [0] : [0, 1], quantity: -1, unit: -1, price, amount: -1 };
 }
 
 function columnsAround(lines: Lines, quantity: number, price: number, amount: number): Columns {

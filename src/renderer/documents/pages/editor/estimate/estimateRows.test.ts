@@ -54,6 +54,14 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [BOARDS, row('타일 600x600', '18.6', '㎡', '45000')],
   ],
   ['no amounts', ['합판|12T|장|10|45000'], [BOARDS]],
+  ['no units and amounts', ['Door|2|350000'], [row('Door', '2', '', '350000')]],
+  [
+    'names and prices only',
+    ['공종|금액', '철거|1,500,000', '할인|-500', '합계|1,499,500'],
+    [row('철거', '', '', '1500000'), row('할인', '', '', '-500'), row('합계', '', '', '')],
+    1,
+  ],
+  ['names and quantities only', ['Door|2', 'Handle|4'], [row('Door', '2', 'ea', '9000'), row('Handle', '4', '', '')]],
   ['row numbers and VAT', ['1|합판|12T|10|장|45000|450000|45000', '2|Door||2|ea|350000|700000|70000'], [BOARDS, DOOR]],
   ['material and labor', ['합판|12T|장|10|30000|300000|15000|150000|45000|450000'], [BOARDS]],
   [
@@ -87,6 +95,7 @@ test.each<[string, string[], EstimateItem[], number?]>([
   ],
 ])('recognizes the columns of a copied table with %s', (_name, lines, items, changedAmounts = 0) => {
   const cells = lines.map((line) => line.split('|'));
-  const result = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, cells);
+  const data = { ...createEstimateData(), items: [row('Lamp', '3', 'ea', '9000')] };
+  const result = pasteEstimateCells(data, { row: 0, field: 'd' }, cells);
   expect(result).toMatchObject({ data: { items }, skippedCells: 0, changedAmounts });
 });
