@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { finishOnBoard } from '../../board/assets/finishOnBoard.ts';
 import { useCanvas, useCanvasState } from '../../board/canvas/CanvasContext.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { StageFrame } from '../../board/stage/StageFrame.tsx';
@@ -14,7 +15,6 @@ import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
 import { prepareErase } from '../tools/prepareErase.ts';
-import { finishOnBoard } from './finishOnBoard.ts';
 import { measureStoredPicture } from './pictureFacts.ts';
 import { placeBeside } from './places.ts';
 import { closeEraseStage, closeStage } from './stage.ts';

@@ -1,9 +1,9 @@
 import type { PlainRecord } from '../../../shared/board/model.ts';
+import { finishOnBoard } from '../../board/assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
 import { finalItemOf } from '../../board/nodes/picture/finalPicture.ts';
 import { startRun } from '../run/runs.ts';
-import { finishOnBoard } from './finishOnBoard.ts';
 import { placeBeside } from './places.ts';
 import { withShownPicture } from './shownPicture.ts';
 

@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { finishOnBoard } from '../../board/assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { completeStyle } from '../kit/presets/presetGroups.ts';
 import type { StylizeSettings } from '../tools/stylize.ts';
-import { finishOnBoard } from './finishOnBoard.ts';
 import { runTool } from './runTool.ts';
 
 /**

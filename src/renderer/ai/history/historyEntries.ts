@@ -2,9 +2,9 @@
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
+import { finishOnBoard } from '../../board/assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { copyNodeFiles } from '../../board/clipboard/clipboardDocuments.ts';
-import { finishOnBoard } from '../board/finishOnBoard.ts';
 import { generateDock, openDockWith } from '../board/generateDock.ts';
 import { createMediaNode } from '../board/mediaNode.ts';
 import { readCreateSettings } from '../tools/create.ts';

@@ -1,13 +1,13 @@
 /** Adjusts pictures directly on the board. Each result is placed beside its source. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { finishOnBoard } from '../../board/assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
 import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { finalItemOf } from '../../board/nodes/picture/finalPicture.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { addToast } from '../../ui/index.ts';
-import { finishOnBoard } from '../board/finishOnBoard.ts';
 import { placeBeside } from '../board/places.ts';
 import { type MadePicture, storeResult } from '../kit/page/saveResult.ts';
 import { sourceOfNode } from '../kit/source/sourcePicture.ts';

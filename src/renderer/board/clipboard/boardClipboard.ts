@@ -7,6 +7,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { SMALLEST_PICTURE } from '../assets/boardAssets.ts';
+import { finishOnBoard } from '../assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { besideSameNode } from '../canvas/freePlaces.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
@@ -118,7 +119,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     const clip = clipSelection(canvas);
     if (!clip) return;
     const hideNotice = showWaiting('canvas:cut.waiting');
-    await keepBoardOpen(canvas, () => cutItems(canvas.board, clip).catch(showCutFailure).finally(hideNotice));
+    await finishOnBoard(canvas, () => cutItems(canvas.board, clip).catch(showCutFailure).finally(hideNotice));
   }
 
   async function paste(event: ClipboardEvent): Promise<void> {
@@ -219,11 +220,6 @@ function reportMissingCells(): void {
   showBoardNotice('canvas:notices.tableTooLarge', { type: 'warning' }, limits);
 }
 
-/** While the files are being copied, the user can open another board, which closes this one. */
-function keepBoardOpen({ assets }: BoardCanvasCore, work: () => Promise<void>): Promise<void> {
-  return assets.bringIn ? assets.bringIn(work) : work();
-}
-
 /** Inserts pasted or dropped content. The most specific format is used first. */
 async function receive(
   canvas: BoardCanvasCore,
@@ -245,7 +241,7 @@ async function receive(
   if (clip) {
     const allowed = canvas.features.list.reduce((kept, feature) => feature.limitPaste?.(canvas, kept) ?? kept, clip);
     const work = () => pasteClip(canvas, allowed, at);
-    await (allowed.boardId === canvas.board.boardId ? work() : keepBoardOpen(canvas, work));
+    await (allowed.boardId === canvas.board.boardId ? work() : finishOnBoard(canvas, work));
     return;
   }
   if (pasted) {

@@ -3,6 +3,7 @@ import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
 import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { finishOnBoard } from '../assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
@@ -86,8 +87,7 @@ async function importPictures(
 ): Promise<void> {
   const { assets } = canvas;
   const { addition } = current;
-  const bringIn: NonNullable<typeof assets.bringIn> = assets.bringIn ?? ((work) => work());
-  const { first, others } = await bringIn(async () => {
+  const { first, others } = await finishOnBoard(canvas, async () => {
     const read = await readPictures(files);
     const first = moveToFreePlace(canvas, placeImages(read.pictures, at, below));
     if (!addition.isCanceled()) await savePictures(canvas, first, current);
@@ -95,7 +95,7 @@ async function importPictures(
   });
   const wanted = addition.isCanceled() ? [] : await confirmLargePictures(others);
   if (!wanted.length) return;
-  await bringIn(async () => {
+  await finishOnBoard(canvas, async () => {
     const { pictures, refused } = await preparePictures(assets, wanted);
     if (addition.isCanceled()) return;
     const rows = placeImages(pictures, at, first.length ? bottomOf(first) : below);

@@ -2,6 +2,7 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { finishOnBoard } from '../assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { startAddition } from '../clipboard/pendingAdditions.ts';
 import { putPageOnBoard } from './documentActions.ts';
@@ -25,7 +26,7 @@ export async function putAllPagesOnBoard(canvas: BoardCanvasCore, node: BoardNod
   };
   try {
     // The user can open another board meanwhile, which would close this one.
-    await keepOpenDuring(pages, canvas.assets.bringIn?.(putEach) ?? putEach());
+    await keepOpenDuring(pages, finishOnBoard(canvas, putEach));
   } finally {
     addition.finish();
     extractions.setState(({ running }) => ({ running: running.filter((id) => id !== node.id) }));

@@ -6,7 +6,7 @@ import { useEffect } from 'react';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { documentKindOf, isDocumentForBoard } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import { finishOnBoard } from '../../ai/board/finishOnBoard.ts';
+import { finishOnBoard } from '../../board/assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';

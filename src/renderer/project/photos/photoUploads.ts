@@ -13,6 +13,7 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { finishOnBoard } from '../../board/assets/finishOnBoard.ts';
 import { preparePictures, readPictures } from '../../board/clipboard/importPictures.ts';
 import { captureAccountScope, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
@@ -149,7 +150,7 @@ export function createPhotoUploads({
     const sendEach = () => Promise.all(uploads.map((item) => permits.run(() => sendOne(item))));
     if (!live || !('close' in live)) return void (await sendEach());
     // Otherwise, closing the window would freeze the board between two photos.
-    await (live.session.assets.bringIn?.(sendEach) ?? sendEach());
+    await finishOnBoard(live.session, sendEach);
     // A board with unsaved images stays open and saves them later.
     await live.close().catch((error) => console.warn('[photos] the board was not closed:', messageOf(error)));
   }

@@ -7,6 +7,7 @@ import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
+import { finishOnBoard } from '../../../board/assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import type { NewNode } from '../../../board/gestures/placeGesture.ts';
 import { commonFailureOf } from '../../../platform/errors/commonFailures.ts';
@@ -105,7 +106,7 @@ export function storeNote(canvas: BoardCanvasCore, nodeId: string, { isNaming = 
         if (read()) canvas.edit([{ type: 'nodes.patch', patches: [patch] }], 'with-addition');
       });
     // Keeps the board open until the card has its page. Otherwise, opening the card later would create a second one.
-    await (canvas.assets.bringIn?.(create) ?? create());
+    await finishOnBoard(canvas, create);
     return pageId;
   });
 }
