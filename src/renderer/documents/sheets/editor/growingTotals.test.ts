@@ -2,19 +2,25 @@ import {
   AUTO_FILL_APPLY_TYPE,
   AutoFillCommand,
   COPY_TYPE,
+  FormulaDataModel,
+  InsertRowCommand,
   type ISheetClipboardHook,
   ISheetClipboardService,
   MoveRangeCommand,
   MoveRowsCommand,
   PREDEFINED_HOOK_NAME,
+  RemoveRowCommand,
+  ReorderRangeCommand,
   SetRangeValuesCommand,
   UniverFormulaEnginePlugin,
   UniverSheetsFormulaPlugin,
   UniverSheetsPlugin,
 } from '@univerjs/preset-sheets-core';
 import {
+  Direction,
   type ICellData,
   ICommandService,
+  type IRange,
   IUniverInstanceService,
   type IWorkbookData,
   LifecycleService,
@@ -22,28 +28,35 @@ import {
   LocaleType,
   ObjectMatrix,
   RANGE_TYPE,
+  RedoCommand,
   UndoCommand,
   Univer,
   UniverInstanceType,
   type Workbook,
 } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
-import { addNewRowsToTotals, readsOtherRows, withNewRow } from './growingTotals.ts';
+import { referencesIn } from './formulaReferences.ts';
+import { addNewRowsToTotals } from './growingTotals.ts';
 
-/** Opens a sheet with these cells in column A, and returns the total of that column after each step. */
-function openColumn(cells: readonly (string | number | null)[]) {
+type Value = string | number | null;
+const toCell = (value: Value): ICellData => (String(value).startsWith('=') ? { f: String(value) } : { v: value });
+
+/** Opens a workbook with these tabs and rows. The first tab is shown. */
+function openWorkbook(tabs: Record<string, Value[][]>) {
   const univer = new Univer({ locale: LocaleType.EN_US, locales: { [LocaleType.EN_US]: {} } });
   univer.registerPlugin(UniverSheetsPlugin);
   univer.registerPlugin(UniverFormulaEnginePlugin);
   univer.registerPlugin(UniverSheetsFormulaPlugin);
-  const toCell = (value: string | number) => (String(value).startsWith('=') ? { f: String(value) } : { v: value });
-  const cellData = Object.fromEntries(
-    cells.flatMap((value, row) => (value === null ? [] : [[row, { 0: toCell(value) }]])),
-  );
+  const sheets = Object.entries(tabs).map(([name, rows]) => {
+    const cellsOf = (row: Value[]) =>
+      Object.fromEntries(row.flatMap((value, column) => (value === null ? [] : [[column, toCell(value)]])));
+    const cellData = Object.fromEntries(rows.map((row, index) => [index, cellsOf(row)]));
+    return [name, { id: name, name, rowCount: 200, columnCount: 9, cellData }];
+  });
   const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
     id: 'w',
-    sheetOrder: ['s'],
-    sheets: { s: { id: 's', rowCount: 20, columnCount: 9, cellData } },
+    sheetOrder: Object.keys(tabs),
+    sheets: Object.fromEntries(sheets),
   });
   const injector = univer.__getInjector();
   injector.get(LifecycleService).stage = LifecycleStages.Rendered;
@@ -52,49 +65,79 @@ function openColumn(cells: readonly (string | number | null)[]) {
   injector.add([ISheetClipboardService, { useValue: { addClipboardHook } as never }]);
   addNewRowsToTotals(injector);
   const commands = injector.get(ICommandService);
-  const row = (index: number) => ({ startRow: index, endRow: index, startColumn: 0, endColumn: 0 });
-  const ids = { unitId: 'w', subUnitId: 's' };
+  const formulas = injector.get(FormulaDataModel);
+  const [shown = ''] = Object.keys(tabs);
+  const ids = { unitId: 'w', subUnitId: shown };
+  const cell = (row: number, column = 0, endRow = row, endColumn = column) => ({
+    startRow: row,
+    startColumn: column,
+    endRow,
+    endColumn,
+  });
+  const wholeRow = (row: number) => ({ ...cell(row, 0, row, 8), rangeType: RANGE_TYPE.ROW });
   return {
-    commands,
-    row,
-    ids,
     hook: () => addClipboardHook.mock.lastCall?.[0],
-    total: () => workbook.getSheetBySheetId('s')?.getCellRaw(cells.length - 1, 0)?.f,
-    allFormulas: () =>
-      cells
-        .map((_, index) => workbook.getSheetBySheetId('s')?.getCellRaw(index, 0)?.f)
-        .filter(Boolean)
-        .join(' '),
-    type: (index: number, value: string | number) =>
-      commands.syncExecuteCommand(SetRangeValuesCommand.id, { ...ids, range: row(index), value: toCell(value) }),
+    formula: (row: number, column = 0, tab = shown) => formulas.getFormulaStringByCell(row, column, tab, 'w'),
+    value: (row: number, column = 0, tab = shown) =>
+      workbook.getSheetBySheetId(tab)?.getCellRaw(row, column)?.v ?? null,
+    write: (row: number, column: number, rows: Value[][]) =>
+      commands.syncExecuteCommand(SetRangeValuesCommand.id, {
+        ...ids,
+        range: cell(row, column, row + rows.length - 1, column + (rows[0]?.length ?? 1) - 1),
+        value: rows.map((values) => values.map(toCell)),
+      }),
+    fillDown: (row: number, column: number, endRow: number) =>
+      commands.executeCommand(AutoFillCommand.id, {
+        ...ids,
+        sourceRange: cell(row, column),
+        targetRange: cell(row, column, endRow),
+        applyType: AUTO_FILL_APPLY_TYPE.COPY,
+      }),
+    dragRows: (from: number, to: number, last = from) => {
+      const fromRange = { ...wholeRow(from), endRow: last };
+      return commands.executeCommand(MoveRowsCommand.id, { fromRange, toRange: wholeRow(to), range: fromRange });
+    },
+    cut: (from: IRange, to: IRange, fromSubUnitId = shown) =>
+      commands.executeCommand(MoveRangeCommand.id, { fromRange: from, toRange: to, fromSubUnitId, toSubUnitId: shown }),
+    insertRow: (row: number) =>
+      commands.executeCommand(InsertRowCommand.id, { ...ids, range: wholeRow(row), direction: Direction.UP }),
+    removeRow: (row: number) => commands.executeCommand(RemoveRowCommand.id, { ...ids, range: wholeRow(row) }),
+    reorder: (range: IRange, order: Record<number, number>) =>
+      commands.executeCommand(ReorderRangeCommand.id, { ...ids, range, order }),
+    cell,
     undo: () => commands.syncExecuteCommand(UndoCommand.id),
+    redo: () => commands.syncExecuteCommand(RedoCommand.id),
     close: () => univer.dispose(),
   };
 }
 
-const place = (...rows: number[]) => ({ unitId: 'w', subUnitId: 's', range: { rows, cols: [0] } });
-const PASTE = { pasteType: PREDEFINED_HOOK_NAME.DEFAULT_PASTE, copyType: COPY_TYPE.COPY };
+/** Opens a sheet with these cells in column A. */
+function openColumn(cells: readonly Value[]) {
+  const workbook = openWorkbook({ Kitchen: cells.map((value) => [value]) });
+  return {
+    ...workbook,
+    total: () => workbook.formula(cells.length - 1),
+    allFormulas: () =>
+      cells
+        .map((_, row) => workbook.formula(row))
+        .filter(Boolean)
+        .join(' '),
+    type: (row: number, value: Value) => workbook.write(row, 0, [[value]]),
+  };
+}
 
-test('adds cells that are filled down or pasted to the total below them', async () => {
-  const { commands, row, ids, hook, total, undo, close } = openColumn([5, 7, null, '=SUM(A1:A2)']);
-  const fill = { sourceRange: row(1), targetRange: { ...row(1), endRow: 2 }, applyType: AUTO_FILL_APPLY_TYPE.COPY };
-  await commands.executeCommand(AutoFillCommand.id, { ...ids, ...fill });
+test('adds cells that are filled down to the total below them', async () => {
+  const { fillDown, total, undo, redo, close } = openColumn([5, 7, null, '=SUM(A1:A2)']);
+  await fillDown(1, 0, 2);
   expect(total()).toBe('=SUM(A1:A3)');
   undo();
   expect(total()).toBe('=SUM(A1:A2)');
-  const pastes = [
-    hook()?.onPasteCells?.(place(1), place(2), new ObjectMatrix(), PASTE),
-    hook()?.onPasteCells?.(null, place(2), new ObjectMatrix(), PASTE),
-    hook()?.onPastePlainText?.(place(2), '12,500', PASTE),
-  ];
-  for (const pasted of pastes)
-    expect(pasted?.redos.map(({ params }) => params)).toMatchObject([
-      { cellValue: { 3: { 0: { f: '=SUM(A1:A3)' } } } },
-    ]);
+  redo();
+  expect(total()).toBe('=SUM(A1:A3)');
   close();
 });
 
-test.each<[string, (string | number | null)[], [row: number, value: string | number][], string]>([
+test.each<[string, Value[], [row: number, value: Value][], string]>([
   ['one new last row', [5, 7, null, '=SUM(A1:A2)'], [[2, 8]], '=SUM(A1:A3)'],
   ['an item with a formula', [5, 7, null, '=SUM(A1:A2)'], [[2, '=B3*2']], '=SUM(A1:A3)'],
   [
@@ -141,7 +184,7 @@ test.each<[string, (string | number | null)[], [row: number, value: string | num
   close();
 });
 
-test.each<[string, (string | number | null)[], from: number, to: number, string, string | null]>([
+test.each<[string, Value[], from: number, to: number, string, string | null]>([
   // The last two columns are the totals after dragging a row, and after cutting and pasting its cells.
   ['the first item to the last place', ['Price', 5, 7, 9, null, '=SUM(A2:A4)'], 1, 4, '=SUM(A2:A4)', '=SUM(A2:A5)'],
   ['the last item to the first place', ['Price', null, 5, 7, 9, '=SUM(A3:A5)'], 4, 1, '=SUM(A2:A5)', '=SUM(A2:A5)'],
@@ -151,16 +194,14 @@ test.each<[string, (string | number | null)[], from: number, to: number, string,
   ['an item back up', [5, 7, '=SUM(A1:A2)', 4, 3, '=SUM(A4:A5)'], 3, 1, '=SUM(A1:A3) =SUM(A5:A5)', null],
   ['an item above the heading', [1, 'Price', 5, 7, 9, '=SUM(A3:A5)'], 2, 0, '=SUM(A4:A5)', null],
 ])('keeps totals complete after moving %s', async (_name, cells, from, to, afterDrag, afterCut) => {
-  for (const [id, expected] of [
-    [MoveRowsCommand.id, afterDrag],
-    [MoveRangeCommand.id, afterCut],
+  for (const [isDragged, expected] of [
+    [true, afterDrag],
+    [false, afterCut],
   ] as const) {
     if (expected === null) continue;
-    const { commands, row, allFormulas, undo, close } = openColumn(cells);
+    const { dragRows, cut, cell, allFormulas, undo, close } = openColumn(cells);
     const before = allFormulas();
-    const ranges = { fromRange: row(from), toRange: row(to) };
-    const selected = { ...row(from), endColumn: 8, rangeType: RANGE_TYPE.ROW };
-    await commands.executeCommand(id, { ...ranges, range: selected, fromSubUnitId: 's', toSubUnitId: 's' });
+    await (isDragged ? dragRows(from, to) : cut(cell(from), cell(to)));
     expect(allFormulas()).toBe(expected);
     undo();
     expect(allFormulas()).toBe(before);
@@ -169,37 +210,233 @@ test.each<[string, (string | number | null)[], from: number, to: number, string,
 });
 
 test.each([
-  [['Oak', 500], ['Ash', 500], '=SUM(A1:A3)'],
-  [['Oak', 500], ['합계', 500], null],
-  [['', 500], ['', '1,000'], ['', '1,500원'], null],
-])('adds rows of other programs to the total, unless they end with their own: %j %j %j', (...args) => {
-  const rows = args.filter((row) => Array.isArray(row));
-  const { hook, close } = openColumn([5, ...rows.map(() => null), '=SUM(A1:A1)']);
+  [
+    [
+      ['Oak', 500],
+      ['Ash', 500],
+    ],
+    '=SUM(B1:B3)',
+  ],
+  [
+    [
+      ['Oak', 500],
+      ['합계', 500],
+    ],
+    '=SUM(B1:B1)',
+  ],
+  [
+    [
+      ['', 500],
+      ['', 1000],
+      ['', 1500],
+    ],
+    '=SUM(B1:B1)',
+  ],
+])('adds rows of other programs to the total, unless they end with their own: %j', (rows, expected) => {
+  const { hook, write, formula, close } = openWorkbook({
+    Kitchen: [['Elm', 5], ...rows.map(() => []), [null, '=SUM(B1:B1)']],
+  });
   const cells = new ObjectMatrix<ICellData>();
-  for (const [row, [name, price]] of rows.entries()) {
-    cells.setValue(row, 0, { v: price });
-    cells.setValue(row, 1, { v: name });
-  }
-  const pasted = hook()?.onPasteCells?.(null, place(...rows.map((_, row) => row + 1)), cells, PASTE);
-  const expected = args.at(-1);
-  expect(pasted?.redos.map(({ params }) => params)).toMatchObject(
-    expected ? [{ cellValue: { [rows.length + 1]: { 0: { f: expected } } } }] : [],
-  );
+  for (const [row, values] of rows.entries())
+    for (const [column, v] of values.entries()) cells.setValue(row, column, { v });
+  const target = { unitId: 'w', subUnitId: 'Kitchen', range: { rows: rows.map((_, row) => row + 1), cols: [0, 1] } };
+  hook()?.onPasteCells?.(null, target, cells, {
+    pasteType: PREDEFINED_HOOK_NAME.DEFAULT_PASTE,
+    copyType: COPY_TYPE.COPY,
+  });
+  write(1, 0, rows);
+  expect(formula(rows.length + 1, 1)).toBe(expected);
   close();
 });
 
 test.each([
   ['=SUM($E$2:$E$9)*1.1', '=C10*D10', '=SUM($E$2:$E$10)*1.1'],
-  ['=SUMIFS(E2:E9,$B$2:$B$9,"Oak")', null, '=SUMIFS(E2:E10,$B$2:$B$10,"Oak")'],
+  ['=SUMIFS(E2:E9,$B$2:$B$9,"E2:E9")', 5, '=SUMIFS(E2:E10,$B$2:$B$10,"E2:E9")'],
   ['=SUM(E2:E9)', '=C10*$H$1', '=SUM(E2:E10)'],
   ['=SUM(E2:E9)', "=거실!E20+SUM('Bath 2'!E2:E9)", '=SUM(E2:E10)'],
   // These are no items of the table, or not the range above.
   ['=SUM(E2:E9)', '=SUM(E2:E9)*0.1', '=SUM(E2:E9)'],
   ['=SUM(E2:E9)', '=$D$8*0.1', '=SUM(E2:E9)'],
-  ['=SUM(E2:E90)', null, '=SUM(E2:E90)'],
-  ['=SUM(AE2:AE9)', null, '=SUM(AE2:AE9)'],
-  ['=SUM(Sheet2!E2:E9)', null, '=SUM(Sheet2!E2:E9)'],
-])('changes the total %s to fit a new row 10 with %s', (total, f, expected) => {
-  const cell = { row: 9, column: 4 };
-  expect(readsOtherRows(f ?? '', cell) ? total : withNewRow(total, cell)).toBe(expected);
+  ['=SUM(E2:E90)', 5, '=SUM(E2:E90)'],
+  ['=SUM(AE2:AE9)', 5, '=SUM(AE2:AE9)'],
+  ['=SUM(Sheet2!E2:E9)', 5, '=SUM(Sheet2!E2:E9)'],
+])('changes the total %s to fit %s in the row above', (total, entry, expected) => {
+  const items = Array.from({ length: 8 }, () => [null, null, null, null, 1]);
+  const { write, formula, close } = openWorkbook({ Kitchen: [[], ...items, [], [null, null, null, null, total]] });
+  write(9, 4, [[entry]]);
+  expect(formula(10, 4)).toBe(expected);
+  close();
 });
+
+test('changes all formulas with the same range, but not running totals and sums of a part', async () => {
+  const { write, formula, dragRows, undo, close } = openWorkbook({
+    Kitchen: [
+      ['Price', null, '=SUM(A2:A4)*1.1'],
+      [5, '=SUM(A$2:A2)', '=A2/SUM(A$2:A$4)'],
+      [7, '=SUM(A$2:A3)', '=SUM(A2:A3)'],
+      [9, '=SUM(A$2:A4)', '=A4/SUM(A$2:A$4)'],
+      [],
+      ['=SUM(A2:A4)'],
+    ],
+    Summary: [['=SUM(Kitchen!A2:A4)'], ['=SUM(A2:A4)']],
+  });
+  const shown = () => [
+    ...[5].map((row) => formula(row)),
+    ...[1, 2, 3].map((row) => formula(row, 1)),
+    ...[0, 1, 2, 3].map((row) => formula(row, 2)),
+    ...[0, 1].map((row) => formula(row, 0, 'Summary')),
+  ];
+  const before = shown();
+  write(4, 0, [[1]]);
+  expect(shown()).toEqual([
+    '=SUM(A2:A5)',
+    ...['=SUM(A$2:A2)', '=SUM(A$2:A3)', '=SUM(A$2:A4)'],
+    ...['=SUM(A2:A5)*1.1', '=A2/SUM(A$2:A$5)', '=SUM(A2:A3)', '=A4/SUM(A$2:A$5)'],
+    ...['=SUM(Kitchen!A2:A5)', '=SUM(A2:A4)'],
+  ]);
+  undo();
+  expect(shown()).toEqual(before);
+  // The first item becomes the last one.
+  await dragRows(1, 4);
+  expect(shown()).toEqual([
+    '=SUM(A2:A4)',
+    ...['=SUM(A$2:A2)', '=SUM(A$2:A3)', '=SUM(A$2:A4)'],
+    ...['=SUM(A2:A4)*1.1', '=SUM(A2:A2)', '=A3/SUM(A$2:A$4)', '=A4/SUM(A$2:A$4)'],
+    ...['=SUM(Kitchen!A2:A4)', '=SUM(A2:A4)'],
+  ]);
+  undo();
+  expect(shown()).toEqual(before);
+  close();
+});
+
+test('adds new items to a list whose total is in another tab or column', () => {
+  const { write, formula, close } = openWorkbook({
+    Kitchen: [
+      ['Item', 'Quantity', 'Price'],
+      ['Door', 1, 5],
+      ['Sink', 2, 7],
+      [],
+      [],
+      [null, null, null, '=SUMPRODUCT(B2:B3,C2:C3)'],
+    ],
+    Summary: [['=SUM(Kitchen!C2:C3)']],
+  });
+  const totals = () => [formula(5, 3), formula(0, 0, 'Summary')];
+  write(3, 0, [['Lamp', 1, 9]]);
+  expect(totals()).toEqual(['=SUMPRODUCT(B2:B4,C2:C4)', '=SUM(Kitchen!C2:C4)']);
+  write(4, 0, [['Total', null, 28]]);
+  expect(totals()).toEqual(['=SUMPRODUCT(B2:B4,C2:C4)', '=SUM(Kitchen!C2:C4)']);
+  close();
+});
+
+test.each(Array.from({ length: 20 }, (_, seed) => seed))(
+  'keeps all totals right after random edits (%i)',
+  async (seed) => {
+    const workbook = openWorkbook({
+      Kitchen: [
+        ['Item', 'Price'],
+        ['Floor'],
+        ['Oak', 1],
+        ['Ash', 2],
+        ['Elm', 4],
+        ['Subtotal', '=SUM(B3:B5)'],
+        ['Walls'],
+        ['Paint', 8],
+        ['Paper', 16],
+        ['Subtotal', '=SUM(B8:B9)'],
+        ['With VAT', '=SUM(B3:B5)*1.1+SUM(B8:B9)*1.1'],
+      ],
+      Summary: [['=SUM(Kitchen!B3:B5)'], ['=SUM(Kitchen!B8:B9)']],
+      Ideas: Array.from({ length: 40 }, (_, row) => ['Idea', 1000 + row]),
+    });
+    const { value, formula, cell } = workbook;
+    let state = seed + 1;
+    /** Returns a whole number below `limit`. */
+    const random = (limit: number) => {
+      state = (state * 48_271) % 2_147_483_647;
+      return state % limit;
+    };
+    const rowsWith = (text: string) =>
+      Array.from({ length: 150 }, (_, row) => row).filter((row) => value(row) === text);
+    /** The rows between the title and the subtotal of each section. */
+    const sections = () => {
+      const [floor = 0, walls = 0] = ['Floor', 'Walls'].flatMap(rowsWith);
+      const [first = 0, second = 0] = rowsWith('Subtotal');
+      return [
+        [floor + 1, first - 1],
+        [walls + 1, second - 1],
+      ] as const;
+    };
+    const rowsOf = ([first, last]: readonly [number, number]) =>
+      Array.from({ length: last - first + 1 }, (_, index) => first + index);
+    const amountAt = (row: number) => Number(value(row, 1) ?? 0);
+    const sumOf = (text: string | null) =>
+      referencesIn(text ?? '').reduce(
+        (sum, { rows }) => sum + rowsOf(rows).reduce((result, row) => result + amountAt(row), 0),
+        0,
+      );
+    const shown = () =>
+      JSON.stringify([
+        Array.from({ length: 60 }, (_, row) => [value(row), formula(row, 1) ?? value(row, 1)]),
+        [0, 1].map((row) => formula(row, 0, 'Summary')),
+      ]);
+    const log: string[] = [];
+    for (let step = 0; step < 40; step += 1) {
+      const from = sections()[random(2)] ?? [0, 0];
+      const to = sections()[random(2)] ?? [0, 0];
+      const items = rowsOf(from).filter((row) => amountAt(row) > 0);
+      const gaps = rowsOf(to).filter((row) => amountAt(row) === 0);
+      const item = items[random(items.length)] ?? 0;
+      const gap = gaps[random(gaps.length || 1)];
+      const place = to[0] + random(to[1] - to[0] + 2);
+      const isPair = items.length > 2 && items.includes(item + 1);
+      const before = shown();
+      const action = random(10);
+      const price = 2 ** (5 + step);
+      log.push(
+        JSON.stringify({
+          action,
+          item,
+          gap,
+          place,
+          from,
+          to,
+          totals: [formula(from[1] + 1, 1), formula(to[1] + 1, 1)],
+        }),
+      );
+      if (action === 0) await workbook.insertRow(place);
+      else if (action === 1 && gap) workbook.write(gap, 0, [['New', price]]);
+      else if (action === 2 && gaps.includes(item + 1)) await workbook.fillDown(item, 1, item + 1);
+      else if (action === 3 && gap && items.length > 1)
+        await workbook.cut(cell(item, 0, item, 1), cell(gap, 0, gap, 1));
+      else if (action === 4 && items.length > 1) await workbook.dragRows(item, place);
+      else if (action === 5 && items.length > 1) await workbook.removeRow(item);
+      else if (action === 6) {
+        const rows = rowsOf([items[0] ?? 0, items.at(-1) ?? 0]);
+        const order = Object.fromEntries(rows.map((row, index) => [row, rows.at(-1 - index) ?? row]));
+        await workbook.reorder(cell(rows[0] ?? 0, 0, rows.at(-1), 1), order);
+      } else if (action === 7 && gap) await workbook.cut(cell(step, 0, step, 1), cell(gap, 0, gap, 1), 'Ideas');
+      else if (action === 8 && isPair && place !== item + 1) await workbook.dragRows(item, place, item + 1);
+      else if (action === 9 && isPair && gaps.includes(item + 2))
+        await workbook.cut(cell(item, 0, item + 1, 1), cell(item + 1, 0, item + 2, 1));
+      else continue;
+      const after = shown();
+      const sums = sections().map((section) => rowsOf(section).reduce((sum, row) => sum + amountAt(row), 0));
+      const subtotals = rowsWith('Subtotal').map((row) => sumOf(formula(row, 1)));
+      const rooms = [0, 1].map((row) => sumOf(formula(row, 0, 'Summary')));
+      const [withVat = 0] = rowsWith('With VAT');
+      const all = sumOf(formula(withVat, 1));
+      expect({ subtotals, rooms, all }, log.slice(-3).join('\n')).toEqual({
+        subtotals: sums,
+        rooms: sums,
+        all: (sums[0] ?? 0) + (sums[1] ?? 0),
+      });
+      if (after === before) continue;
+      workbook.undo();
+      expect(shown(), log.slice(-3).join('\n')).toBe(before);
+      workbook.redo();
+      expect(shown(), log.slice(-3).join('\n')).toBe(after);
+    }
+    workbook.close();
+  },
+);

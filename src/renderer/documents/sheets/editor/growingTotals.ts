@@ -1,32 +1,40 @@
 /**
  * Keeps totals complete when items are added or moved. If the user inserts a row above =SUM(E2:E9) and types a price, the
  * range still ends with the row above, so the total would miss that price without any warning. The same happens to a new
- * first row, and to rows that are moved to the first or last place.
+ * first row, and to rows that are moved to the first or last place. All formulas of the workbook with such a range grow
+ * together, for example the total with VAT, and the sum of the room in another tab.
  */
 import {
-  AUTO_FILL_APPLY_TYPE,
-  AUTO_FILL_HOOK_TYPE,
-  COPY_TYPE,
+  DeleteRangeMoveLeftCommand,
+  DeleteRangeMoveUpCommand,
   FormulaDataModel,
-  IAutoFillService,
-  type IMoveRangeCommandParams,
-  type ISetRangeValuesCommandParams,
+  type IMoveColsCommandParams,
+  type IMoveRangeMutationParams,
+  type IMoveRowsCommandParams,
+  type IMoveRowsMutationParams,
+  InsertColCommand,
+  InsertRangeMoveDownCommand,
+  InsertRangeMoveRightCommand,
+  InsertRowCommand,
+  type ISetRangeValuesMutationParams,
   ISheetClipboardService,
-  type ISheetDiscreteRangeLocation,
-  MoveRangeCommand,
+  MoveColsCommand,
+  MoveRangeMutation,
   MoveRowsCommand,
-  SetRangeValuesCommand,
+  MoveRowsMutation,
+  RemoveColCommand,
+  RemoveRowCommand,
+  ReorderRangeCommand,
   SetRangeValuesMutation,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import {
   CellValueType,
-  Direction,
   type ICellData,
   ICommandService,
   type Injector,
+  IUndoRedoService,
   IUniverInstanceService,
-  isFormulaString,
   isNullCell,
   type Nullable,
   ObjectMatrix,
@@ -35,218 +43,327 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
-import { PASTES_WITHOUT_VALUES } from './pastedCells.ts';
+import { contains, mapReferences, overlaps, type Reference, referencesIn, type Span } from './formulaReferences.ts';
+import { formulaAfterMove, placeAfterMove, positionAfterMove } from './movedReferences.ts';
 
-/** Indexes start at 0. */
-type Rows = readonly [first: number, last: number];
+type UndoStep = Parameters<IUndoRedoService['pushUndoRedo']>[0];
+
+interface Total {
+  sheet: Worksheet;
+  row: number;
+  column: number;
+  formula: string;
+}
+
+/** New amounts of a column, from top to bottom. */
+interface Amounts {
+  sheet: Worksheet;
+  column: number;
+  rows: readonly number[];
+}
+
+/** New items at the start or end of a table. */
+interface Items {
+  sheet: Worksheet;
+  column: number;
+  rows: Span;
+  side: 'start' | 'end';
+  /** Ranges that start (or end) in these rows have to include the items. */
+  edges: Span;
+  /** Whether their column has no total below them, so that only ranges of the whole list grow. */
+  isList?: boolean;
+}
+
+/** These shift or sort all cells of an area, and the editor adjusts the formulas. */
+const SHIFTING_COMMANDS: readonly string[] = [
+  InsertRowCommand.id,
+  RemoveRowCommand.id,
+  InsertColCommand.id,
+  RemoveColCommand.id,
+  MoveColsCommand.id,
+  InsertRangeMoveDownCommand.id,
+  InsertRangeMoveRightCommand.id,
+  DeleteRangeMoveUpCommand.id,
+  DeleteRangeMoveLeftCommand.id,
+  ReorderRangeCommand.id,
+];
 
 export function addNewRowsToTotals(injector: Injector): void {
   const units = injector.get(IUniverInstanceService);
   const formulas = injector.get(FormulaDataModel);
-  const none = { redos: [], undos: [] };
-  /** The cell that the user is filling. If it has an amount already, the user may have left it out of the total. */
-  let filled: { row: number; column: number } | null = null;
-
-  const currentSheet = () => units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET)?.getActiveSheet();
-
-  injector.get(ICommandService).beforeCommandExecuted(({ id, params }) => {
-    if (id !== SetRangeValuesCommand.id) return;
-    const { range } = params as ISetRangeValuesCommandParams;
-    filled = null;
-    if (!range || range.startRow !== range.endRow || range.startColumn !== range.endColumn) return;
-    const { startRow: row, startColumn: column } = range;
-    if (!hasAmount(currentSheet()?.getCellRaw(row, column))) filled = { row, column };
-  });
+  const commands = injector.get(ICommandService);
+  const undoRedo = injector.get(IUndoRedoService);
+  /** The last command that is not in the undo history yet. It is null while cells are pasted or filled down. */
+  let command: string | null = null;
+  /** The columns of a table from another program that ends with its own total. */
+  let columnsWithTotal: readonly number[] = [];
 
   injector.get(SheetInterceptorService).interceptCommand({
     getMutations({ id, params }) {
-      const sheet = currentSheet();
-      if (!sheet) return none;
-      if (id === MoveRowsCommand.id || id === MoveRangeCommand.id)
-        return totalsAfterMove(sheet, params as IMoveRangeCommandParams, id === MoveRowsCommand.id);
-      if (id !== SetRangeValuesCommand.id || !filled) return none;
-      const { row, column } = filled;
-      filled = null;
-      const added = sheet.getCellRaw(row, column);
-      if (!hasAmount(added) || readsOtherRows(added?.f ?? '', { row, column })) return none;
-      return changeFormulas(sheet, totalsWithRows(sheet, column, [row, row]));
+      command = id;
+      const sheet = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET)?.getActiveSheet();
+      if (sheet && id === MoveRowsCommand.id) {
+        const { fromRange, toRange } = params as IMoveRowsCommandParams;
+        return changesForMove(sheet, 'rows', [fromRange.startRow, fromRange.endRow], toRange.startRow);
+      }
+      if (sheet && id === MoveColsCommand.id) {
+        const { fromRange, toRange } = params as IMoveColsCommandParams;
+        return changesForMove(sheet, 'columns', [fromRange.startColumn, fromRange.endColumn], toRange.startColumn);
+      }
+      return { redos: [], undos: [] };
     },
   });
 
-  // The amounts of a new row, such as =C9*D9, are usually filled down or copied from the row above.
-  injector.get(IAutoFillService).addHook({
-    id: 'add-filled-rows-to-totals',
-    type: AUTO_FILL_HOOK_TYPE.APPEND,
-    onFillData: ({ source, target, ...ids }, direction, applyType) =>
-      direction === Direction.DOWN && applyType !== AUTO_FILL_APPLY_TYPE.ONLY_FORMAT
-        ? totalsWithCopies({ ...ids, range: source }, { ...ids, range: target })
-        : none,
+  // A command without an effect adds no undo step, for example if a row is dropped where it was.
+  commands.onCommandExecuted(({ id }) => {
+    if (id === command) command = null;
   });
+
   injector.get(ISheetClipboardService).addClipboardHook({
-    id: 'add-pasted-rows-to-totals',
-    onPasteCells: (from, to, cells, { copyType, pasteType }) =>
-      copyType !== COPY_TYPE.CUT && !PASTES_WITHOUT_VALUES.includes(pasteType)
-        ? totalsWithCopies(from, to, cells)
-        : none,
-    onPastePlainText({ range, ...ids }, text) {
-      if (isFormulaString(text)) return none;
-      // The editor writes the text only into the first selected cell.
-      return totalsWithCopies(null, { ...ids, range: { rows: range.rows.slice(0, 1), cols: range.cols.slice(0, 1) } });
+    id: 'find-totals-in-pasted-tables',
+    onPasteCells(from, { range }, cells) {
+      columnsWithTotal = from ? [] : range.cols.filter((_column, index) => includesPastedTotal(cells, index));
+      return { redos: [], undos: [] };
     },
   });
 
-  /**
-   * Adds the copies of cells to the totals. Call it before the copies are written. `from` is null if they come from another
-   * program.
-   */
-  function totalsWithCopies(
-    from: ISheetDiscreteRangeLocation | null,
-    to: ISheetDiscreteRangeLocation,
-    cells?: ObjectMatrix<ICellData>,
-  ) {
-    const sheet = units.getUnit<Workbook>(to.unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(to.subUnitId);
-    const { rows, cols } = to.range;
-    const [first, last] = [rows[0], rows.at(-1)];
-    if (!sheet || first === undefined || last === undefined) return none;
-    const changes = cols.flatMap((column, index) => {
-      if (rows.some((row) => hasAmount(sheet.getCellRaw(row, column)))) return [];
-      if (from ? includesCopyOfTotal(from, index) : cells && includesPastedTotal(cells, index)) return [];
-      return totalsWithRows(sheet, column, [first, last]);
+  // All edits end here, whether the user types, fills cells down, pastes or drags. The step contains the previous cells.
+  const push = undoRedo.pushUndoRedo.bind(undoRedo);
+  const pushWithTotals = (step: UndoStep) => {
+    const workbook = units.getUnit<Workbook>(step.unitID, UniverInstanceType.UNIVER_SHEET);
+    if (workbook) {
+      const { redos, undos } = changeFormulas(totalsAfter(workbook, step));
+      for (const { id, params } of redos) commands.syncExecuteCommand(id, params);
+      // Change the arrays themselves, because the editor uses them again if the user changes how cells are filled.
+      step.redoMutations.push(...redos);
+      step.undoMutations.unshift(...undos);
+      [command, columnsWithTotal] = [null, []];
+    }
+    push(step);
+  };
+  // An assignment would have no effect, because the editor caches the methods of this service.
+  Object.defineProperty(undoRedo, 'pushUndoRedo', { value: pushWithTotals, configurable: true });
+
+  function totalsAfter(workbook: Workbook, step: UndoStep): Total[] {
+    const items = amountsAddedBy(workbook, step).flatMap(({ sheet, column, rows }) => {
+      const isTotal = (row: number) => readsOtherRows(formulaIn(sheet, row, column), { row, column });
+      // Sections are copied together with their subtotals.
+      if (columnsWithTotal.includes(column) || rows.some(isTotal)) return [];
+      const added = new Set(rows);
+      return spansOf(rows).flatMap((span) => newItems(sheet, column, span, added) ?? []);
     });
-    return changeFormulas(sheet, changes);
+    if (items.length === 0) return [];
+    return changedFormulas(workbook, (total) => {
+      const formula = items.reduce(
+        (text, added) => formulaWithItems({ ...total, formula: text }, added),
+        total.formula,
+      );
+      return formula === total.formula ? null : formula;
+    });
   }
 
-  function includesCopyOfTotal({ unitId, subUnitId, range }: ISheetDiscreteRangeLocation, index: number): boolean {
-    // A copy can be pasted into several columns at once.
-    const column = range.cols[index % range.cols.length] ?? 0;
-    return range.rows.some((row) =>
-      readsOtherRows(formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '', { row, column }),
-    );
+  function amountsAddedBy(workbook: Workbook, step: UndoStep): Amounts[] {
+    if (command === MoveRowsCommand.id) return movedAmounts(workbook, step);
+    return command && SHIFTING_COMMANDS.includes(command) ? [] : newAmounts(workbook, step);
   }
 
   function formulaIn(sheet: Worksheet, row: number, column: number): string {
     return formulas.getFormulaStringByCell(row, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
   }
 
+  /** Calls `change` for all formulas with ranges. It returns null to leave a formula as it is. */
+  function changedFormulas(workbook: Workbook, change: (total: Total) => string | null): Total[] {
+    const changed: Total[] = [];
+    for (const [sheetId, cells] of Object.entries(formulas.getFormulaData()[workbook.getUnitId()] ?? {})) {
+      const sheet = workbook.getSheetBySheetId(sheetId);
+      if (!sheet || !cells) continue;
+      new ObjectMatrix(cells).forValue((row, column, item) => {
+        // Don't read the amounts of all items, such as =C2*D2.
+        if (!item || !/[:(]/.test(item.f)) return;
+        const total = { sheet, row, column, formula: formulaIn(sheet, row, column) };
+        const formula = change(total);
+        if (formula !== null) changed.push({ ...total, formula });
+      });
+    }
+    return changed;
+  }
+
   /**
-   * Returns the totals that have to include these rows of a column, with their new formulas. The rows are either next to the
-   * items, or only empty cells are between them.
+   * Returns the new amounts if they belong to a table: they are next to its items, or only empty cells are between them.
+   * `added` contains all new rows of the column.
    */
-  function totalsWithRows(sheet: Worksheet, column: number, [first, last]: Rows): Total[] {
+  function newItems(sheet: Worksheet, column: number, rows: Span, added: ReadonlySet<number>): Items | null {
+    const [first, last] = rows;
     const end = sheet.getLastRowWithContent();
     const cellAt = (row: number) => sheet.getCellRaw(row, column);
+    const hasOldAmount = (row: number) => hasAmount(cellAt(row)) && !added.has(row);
     let above = first - 1;
-    while (above >= 0 && !hasAmount(cellAt(above))) above -= 1;
+    while (above >= 0 && !hasOldAmount(above)) above -= 1;
     let below = last + 1;
-    while (below <= end && !hasAmount(cellAt(below))) below += 1;
-    const totals: Total[] = [];
-    for (let row = below; row <= end; row += 1) {
-      const formula = formulaIn(sheet, row, column);
-      // In =SUM(E2:E7)-E8, the last cell is a discount, not an item.
-      if (readsCell(formula, column, [first, last])) return [];
-      if (formula) totals.push({ row, column, formula });
-    }
+    while (below <= end && !hasOldAmount(below)) below += 1;
+    // In =SUM(E2:E7)-E8, the last cell is a discount, not an item.
+    for (let row = below; row <= end; row += 1) if (readsCell(formulaIn(sheet, row, column), column, rows)) return null;
 
-    const addLast = (formula: string) => withNewRow(formula, { row: first, column, above, last });
-    const isAboveTotal = totals[0]?.row === below && addLast(totals[0].formula) !== totals[0].formula;
-    if (isAboveTotal) return changed(totals, addLast);
+    const lastItems: Items = { sheet, column, rows, side: 'end', edges: [above, first - 1] };
+    const total = { sheet, row: below, column, formula: formulaIn(sheet, below, column) };
+    if (formulaWithItems(total, lastItems) !== total.formula) return lastItems;
 
-    // The first items are below a heading, or below the subtotal and the title of another section.
+    // The first items are below a heading, or below the subtotal of another section and perhaps a title.
     let heading = first - 1;
     while (heading > above && isNullCell(cellAt(heading))) heading -= 1;
-    const isBelowSubtotal =
-      above < first - 1 && readsOtherRows(formulaIn(sheet, above, column), { row: above, column });
-    if (heading === above && !isBelowSubtotal) return [];
-    let items = last + 1;
-    while (items < below && isNullCell(cellAt(items))) items += 1;
-    return changed(totals, (formula) =>
-      resizeRanges(formula, column, ([from, to]) => [from > last && from <= items ? first : from, to]),
-    );
+    let next = last + 1;
+    while (next < below && isNullCell(cellAt(next))) next += 1;
+    const isBelowTotal = readsOtherRows(formulaIn(sheet, above, column), { row: above, column });
+    const isNewSection = isBelowTotal && (above < first - 1 || below === last + 1);
+    if (heading > above || isNewSection) return { sheet, column, rows, side: 'start', edges: [last + 1, next] };
+
+    // The total can also be above the list, in another column or in another tab.
+    const isEndOfList = above >= 0 && above === first - 1 && !isBelowTotal && !hasOldAmount(last + 1);
+    return isEndOfList && !mayBeTotal(sheet, column, rows) ? { ...lastItems, isList: true } : null;
+  }
+
+  /** Without a total below, only the label tells an item from a total that the user has typed or read from another tab. */
+  function mayBeTotal(sheet: Worksheet, column: number, [first, last]: Span): boolean {
+    for (let row = first; row <= last; row += 1) {
+      if (formulaIn(sheet, row, column).includes('!')) return true;
+      for (let label = 0; label < column; label += 1)
+        if (TOTAL_LABEL.test(String(sheet.getCellRaw(row, label)?.v ?? ''))) return true;
+    }
+    return false;
   }
 
   /**
-   * The editor makes a range shorter if its first or last row is moved, even if the row stays in the table. It also loses
-   * the last item if a row is dragged above it from another table. Call this before the rows are moved.
+   * The editor makes a range shorter if its first or last row is dragged, even if the row stays in the table. It also loses
+   * the last item if a row is dragged above it from another table. Call this before the rows or columns are moved.
    */
-  function totalsAfterMove(sheet: Worksheet, params: IMoveRangeCommandParams, areWholeRows: boolean) {
-    const { fromRange, toRange, fromSubUnitId = sheet.getSheetId(), toSubUnitId = fromSubUnitId } = params;
-    if (fromSubUnitId !== sheet.getSheetId() || toSubUnitId !== fromSubUnitId) return none;
-    if (!areWholeRows && fromRange.startColumn !== toRange.startColumn) return none;
-    const from: Rows = [fromRange.startRow, fromRange.endRow];
-    // Whole rows are inserted before the target row. Cells replace the target cells.
-    const to: Rows = [toRange.startRow, areWholeRows ? toRange.startRow - 1 : toRange.endRow];
-    const affected: Rows = [Math.min(from[0], to[0]), Math.max(from[1], to[1])];
-    const extended = new Map<number, Total[]>();
-    const changes: Total[] = [];
-    const cells = formulas.getSheetFormulaData(sheet.getUnitId(), sheet.getSheetId());
-    new ObjectMatrix(cells ?? {}).forValue((row, column) => {
-      if (!areWholeRows && contains(affected, [row, row])) return;
-      const formula = formulaIn(sheet, row, column);
-      // The editor updates these references.
-      if (readsCell(formula, null, affected)) return;
-      const ranges = rangesIn(formula).filter((rows) => rows[0] <= affected[1] && rows[1] >= affected[0]);
-      const isOfTable = ranges.length > 0 && ranges.every((rows) => contains(rows, from) && !contains(from, rows));
-      const isMovedColumn = areWholeRows || (column >= fromRange.startColumn && column <= fromRange.endColumn);
-      if (isMovedColumn && !extended.has(column)) extended.set(column, totalsWithMovedRows(sheet, column, from, to));
-      const longer = extended.get(column)?.find((total) => total.row === row);
-      if (longer && (isOfTable || !areWholeRows)) changes.push(longer);
-      else if (areWholeRows && ranges.length > 0)
-        changes.push({ row, column, formula: mapRanges(formula, (rows) => rowsAfterMove(rows, from, to[0])) });
-      else if (isOfTable && ranges.every((rows) => contains(rows, to))) changes.push({ row, column, formula });
+  function changesForMove(sheet: Worksheet, axis: 'rows' | 'columns', from: Span, target: number) {
+    const workbook = units.getUnit<Workbook>(sheet.getUnitId(), UniverInstanceType.UNIVER_SHEET);
+    if (!workbook) return { redos: [], undos: [] };
+    const totals = changedFormulas(workbook, (total) => {
+      const own = total.sheet === sheet ? total[axis === 'rows' ? 'row' : 'column'] : null;
+      const isAffected = (reference: Reference) => isOfSheet(reference, sheet, total);
+      return formulaAfterMove(total.formula, { axis, from, target, isAffected, own });
     });
-    return changeFormulas(sheet, changes, (row) => (areWholeRows ? rowsAfterMove([row, row], from, to[0])[0] : row));
-  }
-
-  function totalsWithMovedRows(sheet: Worksheet, column: number, from: Rows, to: Rows): Total[] {
-    for (let row = to[0]; row <= to[1]; row += 1) if (hasAmount(sheet.getCellRaw(row, column))) return [];
-    for (let row = from[0]; row <= from[1]; row += 1)
-      if (readsOtherRows(formulaIn(sheet, row, column), { row, column })) return [];
-    return totalsWithRows(sheet, column, to);
+    return changeFormulas(totals, ({ row, column, ...total }) => {
+      if (total.sheet !== sheet) return { row, column };
+      return axis === 'rows'
+        ? { row: positionAfterMove(row, from, target), column }
+        : { row, column: positionAfterMove(column, from, target) };
+    });
   }
 }
 
-/** Returns the new rows of a range after the rows `from` were dragged above the row `target`. */
-function rowsAfterMove(rows: Rows, from: Rows, target: number): Rows {
-  const count = from[1] - from[0] + 1;
-  const place = target > from[0] ? Math.max(from[0], target - count) : target;
-  if (contains(from, rows)) return [rows[0] + place - from[0], rows[1] + place - from[0]];
-  const movedAbove = (row: number) => Math.min(Math.max(row - from[0], 0), count);
-  const [first, last] = [rows[0] - movedAbove(rows[0]), rows[1] - movedAbove(rows[1] + 1)];
-  // At the edge of a table, only its own rows stay in the range.
-  const isInside = contains(rows, from) ? place >= first && place <= last + 1 : place > first && place <= last;
-  if (isInside) return [first, last + count];
-  return place <= first ? [first + count, last + count] : [first, last];
-}
-
-function contains(outer: Rows, inner: Rows): boolean {
-  return outer[0] <= inner[0] && outer[1] >= inner[1];
-}
-
-interface Total {
-  row: number;
-  column: number;
-  formula: string;
-}
-
-function changed(totals: readonly Total[], change: (formula: string) => string): Total[] {
-  return totals.flatMap((total) => {
-    const formula = change(total.formula);
-    return formula === total.formula ? [] : [{ ...total, formula }];
+/** Returns the cells that had no amount before this step. If there was one, the user may have left it out of the total. */
+function newAmounts(workbook: Workbook, { undoMutations }: UndoStep): Amounts[] {
+  const previous = new Map<string, ObjectMatrix<ICellData>>();
+  const addPrevious = (sheetId: string, cells: ISetRangeValuesMutationParams['cellValue']) => {
+    const sheet = workbook.getSheetBySheetId(sheetId);
+    const known = previous.get(sheetId) ?? new ObjectMatrix<ICellData>();
+    previous.set(sheetId, known);
+    new ObjectMatrix(cells ?? {}).forValue((row, column, cell) => {
+      const next = known.getValue(row, column) ?? sheet?.getCellRaw(row, column);
+      known.setValue(row, column, cell ? { ...next, ...cell } : {});
+    });
+  };
+  for (const { id, params } of undoMutations) {
+    if (id === SetRangeValuesMutation.id) {
+      const { subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
+      addPrevious(subUnitId, cellValue);
+    } else if (id === MoveRangeMutation.id) {
+      const { from, to } = params as IMoveRangeMutationParams;
+      for (const { subUnitId, value } of [from, to]) addPrevious(subUnitId, value);
+    }
+  }
+  return [...previous].flatMap(([sheetId, cells]) => {
+    const sheet = workbook.getSheetBySheetId(sheetId);
+    const columns = new Map<number, number[]>();
+    cells.forValue((row, column, cell) => {
+      if (hasAmount(cell) || !hasAmount(sheet?.getCellRaw(row, column))) return;
+      const rows = columns.get(column) ?? [];
+      rows.push(row);
+      columns.set(column, rows);
+    });
+    return sheet ? [...columns].map(([column, rows]) => ({ sheet, column, rows })) : [];
   });
 }
 
-/** Call it before the cells are moved. `rowAfter` returns the row of a total when the change is executed. */
-function changeFormulas(sheet: Worksheet, totals: readonly Total[], rowAfter = (row: number) => row) {
-  const [unitId, subUnitId] = [sheet.getUnitId(), sheet.getSheetId()];
-  const setCell = ({ row, column }: Total, cell: ICellData) => ({
-    id: SetRangeValuesMutation.id,
-    params: { unitId, subUnitId, cellValue: { [row]: { [column]: cell } } },
+function movedAmounts(workbook: Workbook, { redoMutations }: UndoStep): Amounts[] {
+  const move = redoMutations.find(({ id }) => id === MoveRowsMutation.id)?.params as IMoveRowsMutationParams;
+  const sheet = move && workbook.getSheetBySheetId(move.subUnitId);
+  if (!sheet) return [];
+  const { startRow, endRow } = move.sourceRange;
+  const place = placeAfterMove([startRow, endRow], move.targetRange.startRow);
+  const rows = Array.from({ length: endRow - startRow + 1 }, (_, index) => place + index);
+  return Array.from({ length: sheet.getLastColumnWithContent() + 1 }, (_, column) => ({
+    sheet,
+    column,
+    rows: rows.filter((row) => hasAmount(sheet.getCellRaw(row, column))),
+  })).filter((amounts) => amounts.rows.length > 0);
+}
+
+/** Groups adjacent rows. */
+function spansOf(rows: readonly number[]): Span[] {
+  const spans: [number, number][] = [];
+  for (const row of rows.toSorted((a, b) => a - b)) {
+    const span = spans.at(-1);
+    if (span?.[1] === row - 1) span[1] = row;
+    else spans.push([row, row]);
+  }
+  return spans;
+}
+
+/** Returns the formula with ranges that include the new items, or unchanged if it isn't a total of them. */
+function formulaWithItems(total: Total, { sheet, column, rows, side, edges, isList }: Items): string {
+  const isRowOfTable = total.sheet === sheet && total.row >= rows[0] && total.row <= rows[1];
+  const end = side === 'start' ? 0 : 1;
+  let grows = false;
+  let readsItems = false;
+  // Resize the ranges of other columns too: SUMIFS and SUMPRODUCT return #VALUE! if their ranges differ in length.
+  const formula = mapReferences(total.formula, (reference) => {
+    if (!isOfSheet(reference, sheet, total)) return reference;
+    const isOfColumn = contains(reference.columns, [column, column]);
+    readsItems ||= isOfColumn && overlaps(reference.rows, rows) && !isRowOfTable;
+    const edge = reference.rows[end];
+    // The end of a running total such as =SUM(E$2:E5) is its own row, and =SUM(B5:D5) is the total of a row.
+    const isOfOwnRow = total.sheet === sheet && !reference.areRowsFixed[end] && (isRowOfTable || edge === total.row);
+    const isRow = reference.rows[0] === reference.rows[1] && reference.columns[0] !== reference.columns[1];
+    if (!reference.isRange || edge < edges[0] || edge > edges[1] || isOfOwnRow || isRow) return reference;
+    // Sums of a part of the list, and those that the user has written beside it, stay as they are.
+    const [start] = reference.rows;
+    const isBesideList = total.sheet === sheet && total.row >= start && total.row <= rows[1];
+    if (isList && (isBesideList || hasAmount(sheet.getCellRaw(start - 1, column)))) return reference;
+    grows ||= isOfColumn;
+    return { ...reference, rows: side === 'start' ? [rows[0], reference.rows[1]] : [reference.rows[0], rows[1]] };
   });
+  return grows && !readsItems ? formula : total.formula;
+}
+
+function isOfSheet({ tab }: Reference, sheet: Worksheet, total: Total): boolean {
+  return tab === null ? total.sheet === sheet : tab === sheet.getName();
+}
+
+/** `placeAfter` returns the cell of a total when the change is executed. */
+function changeFormulas(
+  totals: readonly Total[],
+  placeAfter: (total: Total) => Pick<Total, 'row' | 'column'> = (total) => total,
+) {
+  // One mutation for each tab, because the editor searches the whole tab for shared formulas after each of them.
+  const sheets = [...new Set(totals.map(({ sheet }) => sheet))];
+  const mutations = (cellFor: (total: Total) => Pick<Total, 'row' | 'column'> & { cell: ICellData }) =>
+    sheets.map((sheet) => {
+      const cells = new ObjectMatrix<ICellData>();
+      for (const total of totals) {
+        const { row, column, cell } = cellFor(total);
+        if (total.sheet === sheet) cells.setValue(row, column, cell);
+      }
+      const params = { unitId: sheet.getUnitId(), subUnitId: sheet.getSheetId(), cellValue: cells.getMatrix() };
+      return { id: SetRangeValuesMutation.id, params };
+    });
   return {
-    redos: totals.map((total) => setCell({ ...total, row: rowAfter(total.row) }, { f: total.formula, si: null })),
-    undos: totals.map((total) => {
-      const { f = null, si = null, v = null } = sheet.getCellRaw(total.row, total.column) ?? {};
-      return setCell(total, { f, si, v });
+    redos: mutations((total) => ({ ...placeAfter(total), cell: { f: total.formula, si: null } })),
+    undos: mutations(({ sheet, row, column }) => {
+      const { f = null, si = null, v = null } = sheet.getCellRaw(row, column) ?? {};
+      return { row, column, cell: { f, si, v } };
     }),
   };
 }
@@ -272,57 +389,11 @@ function includesPastedTotal(cells: ObjectMatrix<ICellData>, column: number): bo
   return hasLabel || (amounts.length > 1 && last !== 0 && Math.abs(sum - last) < 0.01);
 }
 
-/**
- * Extends the ranges that end in the row `above` the new rows or in the empty rows between, if one of them is in their
- * column.
- */
-export function withNewRow(
-  total: string,
-  { row, column, above = row - 1, last = row }: { row: number; column: number; above?: number; last?: number },
-): string {
-  return resizeRanges(total, column, ([from, to]) => [from, to >= above && to < row ? last : to]);
-}
-
-/** A range of this tab. */
-const RANGE = /(?<![\p{L}\d_.$!'])(\$?([A-Z]{1,3})\$?)(\d+)(:\$?([A-Z]{1,3})\$?)(\d+)(?!\d)/giu;
-
-/** Changes the rows of all ranges, but only if a range of this column changes. */
-function resizeRanges(formula: string, column: number, resize: (rows: Rows) => Rows): string {
-  const name = columnName(column);
-  let isOfColumn = false;
-  // Resize the ranges of other columns too: SUMIFS and SUMPRODUCT return #VALUE! if their ranges differ in length.
-  const resized = mapRanges(formula, (rows, names) => {
-    const result = resize(rows);
-    const isResized = result[0] !== rows[0] || result[1] !== rows[1];
-    if (isResized && names.every((one) => one.toUpperCase() === name)) isOfColumn = true;
-    return result;
-  });
-  return isOfColumn ? resized : formula;
-}
-
-function mapRanges(formula: string, map: (rows: Rows, columns: readonly string[]) => Rows): string {
-  return formula.replace(RANGE, (_range, start, startName, from, end, endName, to) => {
-    const [first, last] = map([Number(from) - 1, Number(to) - 1], [startName, endName]);
-    return `${start}${first + 1}${end}${last + 1}`;
-  });
-}
-
-function rangesIn(formula: string): Rows[] {
-  return [...formula.matchAll(RANGE)].map(([, , , from, , , to]) => [Number(from) - 1, Number(to) - 1]);
-}
-
-/**
- * Returns whether the formula reads one of these cells alone, not as part of a range. If `column` is null, it can be in any
- * column.
- */
-function readsCell(formula: string, column: number | null, [first, last]: Rows): boolean {
-  const cells = formula
-    .replace(OTHER_TAB, '')
-    .replace(RANGE, '')
-    .matchAll(/\$?([A-Z]{1,3})\$?(\d+)/gi);
-  return [...cells].some(
-    ([, name, row]) =>
-      (column === null || name?.toUpperCase() === columnName(column)) && Number(row) > first && Number(row) <= last + 1,
+/** Returns whether the formula reads one of these cells alone, not as part of a range. */
+function readsCell(formula: string, column: number, rows: Span): boolean {
+  return referencesIn(formula).some(
+    (reference) =>
+      !reference.isRange && !reference.tab && reference.columns[0] === column && contains(rows, reference.rows),
   );
 }
 

@@ -1,0 +1,65 @@
+/** Reads and changes the cells and ranges in formulas. */
+import { columnIndex, columnName } from '../../../../shared/office/sheetFormulas.ts';
+
+/** The first and the last row or column, starting at 0. */
+export type Span = readonly [first: number, last: number];
+
+export interface Reference {
+  /** The name of another tab, for example in =Kitchen!E20. */
+  tab: string | null;
+  /** Whether it is a range, such as E2:E9 or E2:E2. The editor writes =SUM(E2) if only one row is left. */
+  isRange: boolean;
+  rows: Span;
+  columns: Span;
+  /** Whether a $ fixes the first and the last row. */
+  areRowsFixed: readonly [first: boolean, last: boolean];
+}
+
+/** A text, which contains no references, or a cell or range. Whole columns such as E:E never change. */
+const REFERENCE =
+  /"(?:[^"]|"")*"|(?<![\p{L}\d_.$!:\]])((?:'(?:[^']|'')+'|[\p{L}\d_.]+)!)?(\$?)([A-Z]{1,3})(\$?)(\d+)(?::(\$?)([A-Z]{1,3})(\$?)(\d+))?(?![\p{L}\d_.(!:])/giu;
+
+const RANGE_FUNCTION = /(?<![\p{L}\d_.])(?:SUM|AVERAGE|COUNT|MIN|MAX)\($/iu;
+
+/** Changes the rows and columns of all references. `map` returns the same object to keep one as it is. */
+export function mapReferences(
+  formula: string,
+  map: (reference: Reference) => Pick<Reference, 'rows' | 'columns'>,
+): string {
+  return formula.replace(REFERENCE, (text, prefix, fixColumn, column, fixRow, row, ...rest) => {
+    if (!column) return text;
+    const [fixLastColumn = fixColumn, lastColumn = column, fixLastRow = fixRow, lastRow = row, offset] = rest;
+    const isWritten = rest[1] !== undefined;
+    const isRange =
+      isWritten || (formula[offset + text.length] === ')' && RANGE_FUNCTION.test(formula.slice(0, offset)));
+    const reference: Reference = {
+      tab: prefix?.slice(0, -1).replace(/^'|'$/g, '').replaceAll("''", "'") ?? null,
+      isRange,
+      rows: [Number(row) - 1, Number(lastRow) - 1],
+      columns: [columnIndex(column), columnIndex(lastColumn)],
+      areRowsFixed: [fixRow !== '', Boolean(fixLastRow)],
+    };
+    const moved = map(reference);
+    if (moved === reference) return text;
+    const first = `${fixColumn}${columnName(moved.columns[0])}${fixRow}${moved.rows[0] + 1}`;
+    const last = `${fixLastColumn}${columnName(moved.columns[1])}${fixLastRow}${moved.rows[1] + 1}`;
+    return `${prefix ?? ''}${first}${isWritten || first !== last ? `:${last}` : ''}`;
+  });
+}
+
+export function referencesIn(formula: string): Reference[] {
+  const references: Reference[] = [];
+  mapReferences(formula, (reference) => {
+    references.push(reference);
+    return reference;
+  });
+  return references;
+}
+
+export function contains(outer: Span, inner: Span): boolean {
+  return outer[0] <= inner[0] && outer[1] >= inner[1];
+}
+
+export function overlaps(a: Span, b: Span): boolean {
+  return a[0] <= b[1] && a[1] >= b[0];
+}
