@@ -3,6 +3,7 @@ import {
   AutoFillCommand,
   COPY_TYPE,
   FormulaDataModel,
+  InsertColCommand,
   InsertRowCommand,
   type ISheetClipboardHook,
   ISheetClipboardService,
@@ -101,6 +102,12 @@ function openWorkbook(tabs: Record<string, Value[][]>) {
       commands.executeCommand(MoveRangeCommand.id, { fromRange: from, toRange: to, fromSubUnitId, toSubUnitId: shown }),
     insertRow: (row: number) =>
       commands.executeCommand(InsertRowCommand.id, { ...ids, range: wholeRow(row), direction: Direction.UP }),
+    insertColumn: (column: number) =>
+      commands.executeCommand(InsertColCommand.id, {
+        ...ids,
+        range: { ...cell(0, column, 199), rangeType: RANGE_TYPE.COLUMN },
+        direction: Direction.LEFT,
+      }),
     removeRow: (row: number) => commands.executeCommand(RemoveRowCommand.id, { ...ids, range: wholeRow(row) }),
     reorder: (range: IRange, order: Record<number, number>) =>
       commands.executeCommand(ReorderRangeCommand.id, { ...ids, range, order }),
@@ -306,6 +313,24 @@ test('changes all formulas with the same range, but not running totals and sums 
   ]);
   undo();
   expect(shown()).toEqual(before);
+  close();
+});
+
+test('adds a new column to the row totals on its right', async () => {
+  const { insertColumn, formula, undo, close } = openWorkbook({
+    Kitchen: [
+      ['Door', 5, 7, '=SUM(B1:C1)'],
+      ['Sink', 1, 2, '=SUM(B2:C2)'],
+      [null, '=SUM(B1:B2)', '=SUM(C1:C2)', '=SUM(B1:C2)'],
+    ],
+    Summary: [['=SUM(Kitchen!B1:C2)']],
+  });
+  await insertColumn(3);
+  const totals = () => [0, 1, 2].map((row) => formula(row, 4));
+  expect(totals()).toEqual(['=SUM(B1:D1)', '=SUM(B2:D2)', '=SUM(B1:D2)']);
+  expect([formula(2, 2), formula(0, 0, 'Summary')]).toEqual(['=SUM(C1:C2)', '=SUM(Kitchen!B1:D2)']);
+  undo();
+  expect([0, 1, 2].map((row) => formula(row, 3))).toEqual(['=SUM(B1:C1)', '=SUM(B2:C2)', '=SUM(B1:C2)']);
   close();
 });
 

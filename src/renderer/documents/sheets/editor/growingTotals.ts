@@ -8,11 +8,13 @@ import {
   DeleteRangeMoveLeftCommand,
   DeleteRangeMoveUpCommand,
   FormulaDataModel,
+  type IInsertColMutationParams,
   type IMoveColsCommandParams,
   type IMoveRangeMutationParams,
   type IMoveRowsCommandParams,
   type IMoveRowsMutationParams,
   InsertColCommand,
+  InsertColMutation,
   InsertRangeMoveDownCommand,
   InsertRangeMoveRightCommand,
   InsertRowCommand,
@@ -78,7 +80,6 @@ interface Items {
 const SHIFTING_COMMANDS: readonly string[] = [
   InsertRowCommand.id,
   RemoveRowCommand.id,
-  InsertColCommand.id,
   RemoveColCommand.id,
   MoveColsCommand.id,
   InsertRangeMoveDownCommand.id,
@@ -145,6 +146,7 @@ export function addNewRowsToTotals(injector: Injector): void {
   Object.defineProperty(undoRedo, 'pushUndoRedo', { value: pushWithTotals, configurable: true });
 
   function totalsAfter(workbook: Workbook, step: UndoStep): Total[] {
+    if (command === InsertColCommand.id) return totalsWithNewColumns(workbook, step);
     const items = amountsAddedBy(workbook, step).flatMap(({ sheet, column, rows }) => {
       const isTotal = (row: number) => readsOtherRows(formulaIn(sheet, row, column), { row, column });
       // Sections are copied together with their subtotals.
@@ -230,6 +232,36 @@ export function addNewRowsToTotals(injector: Injector): void {
         if (TOTAL_LABEL.test(String(sheet.getCellRaw(row, label)?.v ?? ''))) return true;
     }
     return false;
+  }
+
+  /** Adds a new column to the row totals on its right, and to all ranges of the same columns. */
+  function totalsWithNewColumns(workbook: Workbook, { redoMutations }: UndoStep): Total[] {
+    const insertion = redoMutations.find(({ id }) => id === InsertColMutation.id)?.params as IInsertColMutationParams;
+    const sheet = insertion && workbook.getSheetBySheetId(insertion.subUnitId);
+    if (!sheet) return [];
+    const { startColumn, endColumn } = insertion.range;
+    const isRowTotal = ({ rows }: Reference, total: Total) =>
+      total.sheet === sheet && total.column === endColumn + 1 && rows[0] === total.row && rows[1] === total.row;
+    const endsAtNewColumn = (reference: Reference, total: Total) =>
+      reference.isRange && reference.columns[1] === startColumn - 1 && isOfSheet(reference, sheet, total);
+    const starts = new Set<number>();
+    changedFormulas(workbook, (total) => {
+      for (const reference of referencesIn(total.formula))
+        if (isRowTotal(reference, total) && endsAtNewColumn(reference, total)) starts.add(reference.columns[0]);
+      return null;
+    });
+    if (starts.size === 0) return [];
+    return changedFormulas(workbook, (total) => {
+      const formula = mapReferences(total.formula, (reference) => {
+        const [start, end] = reference.columns;
+        // The total below a single column doesn't grow.
+        const isTable = start < end || isRowTotal(reference, total);
+        return starts.has(start) && isTable && endsAtNewColumn(reference, total)
+          ? { ...reference, columns: [start, endColumn] }
+          : reference;
+      });
+      return formula === total.formula ? null : formula;
+    });
   }
 
   /**
