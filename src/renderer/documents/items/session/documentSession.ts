@@ -96,6 +96,21 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     return true;
   }
 
+  /**
+   * If another window has unsent changes of the same document, this window needs a draft of its own. Otherwise, a crash
+   * would lose one of the two versions. The server doesn't know the id of this draft, so the home screen offers to save it
+   * as a new document.
+   */
+  async function separateDraft(doc: Doc): Promise<void> {
+    if (doc.ownsDraft) return;
+    const shared = drafts.of(doc.id, doc.account);
+    const isTaken = (await drafts.isHeldElsewhere(doc.id)) && (await shared.read()) !== null;
+    // A save may have written a draft in the meantime. It would never be removed.
+    if (doc.ownsDraft) return;
+    const [prefix] = doc.id.split('_', 1);
+    doc.draft = isTaken ? drafts.of(`${prefix}_${crypto.randomUUID()}`, doc.account) : shared;
+  }
+
   async function load(doc: Doc): Promise<void> {
     const answer = await kind.read(doc.id);
     // If a save is on its way, this answer may already be outdated.
@@ -145,6 +160,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     const { version } = doc;
     if (!hasUnsentChanges(doc)) return;
     await takeOverDraft(doc);
+    await separateDraft(doc);
     if (!hasUnsentChanges(doc)) return;
     await persist(doc);
     // "waiting" promises that the changes are on this computer, so it is shown again only now.

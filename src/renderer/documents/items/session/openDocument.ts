@@ -7,7 +7,7 @@ export interface OpenDocument<Content> {
   readonly id: string;
   /** Nothing is sent for another account. */
   readonly account: AccountScope;
-  readonly draft: Draft;
+  draft: Draft;
   /** The server's revision that the content is based on; -1 until the document was read. */
   revision: number;
   content: Content | null;

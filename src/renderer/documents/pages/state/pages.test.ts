@@ -249,6 +249,19 @@ test.each([
   expect(server.page.content).toEqual(text('theirs'));
 });
 
+test('keeps the unsent changes of both windows after a crash', async () => {
+  const server = createServer();
+  const windows = [server.openWindow('a1'), server.openWindow('a2')];
+  for (const { detail } of windows) await detail.openPage('p');
+  server.isOffline = true;
+  for (const [index, { detail }] of windows.entries()) {
+    detail.change(() => text(`window ${index}`));
+    await vi.advanceTimersByTimeAsync(2_000);
+  }
+  for (const { kill } of windows) kill();
+  expect(JSON.stringify(server.draftsOf('a'))).toMatch(/window 0.*window 1/);
+});
+
 test('keeps the last words if a slow computer reads a draft that was sent in the meantime', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
