@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { officeChildEnv } from '../officeChildEnv.ts';
+import { isDocumentOpen } from './libreOfficeEditor.ts';
 import { officeKindForFile, officeKindFromArgv, officeUserDataDir } from './officeProcess.ts';
 import { openFileInOffice } from './openFileInOffice.ts';
 import { judgeProfile, removeProfileAfterExit, sweepLogLines, sweepOfficeProfiles } from './profileCleanup.ts';
@@ -90,6 +91,14 @@ test('keeps following LibreOffice if its process id cannot be stored', async () 
   await (opened.ok && opened.exited);
 });
 
+test('follows a document that LibreOffice is recovering after a crash', async () => {
+  const [lock, profile] = [join(folder, '.~lock.text.docx#'), join(folder, 'profile')];
+  expect(await isDocumentOpen(lock, profile)).toBe(false);
+  await mkdir(join(profile, 'user/backup'), { recursive: true });
+  await writeFile(join(profile, 'user/backup/text.docx_0.odt'), 'text');
+  expect(await isDocumentOpen(lock, profile)).toBe(true);
+});
+
 const nameOf = (digit: string) => `docs-${digit.repeat(16)}`;
 const day = 24 * 60 * 60_000;
 
@@ -108,14 +117,25 @@ test("removes old profiles, and keeps those that may contain a user's work", asy
   await make('3', 'Tarvexbrd Office', true);
   await make('4', '.lock');
   await make('5', 'cache');
+  await make('9', 'user/backup/text.docx_0.odt');
   await mkdir(join(base, nameOf('6')));
   await symlink(folder, join(base, nameOf('7')));
   await mkdir(join(base, 'docs-TOO-SHORT'));
   const results = await sweepOfficeProfiles({ app, liveDirs: new Set([join(base, nameOf('5'))]) });
   const reasons = results.map((result) => (result.remove ? 'removed' : result.reason));
-  expect(reasons).toEqual(['removed', 'recovery', 'removed', 'documents', 'locked', 'open', 'recent', 'not_a_folder']);
+  expect(reasons).toEqual([
+    'removed',
+    'recovery',
+    'removed',
+    'documents',
+    'locked',
+    'open',
+    'recent',
+    'not_a_folder',
+    'recovery',
+  ]);
   expect(sweepLogLines(results)[0]).toBe(
-    'sweep folders=8 removed=2 recovery=1 documents=1 locked=1 open=1 recent=1 not_a_folder=1',
+    'sweep folders=9 removed=2 recovery=2 documents=1 locked=1 open=1 recent=1 not_a_folder=1',
   );
   expect(await judgeProfile({ app, name: nameOf('6'), profileBase: folder })).toMatchObject({ reason: 'base' });
 });

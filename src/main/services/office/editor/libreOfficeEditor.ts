@@ -45,7 +45,8 @@ export async function findLibreOfficeFor(kind: EditorKind): Promise<string | nul
 export async function prepareLibreOffice(profile: string, filePath: string): Promise<string[]> {
   const settings = path.join(profile, 'user', 'registrymodifications.xcu');
   if (!(await files.exists(settings))) await writeLibreOfficeProfile(profile, settingsOf(profile));
-  const quietly = ['--norestore', '--nologo', '--nofirststartwizard'];
+  // Don't add `--norestore`: after a crash, LibreOffice would not offer the text that was never saved.
+  const quietly = ['--nologo', '--nofirststartwizard'];
   return [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, filePath];
 }
 
@@ -63,6 +64,7 @@ function settingsOf(profile: string): LibreOfficeSetting[] {
 export async function followLibreOffice(
   child: Pick<ChildProcess, 'once'>,
   filePath: string,
+  profile: string,
 ): Promise<{ exited: Promise<void> }> {
   const lock = path.join(path.dirname(filePath), `.~lock.${path.basename(filePath)}#`);
   let hasEnded = false;
@@ -80,13 +82,35 @@ export async function followLibreOffice(
     await Promise.race([wait(LOOK_MS), ended]);
     if (hasEnded) throw codedError('office_editor_failed');
   }
-  return { exited: Promise.race([ended, untilUnlocked(lock, () => hasEnded)]) };
+  return {
+    exited: Promise.race([
+      ended,
+      untilClosed(
+        () => isDocumentOpen(lock, profile),
+        () => hasEnded,
+      ),
+    ]),
+  };
 }
 
-async function untilUnlocked(lock: string, hasEnded: () => boolean): Promise<void> {
+/**
+ * After a crash, LibreOffice starts again and asks whether to recover the document. Until then, it has a recovery copy, but
+ * no lock file. If the document counted as closed, the recovered text would never be uploaded.
+ */
+export async function isDocumentOpen(lock: string, profile: string): Promise<boolean> {
+  return (await files.exists(lock)) || (await hasRecoveryCopy(profile));
+}
+
+/** LibreOffice deletes the copy when the document is closed. */
+export async function hasRecoveryCopy(profile: string): Promise<boolean> {
+  const copies = await files.readDir(path.join(profile, 'user', 'backup')).catch(() => []);
+  return copies.length > 0;
+}
+
+async function untilClosed(isDocumentOpen: () => Promise<boolean>, hasEnded: () => boolean): Promise<void> {
   let missing = 0;
   for (let wasOpen = false; !hasEnded() && missing < LOOKS_WITHOUT_LOCK; await wait(LOOK_MS)) {
-    const isOpen = await files.exists(lock);
+    const isOpen = await isDocumentOpen();
     wasOpen ||= isOpen;
     missing = wasOpen && !isOpen ? missing + 1 : 0;
   }

@@ -57,7 +57,10 @@ export async function openFileInOffice(options: OpenFileOptions): Promise<Opened
     const args = await prepareLibreOffice(profileDir, filePath);
     const child = start(spawn, libreOffice, args, { env: await libreOfficeEnvironment() });
     // Listen to the process before anything else: if it fails at once, nobody would notice its exit.
-    const [{ exited }] = await Promise.all([followLibreOffice(child, filePath), noteEditor(filePath, child.pid)]);
+    const [{ exited }] = await Promise.all([
+      followLibreOffice(child, filePath, profileDir),
+      noteEditor(filePath, child.pid),
+    ]);
     return { ok: true, kind, editing: 'editor', exited, finish: () => {}, profileDir, embed: null };
   }
 
