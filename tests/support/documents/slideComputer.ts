@@ -100,6 +100,7 @@ export function startSlideComputer(
         measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
         viewport: { zoom: 1, panX: 0, panY: 0 },
       }),
+      savedOverlay: () => session.store.getState().document?.page.overlayJson,
     });
     session.store.subscribe(({ canvasVersion, document }, before) => {
       if (!document || canvasVersion === before.canvasVersion) return;

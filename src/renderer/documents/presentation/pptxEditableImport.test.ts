@@ -137,7 +137,7 @@ test('keeps run styles, writes bullets into the text and draws arrowheads', () =
 test('keeps the space between the paragraphs of a list', () => {
   const paragraph = '<a:pPr><a:spcBef><a:spcPts val="900"/></a:spcBef></a:pPr>';
   const text = ['Oak', 'Pine'].map((word) => paragraphXml(word, { run: 'sz="1800"', paragraph })).join('');
-  const [list] = only(objectsOf(shapeXml({ place: [0, 0, EMU, EMU], text })), 'textbox');
+  const [list] = only(objectsOf(shapeXml({ place: [0, 0, EMU, EMU], text })), 'textbox', 'i-text');
   // The canvas multiplies the space by the line height.
   expect(list?.sornParagraphSpaces?.map((space) => space * list.lineHeight)).toEqual([0, expect.closeTo(0.5)]);
 });
