@@ -56,7 +56,7 @@ export async function runProgram({
     requestUpdateCheck: () => updates.requestCheck(),
     getMainWindow,
     developmentServer,
-    openVrBuilderWindow: (channels, onClosed) => windows.createVrBuilderWindow(channels, onClosed),
+    openVrBuilderWindow: (channels, work) => windows.createVrBuilderWindow(channels, work),
   });
   const deepLinks = createDeepLinkManager({
     application,

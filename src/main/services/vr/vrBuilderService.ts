@@ -8,13 +8,13 @@ import { type AppChannels, handleChannels } from '../../bridge/channels.ts';
 import { rendererBridgeRoleFromUrl } from '../../security/rendererBridgePolicy.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { runBeforeSignOut } from '../../supabase/auth/beforeSignOut.ts';
-import type { VrBuilderOpened } from '../window/vrBuilderWindow.ts';
+import type { VrBuilderOpened, VrBuilderWork } from '../window/vrBuilderWindow.ts';
 import { hasStoredTours } from './account/vrPathBoundary.ts';
 import type { DialogHost } from './exports/exportDestination.ts';
 
 export interface VrBuilderServiceParts {
   host: DialogHost;
-  openWindow: (channels: AppChannels, onClosed: () => unknown) => Promise<VrBuilderOpened>;
+  openWindow: (channels: AppChannels, work: VrBuilderWork) => Promise<VrBuilderOpened>;
 }
 
 type Workflow = Awaited<ReturnType<typeof openWorkflow>>;
@@ -117,7 +117,7 @@ export function createVrBuilderService({ host, openWindow }: VrBuilderServicePar
       if (authSessionProvider.isCurrentSessionUsable()) sendUnsentEditsIn(SEND_AFTER_MS);
       channels.handle(
         VR_BUILDER.OPEN_WINDOW,
-        (_, event) => answer(event, (workflow) => openWindow(channels, workflow.onWindowClosed)) as never,
+        (_, event) => answer(event, (workflow) => openWindow(channels, workflow.window)) as never,
       );
       channels.on(VR_BUILDER.EXPORT_CANCEL, async (_, { sender }) => (await opened)?.cancelExports(sender));
       handleChannels(channels, Object.keys(OPERATIONS) as ProjectChannel[], (name, sent, event) => {
@@ -149,11 +149,12 @@ async function openWorkflow(host: DialogHost, onWindowClosed: () => void) {
   const { createVrWorkflowHandlers } = await import('./vrWorkflow.ts');
   const workflow = createVrWorkflowHandlers(host);
   runBeforeSignOut(workflow.flushTours);
-  return {
-    ...workflow,
-    onWindowClosed: async () => {
+  const window: VrBuilderWork = {
+    onClosed: async () => {
       await workflow.onWindowClosed();
       onWindowClosed();
     },
+    isPublishing: workflow.hasRunningPublication,
   };
+  return { ...workflow, window };
 }

@@ -87,6 +87,7 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
   return {
     syncPersonalPublishSource,
     isPublishing: (tourId: TourId) => running.has(tourId) || bridge.isRunning(tourId),
+    hasRunningPublication: () => running.size > 0,
     listPinnedAssetIds: bridge.listPinnedAssetIds,
 
     publishedPages: async ({ organizationId }: { organizationId?: string }) => ({

@@ -12,7 +12,7 @@ import { PATHS } from '../../utils/appPaths.ts';
 import { isAuxiliaryWindowUrl } from '../../utils/auxiliaryWindows.ts';
 import { type CloseProtectionPorts, installCloseProtection } from './closeProtection.ts';
 import { applyTitleBarTheme, TITLE_BAR_THEMES } from './titleBar.ts';
-import { createVrBuilderWindowKeeper, type VrBuilderOpened } from './vrBuilderWindow.ts';
+import { createVrBuilderWindowKeeper, type VrBuilderOpened, type VrBuilderWork } from './vrBuilderWindow.ts';
 
 const WINDOW_BACKGROUND = '#0D0D0D';
 const MAIN_WINDOW = { width: 1400, height: 900, minWidth: 1000, minHeight: 600 };
@@ -104,7 +104,7 @@ export function createWindowService({
     findMainWindow,
     isVrBuilderWindow: vrBuilder.isVrBuilderWindow,
 
-    createVrBuilderWindow(registry: AppChannels, onClosed?: () => unknown): Promise<VrBuilderOpened> {
+    createVrBuilderWindow(registry: AppChannels, work: VrBuilderWork): Promise<VrBuilderOpened> {
       const windowOptions = () => ({
         ...VR_BUILDER_WINDOW,
         ...appWindowLook(),
@@ -114,7 +114,7 @@ export function createWindowService({
         installDevToolsShortcut(window);
         return window.page.load(developmentServer ?? PAGE_FILES.app, query);
       };
-      return vrBuilder.open({ desktop, registry, windowOptions, load: loadBuilder, findMainWindow }, onClosed);
+      return vrBuilder.open({ desktop, registry, windowOptions, load: loadBuilder, findMainWindow }, work);
     },
 
     createSplash(): AppWindow {
