@@ -1,5 +1,7 @@
 /** Adds chosen or dropped files to the board: as images, documents, or whatever a feature makes of them. */
 import { documentKindOf, isDocumentForBoard } from '../../../shared/board/assets/boardDocuments.ts';
+import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { DECK_FILES } from '../../../shared/files/slideSources.ts';
@@ -7,9 +9,11 @@ import { chooseFiles } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import type { BoardDocuments } from '../files/boardDocuments.ts';
+import { takenAreas } from '../gestures/freePlace.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { addPictures, PICTURE_FILES } from './pictures.ts';
 
+const GAP = 24;
 const CHOSEN_FILES = `${PICTURE_FILES},.pdf,${DECK_FILES},.dwg`;
 
 export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], at: Point): Promise<void> {
@@ -35,14 +39,19 @@ export function addDocuments(canvas: BoardCanvasCore, files: readonly File[], at
  * Starts the uploads. Undo cancels them as long as they are not finished. Offline, they can wait for hours: then undo must
  * not delete them on its way back to older edits, because redo can't return them.
  */
-export function bringDocuments(canvas: BoardCanvasCore, ...added: Parameters<BoardDocuments['bring']>): number {
+export function bringDocuments(
+  canvas: BoardCanvasCore,
+  ...[files, about, placeOf]: Parameters<BoardDocuments['bring']>
+): number {
   const { documents } = canvas.assets;
   if (!documents) return 0;
   const { arriving } = documents;
   const latestUndone = () => canvas.board.history().redoEntries.at(-1);
   const undone = latestUndone();
   const before = new Set(arriving.getState().map(({ id }) => id));
-  const notSent = documents.bring(...added);
+  const row = findFreeRow(canvas, files.length, about);
+  const notSent = documents.bring(files, { x: row.x + row.width / 2, y: row.y + row.height / 2 }, placeOf);
+  if (files.length > notSent) canvas.showAdded(row);
   const ids = new Set(arriving.getState().map(({ id }) => id)).difference(before);
   const unfinished = () =>
     arriving.getState().filter(({ id, state }) => ids.has(id) && (state === 'uploading' || latestUndone() === undone));
@@ -54,6 +63,13 @@ export function bringDocuments(canvas: BoardCanvasCore, ...added: Parameters<Boa
     },
   });
   return notSent;
+}
+
+/** Returns the nearest free place for a row of cards. Spreadsheets that were dropped with them may have cards there by now. */
+function findFreeRow(canvas: BoardCanvasCore, count: number, { x, y }: Point): Rect {
+  const { width: cardWidth, height } = BOARD_NODE_KINDS.documentFileNode.size;
+  const width = count * (cardWidth + GAP) - GAP;
+  return nearestFreePlace({ x: x - width / 2, y: y - height / 2, width, height }, takenAreas(canvas), GAP);
 }
 
 export async function chooseAndAddFiles(canvas: BoardCanvasCore): Promise<void> {

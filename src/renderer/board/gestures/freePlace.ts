@@ -18,10 +18,11 @@ export function findFreePlace(canvas: BoardCanvasCore, size: Size, about?: Point
 }
 
 /**
- * Returns the areas that new nodes must not cover. They include images that are still being saved. After the user has left
- * the board, only `storedScene` contains the nodes that were added since.
+ * Returns the areas that new nodes must not cover. They include images and documents that are still being saved. After the
+ * user has left the board, only `storedScene` contains the nodes that were added since.
  */
-export function takenAreas({ state, storedScene }: BoardCanvasCore): Rect[] {
+export function takenAreas({ state, storedScene, assets }: BoardCanvasCore): Rect[] {
   const nodes = storedScene().items.filter(({ node }) => node.type !== 'frameNode');
-  return [...nodes, ...state.getState().arriving.map(({ item }) => item)];
+  const images = state.getState().arriving.map(({ item }) => item);
+  return [...nodes, ...images, ...(assets.documents?.arriving.getState() ?? [])];
 }
