@@ -18,6 +18,7 @@ import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { documentOf } from '../files/documentNode.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
@@ -38,6 +39,7 @@ import {
   detachImageDocument,
   detachNodeJob,
   detachNodeLayerStack,
+  documentIdOf,
   linkDocumentToNode,
   rehomeNodeToBoard,
 } from './prepareNodes.ts';
@@ -49,7 +51,10 @@ export function duplicateSelection(canvas: BoardCanvasCore): void {
   if (!clip) return;
   // On a phone, a copy that covers the original is hard to tell apart and to grab.
   const travel = isPhoneLayout() ? travelToFreePlace(canvas, clip) : { x: COPY_OFFSET, y: COPY_OFFSET };
-  insertClip(canvas, movedClip(clip, travel));
+  const isInserted = insertClip(canvas, movedClip(clip, travel));
+  // In the lists of pages and sheets, "Duplicate" copies the document. Users would write in both cards and expect two texts.
+  const hasDocument = clip.nodes.some((node) => node.type !== 'fileLinkNode' && documentIdOf(node));
+  if (isInserted && hasDocument) showBoardNotice('canvas:notices.sameDocument', { type: 'info' });
 }
 
 /** Tries the places to the right, below, to the left and above. */

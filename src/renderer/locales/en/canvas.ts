@@ -323,6 +323,7 @@ const canvas: English<typeof korean> = {
     copiedByOtherAccount: 'This was copied in another account, so it can’t be pasted here.',
     clipboardClosed: 'Couldn’t read the clipboard. Press Ctrl+V to paste.',
     commit_failed: 'You can’t paste on this board right now.',
+    sameDocument: 'Both cards open the same document. To get a separate copy, duplicate the document in its list.',
   },
   planning: {
     title: 'Schedule',

@@ -310,6 +310,7 @@ const canvas = {
     copiedByOtherAccount: '다른 계정에서 복사한 내용이라 여기에 붙여넣을 수 없어요.',
     clipboardClosed: '클립보드를 읽지 못했어요. Ctrl+V를 눌러 붙여넣어 주세요.',
     commit_failed: '지금은 이 보드에 붙여넣을 수 없어요.',
+    sameDocument: '두 카드는 같은 문서를 열어요. 사본이 따로 필요하면 문서 목록에서 복제해 주세요.',
   },
   planning: {
     title: '일정',
