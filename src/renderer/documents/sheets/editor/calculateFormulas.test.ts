@@ -36,3 +36,12 @@ test('shows payments in won if the sheet was edited in English', async () => {
   const [payment] = await calculated([{ f: '=PMT(0.01,12,-1000000)' }], { locale: 'enUS' });
   expect(JSON.stringify(payment?.s)).toContain('₩');
 });
+
+test('writes amounts in Korean words', async () => {
+  const cells = await calculated([
+    { f: '="일금 "&NUMBERSTRING(13501005,1)&"원정"' },
+    { f: '=NUMBERSTRING(0,1)' },
+    { f: '=NUMBERSTRING(2026,3)' },
+  ]);
+  expect(cells.map((cell) => cell?.v)).toEqual(['일금 일천삼백오십만일천오원정', '영', '이영이육']);
+});

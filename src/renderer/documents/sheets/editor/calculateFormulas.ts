@@ -22,6 +22,7 @@ import type { CellStyle, WorkbookSnapshot } from '../../../../shared/office/work
 import { UNKNOWN_FUNCTION, whenCalculated } from './calculation.ts';
 import { keepDatesInSums } from './dateFormulas.ts';
 import { clearEmptyTexts } from './emptyCells.ts';
+import { writeAmountsInKorean } from './koreanAmounts.ts';
 
 /** Returns the workbook with its old results if the calculation takes too long. */
 export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<WorkbookSnapshot> {
@@ -39,6 +40,7 @@ export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<Wor
       copy as unknown as Partial<IWorkbookData>,
     );
     keepDatesInSums(univer.__getInjector());
+    writeAmountsInKorean(univer.__getInjector());
     // Without this, the calculation would wait until the workbook is drawn.
     univer.__getInjector().get(LifecycleService).stage = LifecycleStages.Rendered;
     await whenCalculated(univer.__getInjector());

@@ -2,6 +2,7 @@
 import { UniverSheetsCoreWorkerPreset } from '@univerjs/preset-sheets-core/worker';
 import { createUniver, IUniverInstanceService, LocaleType, UniverInstanceType } from '@univerjs/presets';
 import { keepDatesInSums } from './dateFormulas.ts';
+import { writeAmountsInKorean } from './koreanAmounts.ts';
 
 const { univer } = createUniver({
   // In every language, functions such as PMT return amounts in won.
@@ -16,5 +17,6 @@ const added = injector
   .getTypeOfUnitAdded$(UniverInstanceType.UNIVER_SHEET)
   .subscribe(() => {
     keepDatesInSums(injector);
+    writeAmountsInKorean(injector);
     added.unsubscribe();
   });
