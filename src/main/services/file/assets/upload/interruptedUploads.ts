@@ -77,7 +77,7 @@ export async function finishInterruptedUploads(
 
 /**
  * Records an image again if the server has refused it, because a refusal ends the record of its upload. Otherwise, the image
- * would never be uploaded, not even after the user has freed storage, and signing out would delete it without a warning.
+ * would never be uploaded, not even after the user has freed storage, and signing out would not warn that it is only here.
  */
 export async function keepRefusedUpload(
   image: Pick<AssetUploadRecoveryRecord, 'userId' | 'assetId' | 'sizeBytes' | 'mimeType' | 'fileExt'>,
