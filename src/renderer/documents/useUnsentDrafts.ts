@@ -2,13 +2,19 @@ import { useEffect } from 'react';
 import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
-import { registerDraftSenders, sendDrafts, type UnsentDraft } from '../platform/drafts/draftSenders.ts';
+import {
+  type DraftSenders,
+  registerDraftSenders,
+  sendDrafts,
+  type UnsentDraft,
+} from '../platform/drafts/draftSenders.ts';
+import { untilImported } from '../project/files/runningImports.ts';
 import { isConflictReported, keepConflictNotices, showConflictNotice } from './conflictNotice.ts';
 
 const SEND_EVERY_MS = 30_000;
 
 /** The keys are the kinds of the drafts. */
-registerDraftSenders({
+const SENDERS: DraftSenders = {
   page: async () => ({
     sendDraft: (await import('./pages/state/index.ts')).pages.detail.sendDraft,
     hasDraftConflict: (await import('./pages/state/index.ts')).pages.detail.hasDraftConflict,
@@ -45,7 +51,9 @@ registerDraftSenders({
       return unsent && { ...unsent, copyTo: (id) => sheets.lists.create(id, unsent.title, unsent.content) };
     },
   }),
-});
+};
+
+registerDraftSenders(SENDERS, untilImported);
 
 /** Sends pages and sheets that were closed without a connection, so that colleagues don't wait for the next opening. */
 export function useUnsentDrafts(userId: string): void {

@@ -221,6 +221,21 @@ test.each([
   else await expect(copied).rejects.toThrow('item_copy_unsent');
 });
 
+test('copies a page only when its photos are uploaded', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const upload = Promise.withResolvers<void>();
+  registerDraftSenders({ page: vi.fn() }, () => upload.promise);
+  onTestFinished(() => registerDraftSenders({}, async () => {}));
+  const invoke = vi.fn(async () => ({ success: true, newIds: {} }));
+  const clip = { boardId: 'a', nodes: [node('n', { pageId: 'page_1' }, { type: 'noteNode' })] };
+  const copied = copyCardDocuments(clip, 'b', invoke as unknown as InvokeMain);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(invoke).not.toHaveBeenCalled();
+  upload.resolve();
+  await copied;
+  expect(invoke).toHaveBeenCalledOnce();
+});
+
 test.each([
   ['one picture of a page', '<p><img src="https://a.example/oak.png"></p>', '', 'https://a.example/oak.png'],
   [

@@ -25,9 +25,12 @@ export interface LostDraft {
 export type DraftSenders = Readonly<Record<string, () => Promise<DraftSender>>>;
 
 let senders: DraftSenders = {};
+let untilComplete: (documentId: string) => Promise<unknown> = async () => {};
 
-export function registerDraftSenders(kinds: DraftSenders): void {
+/** `waitForUploads` resolves when nothing is being uploaded for the document any more. */
+export function registerDraftSenders(kinds: DraftSenders, waitForUploads = untilComplete): void {
   senders = kinds;
+  untilComplete = waitForUploads;
 }
 
 export interface UnsentDraft {
@@ -62,6 +65,8 @@ export async function listLostDrafts(userId: string): Promise<(LostDraft & { doc
 export async function sendDrafts(userId: string, documentIds?: readonly string[]): Promise<UnsentDraft[]> {
   const unsent: UnsentDraft[] = [];
   if (!Object.keys(senders).length) return unsent;
+  // The copy of a page would lack photos that are still uploading. If its card was cut, they would be lost.
+  await Promise.all((documentIds ?? []).map(untilComplete));
   for (const [, kind, documentId] of await listDrafts(userId)) {
     if (documentIds && !documentIds.includes(documentId)) continue;
     const sender = await senders[kind]?.();
