@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { invokeMain } from '../../../bridge/index.ts';
 import { Dialog } from '../../../ui/index.ts';
 import styles from './Publishing.module.css';
-import { startPublication } from './publication.ts';
+import { publication, startPublication } from './publication.ts';
 import { publishAnswerOf } from './publishCalls.ts';
 import { Recovery } from './Recovery.tsx';
 
@@ -18,7 +18,9 @@ export function InterruptedPublication() {
     const check = async () => {
       const { pending, running } = publishAnswerOf(await invokeMain('vr-builder:publish-v2-pending'));
       setShown(pending);
-      if (running) await startPublication({ ...running, follow: true });
+      // After the user has signed in again, this window may still show it.
+      const isFollowed = publication.getState().status === 'running';
+      if (running && !isFollowed) await startPublication({ ...running, follow: true });
     };
     check().catch(() => undefined); // The publish dialog repeats the check.
   }, []);
