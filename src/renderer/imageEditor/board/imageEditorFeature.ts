@@ -20,6 +20,7 @@ import '../ai/resultDestination.ts';
 import { copyDocument, copyPastedDocuments } from '../document/copiedDocuments.ts';
 import { imageDocRefOf } from '../document/documentOnBoard.ts';
 import { isPsdFile } from '../document/psd/psdFiles.ts';
+import { readWorkingCopy } from '../document/saving/workingCopy.ts';
 import { openDocument, openInEditor } from '../page/openRequests.ts';
 import { EditorOverlay } from './EditorOverlay.tsx';
 import { moveUnsavedEdits } from './movedEdits.ts';
@@ -32,13 +33,21 @@ async function openNode(canvas: BoardCanvasCore, node: BoardNode, tool?: 'crop')
   if (!saved) return openPicture(canvas, node);
   const isWanted = beginOpening();
   const outcome = await copyDocument(canvas.board.boardId, node);
-  if (outcome === 'copied') {
+  // Offline, the user can go on with edits that are saved on this computer.
+  if (outcome === 'copied' || (await hasWorkingCopy(saved.docId))) {
     if (isWanted())
       openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label), tool });
   } else {
     const text = outcome === 'source-gone' ? 'imageEditor:notices.originalGone' : 'imageEditor:notices.notCopied';
     addToast({ type: 'error', message: textOf(text) });
   }
+}
+
+function hasWorkingCopy(docId: string): Promise<boolean> {
+  return readWorkingCopy(docId).then(
+    (copy) => copy !== null,
+    () => false,
+  );
 }
 
 async function openPicture(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
