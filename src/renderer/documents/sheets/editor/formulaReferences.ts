@@ -21,6 +21,11 @@ const REFERENCE =
 
 const RANGE_FUNCTION = /(?<![\p{L}\d_.])(?:SUM|AVERAGE|COUNT|MIN|MAX)\($/iu;
 
+/** Returns false for the amounts of items, such as =IF(C2="","",C2*D2). This is much faster than reading their references. */
+export function mayHaveRange(formula: string): boolean {
+  return /:|(?:SUM|AVERAGE|COUNT|MIN|MAX)\(/i.test(formula);
+}
+
 /** Changes the rows and columns of all references. `map` returns the same object to keep one as it is. */
 export function mapReferences(
   formula: string,

@@ -45,7 +45,15 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
-import { contains, mapReferences, overlaps, type Reference, referencesIn, type Span } from './formulaReferences.ts';
+import {
+  contains,
+  mapReferences,
+  mayHaveRange,
+  overlaps,
+  type Reference,
+  referencesIn,
+  type Span,
+} from './formulaReferences.ts';
 import { formulaAfterMove, placeAfterMove, positionAfterMove } from './movedReferences.ts';
 
 type UndoStep = Parameters<IUndoRedoService['pushUndoRedo']>[0];
@@ -180,8 +188,7 @@ export function addNewRowsToTotals(injector: Injector): void {
       const sheet = workbook.getSheetBySheetId(sheetId);
       if (!sheet || !cells) continue;
       new ObjectMatrix(cells).forValue((row, column, item) => {
-        // Don't read the amounts of all items, such as =C2*D2.
-        if (!item || !/[:(]/.test(item.f)) return;
+        if (!item || !mayHaveRange(item.f)) return;
         const total = { sheet, row, column, formula: formulaIn(sheet, row, column) };
         const formula = change(total);
         if (formula !== null) changed.push({ ...total, formula });
