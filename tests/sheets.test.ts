@@ -198,6 +198,19 @@ test('calculates, keeps changes after a kill, and exports formulas that other pr
   // Every paste delays the save of the one before.
   await expect.poll(paste, { ...PATIENCE, interval: 3_000 }).toEqual(['007', '0815', 8]);
 
+  // The total below the prices includes another one that is pasted, until the user undoes that.
+  const total = async () => (await storedCells('desc'))[4]?.[2]?.f;
+  await clickCell(reopened, 2, 4);
+  await reopened.keyboard.type('=SUM(C1:C3)');
+  await reopened.keyboard.press('Enter');
+  await clickCell(reopened, 2, 2);
+  await reopened.keyboard.press('Control+c');
+  await clickCell(reopened, 2, 3);
+  await reopened.keyboard.press('Control+v');
+  await expect.poll(total, PATIENCE).toBe('=SUM(C1:C4)');
+  await reopened.keyboard.press('Control+z');
+  await expect.poll(total, PATIENCE).toBe('=SUM(C1:C3)');
+
   // A sheet that is opened from another one replaces it completely, including its title.
   const previous = await reopened.locator('[data-sheet-editor]').elementHandle();
   await reopened.evaluate((hash) => {
