@@ -22,3 +22,15 @@ test.each([
   expect(pages.map(({ id }) => id)).toEqual(expected);
   expect(openPage).not.toHaveBeenCalled();
 });
+
+test('leaves the master page, or the texts of the new page would appear on every page', async () => {
+  const openPage = vi.fn();
+  const session = {
+    store: { getState: () => ({ document: { pages: [{ id: 'first' }] }, isMasterOpen: true }) },
+    withoutInput: (task: () => Promise<void>) => task(),
+    changePages: async () => ({ document: { pages: [{ id: 'first' }, { id: 'new' }], activePageId: 'new' } }),
+    openPage,
+  };
+  await addPageAfter(session as unknown as SlideSession, 'first', { operation: 'create-page' });
+  expect(openPage).toHaveBeenCalledWith('new');
+});
