@@ -108,3 +108,20 @@ test('a held key turns no further pages after it is released', () => {
   expect(whenLoaded).toHaveBeenCalledTimes(1);
   act(() => root.unmount());
 });
+
+test('copies the objects of the new page right after a page turn', () => {
+  const waiting: (() => void)[] = [];
+  const calls: string[] = [];
+  const commands = { selectAll: () => calls.push('select'), copy: () => calls.push('copy') };
+  const store = createStore(() => ({ canvasVersion: 2, isChanging: false }));
+  const surface = { page: () => ({ isReadOnly: true, key: 1 }), view: {} };
+  const whenLoaded = (action: () => void) => void waiting.push(action);
+  const workspace = { surface, session: { store }, editor: {}, commands, whenLoaded } as unknown as Workspace;
+  const root = createRoot(document.createElement('main'));
+  act(() => root.render(createElement(Page, { workspace })));
+  for (const key of ['a', 'c']) dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true }));
+  expect(calls).toEqual([]);
+  for (const run of waiting) run();
+  expect(calls).toEqual(['select', 'copy']);
+  act(() => root.unmount());
+});

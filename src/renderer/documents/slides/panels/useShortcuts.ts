@@ -174,8 +174,9 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
       '[': () => commands.order(shiftKey ? 'back' : 'backward'),
     };
     const others: Partial<Record<string, () => unknown>> = {
-      a: commands.selectAll,
-      c: commands.copy,
+      // Right after a page turn, the canvas still has the objects of the previous page.
+      a: () => workspace.whenLoaded(commands.selectAll),
+      c: () => workspace.whenLoaded(commands.copy),
       s: () => session.flush({ withPreview: true, isLeaving: false }),
       '0': () => surface.view.zoomTo(1),
       '=': () => surface.view.zoomBy(1.25),
