@@ -127,10 +127,12 @@ export async function runSoak({
         return null;
       });
       if (!texts) continue;
-      const countOf = (text: string) => texts.filter((one) => one.includes(text)).length;
+      const textsWith = (text: string) => texts.filter((one) => one.includes(text));
+      const countOf = (text: string) => textsWith(text).length;
       for (const entry of entries.filter((one) => one.kind === kind && one.account === account)) {
         const count = countOf(entry.mark);
-        if (count > 1) addProblem(`is there ${count} times ${when}`, entry);
+        // The texts show whether it was copied twice, or written into another one.
+        if (count > 1) addProblem(`is there ${count} times ${when}: ${textsWith(entry.mark).join(' | ')}`, entry);
         if (count === 0 && entry.isSaved) addProblem(`is missing ${when}`, entry);
         if (entry.isSaved && countOf(undoneTextOf(entry.mark)) > 0) addProblem(`was not undone ${when}`, entry);
       }
