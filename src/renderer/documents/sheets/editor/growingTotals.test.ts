@@ -354,114 +354,152 @@ test('adds new items to a list whose total is in another tab or column', () => {
   close();
 });
 
-test.each(Array.from({ length: 20 }, (_, seed) => seed))(
-  'keeps all totals right after random edits (%i)',
-  async (seed) => {
-    const workbook = openWorkbook({
-      Kitchen: [
-        ['Item', 'Price'],
-        ['Floor'],
-        ['Oak', 1],
-        ['Ash', 2],
-        ['Elm', 4],
-        ['Subtotal', '=SUM(B3:B5)'],
-        ['Walls'],
-        ['Paint', 8],
-        ['Paper', 16],
-        ['Subtotal', '=SUM(B8:B9)'],
-        ['With VAT', '=SUM(B3:B5)*1.1+SUM(B8:B9)*1.1'],
-      ],
-      Summary: [['=SUM(Kitchen!B3:B5)'], ['=SUM(Kitchen!B8:B9)']],
-      Ideas: Array.from({ length: 40 }, (_, row) => ['Idea', 1000 + row]),
+interface Layout {
+  kitchen: Value[][];
+  summary: Value[][];
+  /** The rows before and after the items of both sections. */
+  titles: readonly [string, string];
+  ends: readonly [string, string];
+  totals: readonly [string, string];
+  withVat: readonly [row: string, column: number];
+}
+
+const TOTALS_BELOW: Layout = {
+  kitchen: [
+    ['Item', 'Price'],
+    ['Floor'],
+    ['Oak', 1],
+    ['Ash', 2],
+    ['Elm', 4],
+    ['Floor total', '=SUM(B3:B5)'],
+    ['Walls'],
+    ['Paint', 8],
+    ['Paper', 16],
+    ['Walls total', '=SUM(B8:B9)'],
+    ['With VAT', '=SUM(B3:B5)*1.1+SUM(B8:B9)*1.1'],
+  ],
+  summary: [['=SUM(Kitchen!B3:B5)'], ['=SUM(Kitchen!B8:B9)']],
+  titles: ['Floor', 'Walls'],
+  ends: ['Floor total', 'Walls total'],
+  totals: ['Floor total', 'Walls total'],
+  withVat: ['With VAT', 1],
+};
+
+const TOTALS_ABOVE: Layout = {
+  kitchen: [
+    ['Item', 'Price', null, '=SUM(B3:B5)*1.1+SUM(B7:B8)*1.1'],
+    ['Floor', '=SUM(B3:B5)'],
+    ['Oak', 1],
+    ['Ash', 2],
+    ['Elm', 4],
+    ['Walls', '=SUM(B7:B8)'],
+    ['Paint', 8],
+    ['Paper', 16],
+    ['All', '=B2+B6'],
+  ],
+  summary: [['=SUM(Kitchen!B3:B5)'], ['=SUM(Kitchen!B7:B8)']],
+  titles: ['Floor', 'Walls'],
+  ends: ['Walls', 'All'],
+  totals: ['Floor', 'Walls'],
+  withVat: ['Item', 3],
+};
+
+test.each(
+  Array.from({ length: 12 }, (_, seed) => [
+    { seed, name: 'below', layout: TOTALS_BELOW },
+    { seed, name: 'above', layout: TOTALS_ABOVE },
+  ]).flat(),
+)('keeps all totals $name their items right after random edits ($seed)', async ({ seed, layout }) => {
+  const workbook = openWorkbook({
+    Kitchen: layout.kitchen,
+    Summary: layout.summary,
+    Ideas: Array.from({ length: 40 }, (_, row) => ['Idea', 1000 + row]),
+  });
+  const { value, formula, cell } = workbook;
+  let state = seed + 1;
+  /** Returns a whole number below `limit`. */
+  const random = (limit: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % limit;
+  };
+  const rowsWith = (text: string) => Array.from({ length: 150 }, (_, row) => row).filter((row) => value(row) === text);
+  /** The first and the last row of each section, without its title. */
+  const sections = () => {
+    const [first = 0, second = 0] = layout.titles.flatMap(rowsWith);
+    const [firstEnd = 0, secondEnd = 0] = layout.ends.flatMap(rowsWith);
+    return [
+      [first + 1, firstEnd - 1],
+      [second + 1, secondEnd - 1],
+    ] as const;
+  };
+  const rowsOf = ([first, last]: readonly [number, number]) =>
+    Array.from({ length: last - first + 1 }, (_, index) => first + index);
+  const amountAt = (row: number) => Number(value(row, 1) ?? 0);
+  const sumOf = (text: string | null) =>
+    referencesIn(text ?? '').reduce(
+      (sum, { rows }) => sum + rowsOf(rows).reduce((result, row) => result + amountAt(row), 0),
+      0,
+    );
+  const shown = () =>
+    JSON.stringify([
+      Array.from({ length: 60 }, (_, row) => [value(row), formula(row, 1) ?? value(row, 1)]),
+      [0, 1].map((row) => formula(row, 0, 'Summary')),
+    ]);
+  const log: string[] = [];
+  for (let step = 0; step < 40; step += 1) {
+    const from = sections()[random(2)] ?? [0, 0];
+    const to = sections()[random(2)] ?? [0, 0];
+    const items = rowsOf(from).filter((row) => amountAt(row) > 0);
+    const gaps = rowsOf(to).filter((row) => amountAt(row) === 0);
+    const item = items[random(items.length)] ?? 0;
+    const gap = gaps[random(gaps.length || 1)];
+    const place = to[0] + random(to[1] - to[0] + 2);
+    const isPair = items.length > 2 && items.includes(item + 1);
+    const before = shown();
+    const action = random(10);
+    const price = 2 ** (5 + step);
+    log.push(
+      JSON.stringify({
+        action,
+        item,
+        gap,
+        place,
+        from,
+        to,
+        totals: [formula(from[1] + 1, 1), formula(to[1] + 1, 1)],
+      }),
+    );
+    if (action === 0) await workbook.insertRow(place);
+    else if (action === 1 && gap) workbook.write(gap, 0, [['New', price]]);
+    else if (action === 2 && gaps.includes(item + 1)) await workbook.fillDown(item, 1, item + 1);
+    else if (action === 3 && gap && items.length > 1) await workbook.cut(cell(item, 0, item, 1), cell(gap, 0, gap, 1));
+    else if (action === 4 && items.length > 1) await workbook.dragRows(item, place);
+    else if (action === 5 && items.length > 1) await workbook.removeRow(item);
+    else if (action === 6) {
+      const rows = rowsOf([items[0] ?? 0, items.at(-1) ?? 0]);
+      const order = Object.fromEntries(rows.map((row, index) => [row, rows.at(-1 - index) ?? row]));
+      await workbook.reorder(cell(rows[0] ?? 0, 0, rows.at(-1), 1), order);
+    } else if (action === 7 && gap) await workbook.cut(cell(step, 0, step, 1), cell(gap, 0, gap, 1), 'Ideas');
+    else if (action === 8 && isPair && place !== item + 1) await workbook.dragRows(item, place, item + 1);
+    else if (action === 9 && isPair && gaps.includes(item + 2))
+      await workbook.cut(cell(item, 0, item + 1, 1), cell(item + 1, 0, item + 2, 1));
+    else continue;
+    const after = shown();
+    const sums = sections().map((section) => rowsOf(section).reduce((sum, row) => sum + amountAt(row), 0));
+    const subtotals = layout.totals.flatMap(rowsWith).map((row) => sumOf(formula(row, 1)));
+    const rooms = [0, 1].map((row) => sumOf(formula(row, 0, 'Summary')));
+    const [withVat = 0] = rowsWith(layout.withVat[0]);
+    const all = sumOf(formula(withVat, layout.withVat[1]));
+    expect({ subtotals, rooms, all }, log.slice(-3).join('\n')).toEqual({
+      subtotals: sums,
+      rooms: sums,
+      all: (sums[0] ?? 0) + (sums[1] ?? 0),
     });
-    const { value, formula, cell } = workbook;
-    let state = seed + 1;
-    /** Returns a whole number below `limit`. */
-    const random = (limit: number) => {
-      state = (state * 48_271) % 2_147_483_647;
-      return state % limit;
-    };
-    const rowsWith = (text: string) =>
-      Array.from({ length: 150 }, (_, row) => row).filter((row) => value(row) === text);
-    /** The rows between the title and the subtotal of each section. */
-    const sections = () => {
-      const [floor = 0, walls = 0] = ['Floor', 'Walls'].flatMap(rowsWith);
-      const [first = 0, second = 0] = rowsWith('Subtotal');
-      return [
-        [floor + 1, first - 1],
-        [walls + 1, second - 1],
-      ] as const;
-    };
-    const rowsOf = ([first, last]: readonly [number, number]) =>
-      Array.from({ length: last - first + 1 }, (_, index) => first + index);
-    const amountAt = (row: number) => Number(value(row, 1) ?? 0);
-    const sumOf = (text: string | null) =>
-      referencesIn(text ?? '').reduce(
-        (sum, { rows }) => sum + rowsOf(rows).reduce((result, row) => result + amountAt(row), 0),
-        0,
-      );
-    const shown = () =>
-      JSON.stringify([
-        Array.from({ length: 60 }, (_, row) => [value(row), formula(row, 1) ?? value(row, 1)]),
-        [0, 1].map((row) => formula(row, 0, 'Summary')),
-      ]);
-    const log: string[] = [];
-    for (let step = 0; step < 40; step += 1) {
-      const from = sections()[random(2)] ?? [0, 0];
-      const to = sections()[random(2)] ?? [0, 0];
-      const items = rowsOf(from).filter((row) => amountAt(row) > 0);
-      const gaps = rowsOf(to).filter((row) => amountAt(row) === 0);
-      const item = items[random(items.length)] ?? 0;
-      const gap = gaps[random(gaps.length || 1)];
-      const place = to[0] + random(to[1] - to[0] + 2);
-      const isPair = items.length > 2 && items.includes(item + 1);
-      const before = shown();
-      const action = random(10);
-      const price = 2 ** (5 + step);
-      log.push(
-        JSON.stringify({
-          action,
-          item,
-          gap,
-          place,
-          from,
-          to,
-          totals: [formula(from[1] + 1, 1), formula(to[1] + 1, 1)],
-        }),
-      );
-      if (action === 0) await workbook.insertRow(place);
-      else if (action === 1 && gap) workbook.write(gap, 0, [['New', price]]);
-      else if (action === 2 && gaps.includes(item + 1)) await workbook.fillDown(item, 1, item + 1);
-      else if (action === 3 && gap && items.length > 1)
-        await workbook.cut(cell(item, 0, item, 1), cell(gap, 0, gap, 1));
-      else if (action === 4 && items.length > 1) await workbook.dragRows(item, place);
-      else if (action === 5 && items.length > 1) await workbook.removeRow(item);
-      else if (action === 6) {
-        const rows = rowsOf([items[0] ?? 0, items.at(-1) ?? 0]);
-        const order = Object.fromEntries(rows.map((row, index) => [row, rows.at(-1 - index) ?? row]));
-        await workbook.reorder(cell(rows[0] ?? 0, 0, rows.at(-1), 1), order);
-      } else if (action === 7 && gap) await workbook.cut(cell(step, 0, step, 1), cell(gap, 0, gap, 1), 'Ideas');
-      else if (action === 8 && isPair && place !== item + 1) await workbook.dragRows(item, place, item + 1);
-      else if (action === 9 && isPair && gaps.includes(item + 2))
-        await workbook.cut(cell(item, 0, item + 1, 1), cell(item + 1, 0, item + 2, 1));
-      else continue;
-      const after = shown();
-      const sums = sections().map((section) => rowsOf(section).reduce((sum, row) => sum + amountAt(row), 0));
-      const subtotals = rowsWith('Subtotal').map((row) => sumOf(formula(row, 1)));
-      const rooms = [0, 1].map((row) => sumOf(formula(row, 0, 'Summary')));
-      const [withVat = 0] = rowsWith('With VAT');
-      const all = sumOf(formula(withVat, 1));
-      expect({ subtotals, rooms, all }, log.slice(-3).join('\n')).toEqual({
-        subtotals: sums,
-        rooms: sums,
-        all: (sums[0] ?? 0) + (sums[1] ?? 0),
-      });
-      if (after === before) continue;
-      workbook.undo();
-      expect(shown(), log.slice(-3).join('\n')).toBe(before);
-      workbook.redo();
-      expect(shown(), log.slice(-3).join('\n')).toBe(after);
-    }
-    workbook.close();
-  },
-);
+    if (after === before) continue;
+    workbook.undo();
+    expect(shown(), log.slice(-3).join('\n')).toBe(before);
+    workbook.redo();
+    expect(shown(), log.slice(-3).join('\n')).toBe(after);
+  }
+  workbook.close();
+});

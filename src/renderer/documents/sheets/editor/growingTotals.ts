@@ -80,8 +80,8 @@ interface Items {
   side: 'start' | 'end';
   /** Ranges that start (or end) in these rows have to include the items. */
   edges: Span;
-  /** Whether their column has no total below them, so that only ranges of the whole list grow. */
-  isList?: boolean;
+  /** The first row of their list, if no total is below them. Then only ranges of the whole list grow. */
+  listStart?: number;
 }
 
 /** These shift or sort all cells of an area, and the editor adjusts the formulas. */
@@ -222,13 +222,21 @@ export function addNewRowsToTotals(injector: Injector): void {
     while (heading > above && isNullCell(cellAt(heading))) heading -= 1;
     let next = last + 1;
     while (next < below && isNullCell(cellAt(next))) next += 1;
-    const isBelowTotal = readsOtherRows(formulaIn(sheet, above, column), { row: above, column });
-    const isNewSection = isBelowTotal && (above < first - 1 || below === last + 1);
+    const isTotal = (row: number) => readsOtherRows(formulaIn(sheet, row, column), { row, column });
+    const isAboveItems = referencesIn(formulaIn(sheet, above, column)).some(
+      (reference) => reference.isRange && !reference.tab && reference.rows[0] > above,
+    );
+    const isNewSection = isTotal(above) && (above < first - 1 || below === last + 1 || isAboveItems);
     if (heading > above || isNewSection) return { sheet, column, rows, side: 'start', edges: [last + 1, next] };
 
     // The total can also be above the list, in another column or in another tab.
-    const isEndOfList = above >= 0 && above === first - 1 && !isBelowTotal && !hasOldAmount(last + 1);
-    return isEndOfList && !mayBeTotal(sheet, column, rows) ? { ...lastItems, isList: true } : null;
+    const isItem = (row: number) => hasOldAmount(row) && !isTotal(row);
+    if (!isItem(above) || isItem(last + 1) || mayBeTotal(sheet, column, rows)) return null;
+    for (let row = above + 1; row < first; row += 1) if (!isEmptyRow(sheet, row)) return null;
+    let listStart = above;
+    while (isItem(listStart - 1)) listStart -= 1;
+    // Below an empty row, a new list can begin, unless the next section follows.
+    return { ...lastItems, edges: [isTotal(below) ? above : first - 1, first - 1], listStart };
   }
 
   /** Without a total below, only the label tells an item from a total that the user has typed or read from another tab. */
@@ -340,6 +348,12 @@ function movedAmounts(workbook: Workbook, { redoMutations }: UndoStep): Amounts[
   })).filter((amounts) => amounts.rows.length > 0);
 }
 
+function isEmptyRow(sheet: Worksheet, row: number): boolean {
+  for (let column = sheet.getLastColumnWithContent(); column >= 0; column -= 1)
+    if (!isNullCell(sheet.getCellRaw(row, column))) return false;
+  return true;
+}
+
 /** Groups adjacent rows. */
 function spansOf(rows: readonly number[]): Span[] {
   const spans: [number, number][] = [];
@@ -352,7 +366,7 @@ function spansOf(rows: readonly number[]): Span[] {
 }
 
 /** Returns the formula with ranges that include the new items, or unchanged if it isn't a total of them. */
-function formulaWithItems(total: Total, { sheet, column, rows, side, edges, isList }: Items): string {
+function formulaWithItems(total: Total, { sheet, column, rows, side, edges, listStart }: Items): string {
   const isRowOfTable = total.sheet === sheet && total.row >= rows[0] && total.row <= rows[1];
   const end = side === 'start' ? 0 : 1;
   let grows = false;
@@ -368,9 +382,8 @@ function formulaWithItems(total: Total, { sheet, column, rows, side, edges, isLi
     const isRow = reference.rows[0] === reference.rows[1] && reference.columns[0] !== reference.columns[1];
     if (!reference.isRange || edge < edges[0] || edge > edges[1] || isOfOwnRow || isRow) return reference;
     // Sums of a part of the list, and those that the user has written beside it, stay as they are.
-    const [start] = reference.rows;
-    const isBesideList = total.sheet === sheet && total.row >= start && total.row <= rows[1];
-    if (isList && (isBesideList || hasAmount(sheet.getCellRaw(start - 1, column)))) return reference;
+    const isBeside = total.sheet === sheet && total.row >= reference.rows[0] && total.row <= rows[1];
+    if (listStart !== undefined && (isBeside || reference.rows[0] > listStart)) return reference;
     grows ||= isOfColumn;
     return { ...reference, rows: side === 'start' ? [rows[0], reference.rows[1]] : [reference.rows[0], rows[1]] };
   });
