@@ -316,6 +316,19 @@ test('changes all formulas with the same range, but not running totals and sums 
   close();
 });
 
+test.each([
+  ['begin in its empty rows', 1, '=SUM(A2:A6)'],
+  ['end in its empty rows', 0, '=SUM(A2:A6)'],
+])('adds pasted rows to the total if they %s', (_name, isAtEnd, expected) => {
+  const total = isAtEnd ? '=SUM(A2:A3)' : '=SUM(A4:A6)';
+  const { write, formula, undo, close } = openWorkbook({ Kitchen: [['Price'], [], [], [], [], [], [total]] });
+  write(1, 0, [[5], [7], ['TBD'], [9], [1]]);
+  expect(formula(6)).toBe(expected);
+  undo();
+  expect(formula(6)).toBe(total);
+  close();
+});
+
 test('adds a new column to the row totals on its right', async () => {
   const { insertColumn, formula, undo, close } = openWorkbook({
     Kitchen: [

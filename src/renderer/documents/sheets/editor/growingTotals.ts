@@ -160,7 +160,8 @@ export function addNewRowsToTotals(injector: Injector): void {
       // Sections are copied together with their subtotals.
       if (columnsWithTotal.includes(column) || rows.some(isTotal)) return [];
       const added = new Set(rows);
-      return spansOf(rows).flatMap((span) => newItems(sheet, column, span, added) ?? []);
+      const hasOldAmount = (row: number) => !added.has(row) && hasAmount(sheet.getCellRaw(row, column));
+      return spansOf(rows, hasOldAmount).flatMap((span) => newItems(sheet, column, span, added) ?? []);
     });
     if (items.length === 0) return [];
     return changedFormulas(workbook, (total) => {
@@ -213,7 +214,7 @@ export function addNewRowsToTotals(injector: Injector): void {
     // In =SUM(E2:E7)-E8, the last cell is a discount, not an item.
     for (let row = below; row <= end; row += 1) if (readsCell(formulaIn(sheet, row, column), column, rows)) return null;
 
-    const lastItems: Items = { sheet, column, rows, side: 'end', edges: [above, first - 1] };
+    const lastItems: Items = { sheet, column, rows, side: 'end', edges: [above, last - 1] };
     const total = { sheet, row: below, column, formula: formulaIn(sheet, below, column) };
     if (formulaWithItems(total, lastItems) !== total.formula) return lastItems;
 
@@ -227,7 +228,7 @@ export function addNewRowsToTotals(injector: Injector): void {
       (reference) => reference.isRange && !reference.tab && reference.rows[0] > above,
     );
     const isNewSection = isTotal(above) && (above < first - 1 || below === last + 1 || isAboveItems);
-    if (heading > above || isNewSection) return { sheet, column, rows, side: 'start', edges: [last + 1, next] };
+    if (heading > above || isNewSection) return { sheet, column, rows, side: 'start', edges: [first + 1, next] };
 
     // The total can also be above the list, in another column or in another tab.
     const isItem = (row: number) => hasOldAmount(row) && !isTotal(row);
@@ -354,12 +355,14 @@ function isEmptyRow(sheet: Worksheet, row: number): boolean {
   return true;
 }
 
-/** Groups adjacent rows. */
-function spansOf(rows: readonly number[]): Span[] {
+/** Groups rows without a separator between them. A long pasted table is one group, although some prices are missing. */
+function spansOf(rows: readonly number[], isSeparator: (row: number) => boolean): Span[] {
   const spans: [number, number][] = [];
   for (const row of rows.toSorted((a, b) => a - b)) {
     const span = spans.at(-1);
-    if (span?.[1] === row - 1) span[1] = row;
+    let next = (span?.[1] ?? row) + 1;
+    while (next < row && !isSeparator(next)) next += 1;
+    if (span && next === row) span[1] = row;
     else spans.push([row, row]);
   }
   return spans;
@@ -375,12 +378,16 @@ function formulaWithItems(total: Total, { sheet, column, rows, side, edges, list
   const formula = mapReferences(total.formula, (reference) => {
     if (!isOfSheet(reference, sheet, total)) return reference;
     const isOfColumn = contains(reference.columns, [column, column]);
-    readsItems ||= isOfColumn && overlaps(reference.rows, rows) && !isRowOfTable;
+    // Pasted rows often begin in the empty rows of a table, and end below them.
+    const isPart = overlaps(reference.rows, rows) && !contains(reference.rows, rows);
+    const isRead = reference.isRange ? contains(reference.rows, rows) : overlaps(reference.rows, rows);
+    readsItems ||= isOfColumn && isRead && !isRowOfTable;
     const edge = reference.rows[end];
     // The end of a running total such as =SUM(E$2:E5) is its own row, and =SUM(B5:D5) is the total of a row.
     const isOfOwnRow = total.sheet === sheet && !reference.areRowsFixed[end] && (isRowOfTable || edge === total.row);
     const isRow = reference.rows[0] === reference.rows[1] && reference.columns[0] !== reference.columns[1];
     if (!reference.isRange || edge < edges[0] || edge > edges[1] || isOfOwnRow || isRow) return reference;
+    if (isPart && (side === 'end' ? reference.rows[0] > rows[0] : reference.rows[1] < rows[1])) return reference;
     // Sums of a part of the list, and those that the user has written beside it, stay as they are.
     const isBeside = total.sheet === sheet && total.row >= reference.rows[0] && total.row <= rows[1];
     if (listStart !== undefined && (isBeside || reference.rows[0] > listStart)) return reference;
