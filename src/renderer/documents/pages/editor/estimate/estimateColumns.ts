@@ -40,7 +40,8 @@ const MOST_VAT = 1.11;
 const LEAST_PRICE = 1_000;
 /** Where the unit is in tables that are pasted in the order of the estimate. */
 const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u: 0, p: -1 };
-const TOTAL = /합\s*계|[소총]\s*계|^계$|총\s*(?:액|금액|공사비)|부가\s*(?:가치)?세|공급가|total|\bvat\b/i;
+export const TOTAL =
+  /합\s*계|[소총]\s*계|^계$|총\s*(?:액|금액|공사|견적)|직접\s*공사비|부가\s*(?:가치)?세|공급가|total|\bvat\b/i;
 /** Every combination of three columns is tried, which would take too long in a very wide table. */
 const COLUMNS_MAX = 20;
 

@@ -10,6 +10,7 @@ import {
 import { arrangeEstimateColumns, type EstimateCells, isPlainNumber } from './estimateColumns.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
+import { isSumOfRows, withLumpSumsAsPrices } from './lumpSums.ts';
 
 export function insertEstimateRow(data: EstimateDocument, row: number): EstimateDocument {
   return { ...data, items: data.items.toSpliced(row, 0, createEmptyEstimateItem()) };
@@ -40,16 +41,15 @@ export function pasteEstimateCells(
   skippedRows: number;
 } {
   const arranged = arrangeEstimateColumns(lines, start.field);
-  const rows: readonly EstimateCells[] = arranged ?? lines;
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start.field));
+  const rows = withLumpSumsAsPrices(arranged ?? lines, fields);
   let next = data;
   let skippedCells = 0;
   let shortenedNumbers = 0;
-  let changedAmounts = 0;
   const fitting = rows.slice(0, ESTIMATE_ITEM_MAX - start.row);
   for (const [index, copied] of fitting.entries()) {
     const [quantityPlace, pricePlace] = [fields.indexOf('q'), fields.indexOf('p')];
-    const line = moveSignToPrice(withDiscountAsPrice(copied, quantityPlace, pricePlace), quantityPlace, pricePlace);
+    const line = moveSignToPrice(copied, quantityPlace, pricePlace);
     const row = start.row + index;
     if (row >= next.items.length) next = insertEstimateRow(next, row);
     for (const [place, field] of fields.entries()) {
@@ -68,23 +68,18 @@ export function pasteEstimateCells(
     const isNewPrice = Boolean(line[fields.indexOf('p')]?.trim());
     if (FIELD_FORMATS.quantity.read(quantity) === null && price && (isNewPrice || !keptQuantity))
       next = writeEstimateField(next, `items.${row}.q`, '0');
-    const amount = line[fields.length];
-    const difference = Number(cleanEstimatePriceText(amount)) - (estimateLineAmount(next.items[row]) ?? 0);
-    // Copied amounts can have decimals, which are cut off here.
-    if (isPlainNumber(amount) && Math.abs(difference) > 1) changedAmounts += 1;
   }
+  const amounts = next.items.map(estimateLineAmount);
+  const changedAmounts = fitting.filter((line, index) => {
+    const [row, copied] = [start.row + index, line[fields.length]];
+    const [amount, sum] = [amounts[row] ?? null, Number(cleanEstimatePriceText(copied))];
+    // Copied amounts can have decimals, which are cut off here.
+    const isSame = Math.abs(sum - (amount ?? 0)) <= 1;
+    // Every amount in a sum can be rounded differently.
+    const isSum = amount === null && isSumOfRows(amounts, row, next.items[row]?.d ?? '', sum, amounts.length);
+    return isPlainNumber(copied) && !isSame && !isSum;
+  }).length;
   return { data: next, skippedCells, shortenedNumbers, changedAmounts, skippedRows: rows.length - fitting.length };
-}
-
-/**
- * The last discount of an estimate often has only an amount. Without a price, it would be missing in the total. Other
- * amounts without a price can be subtotals.
- */
-function withDiscountAsPrice(line: EstimateCells, quantityPlace: number, pricePlace: number): EstimateCells {
-  const amount = line[pricePlace + 1];
-  const hasPrice = Boolean(FIELD_FORMATS.price.read(line[pricePlace] ?? ''));
-  const isDiscount = /^-\d/.test(cleanEstimatePriceText(amount)) && Number(line[quantityPlace] || 1) === 1;
-  return isDiscount && !hasPrice ? line.with(pricePlace, amount) : line;
 }
 
 /**
