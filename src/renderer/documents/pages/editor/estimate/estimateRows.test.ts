@@ -58,7 +58,7 @@ test.each<[string, string[], EstimateItem[], number?]>([
   [
     'names and prices only',
     ['공종|금액', '철거|1,500,000', '할인|-500', '합계|1,499,500'],
-    [row('철거', '', '', '1500000'), row('할인', '', '', '-500'), row('합계', '', '', '')],
+    [row('철거', '', '', '1500000'), row('할인', '', '', '-500')],
   ],
   ['names and quantities only', ['Door|2', 'Handle|4'], [row('Door', '2', 'ea', '9000'), row('Handle', '4', '', '')]],
   ['row numbers and VAT', ['1|합판|12T|10|장|45000|450000|45000', '2|Door||2|ea|350000|700000|70000'], [BOARDS, DOOR]],
@@ -77,12 +77,12 @@ test.each<[string, string[], EstimateItem[], number?]>([
   [
     'a discount without a price',
     ['Door|2|ea|350000|700000', 'Discount||||-20000', 'Total||||680000'],
-    [DOOR, row('Discount', '', '', '-20000'), row('Total', '', '', '')],
+    [DOOR, row('Discount', '', '', '-20000')],
   ],
   [
     'lump sums without a price',
     ['품명|수량|단위|단가|금액', 'Door|2|ea|350000|700000', '청소|1|식||90000', '이윤 10%||||79000', '합계||||869000'],
-    [DOOR, row('청소', '1', '식', '90000'), row('이윤 10%', '', '', '79000'), row('합계', '', '', '')],
+    [DOOR, row('청소', '1', '식', '90000'), row('이윤 10%', '', '', '79000')],
   ],
   [
     'section sums',
@@ -93,7 +93,7 @@ test.each<[string, string[], EstimateItem[], number?]>([
       '합계|||1150000|',
       '부가세||||115000',
     ],
-    [row('목공', '1', '식', ''), DOOR, BOARDS, row('합계', '', '', ''), row('부가세', '', '', '')],
+    [row('목공', '', '', ''), DOOR, BOARDS],
   ],
   [
     'a total that includes a missing amount',

@@ -7,7 +7,7 @@ import {
   ESTIMATE_ITEM_MAX,
   type EstimateDocument,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { arrangeEstimateColumns, type EstimateCells, isPlainNumber } from './estimateColumns.ts';
+import { arrangeEstimateColumns, type EstimateCells, isPlainNumber, TOTAL } from './estimateColumns.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
 import { isSumOfRows, withLumpSumsAsPrices } from './lumpSums.ts';
@@ -27,7 +27,8 @@ const LOST_DECIMALS: Partial<Record<EstimateItemField, RegExp>> = { p: /\.\d*[1-
 /**
  * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. `skippedCells` counts
  * the texts that are not numbers, and `shortenedNumbers` the prices and quantities that lost decimals. The cell behind the
- * price is the amount, which is always calculated. `changedAmounts` counts the rows where the result is different.
+ * price is the amount, which is always calculated. `changedAmounts` counts the rows where the result is different. Leaves out
+ * the rows with correct totals.
  */
 export function pasteEstimateCells(
   data: EstimateDocument,
@@ -70,15 +71,23 @@ export function pasteEstimateCells(
       next = writeEstimateField(next, `items.${row}.q`, '0');
   }
   const amounts = next.items.map(estimateLineAmount);
-  const changedAmounts = fitting.filter((line, index) => {
+  const copiedTotals = new Set<number>();
+  let changedAmounts = 0;
+  for (const [index, line] of fitting.entries()) {
     const [row, copied] = [start.row + index, line[fields.length]];
-    const [amount, sum] = [amounts[row] ?? null, Number(cleanEstimatePriceText(copied))];
+    const [text, amount, sum] = [
+      next.items[row]?.d ?? '',
+      amounts[row] ?? null,
+      Number(cleanEstimatePriceText(copied)),
+    ];
     // Copied amounts can have decimals, which are cut off here.
-    const isSame = Math.abs(sum - (amount ?? 0)) <= 1;
+    if (!isPlainNumber(copied) || Math.abs(sum - (amount ?? 0)) <= 1) continue;
     // Every amount in a sum can be rounded differently.
-    const isSum = amount === null && isSumOfRows(amounts, row, next.items[row]?.d ?? '', sum, amounts.length);
-    return isPlainNumber(copied) && !isSame && !isSum;
-  }).length;
+    if (amount !== null || !isSumOfRows(amounts, row, text, sum, amounts.length)) changedAmounts += 1;
+    else if (TOTAL.test(text)) copiedTotals.add(row);
+  }
+  // The estimate has its own total, and the client would see the copied ones without an amount.
+  next = { ...next, items: next.items.filter((_, row) => !copiedTotals.has(row)) };
   return { data: next, skippedCells, shortenedNumbers, changedAmounts, skippedRows: rows.length - fitting.length };
 }
 

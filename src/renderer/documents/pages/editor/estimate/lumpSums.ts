@@ -36,13 +36,14 @@ export function withLumpSumsAsPrices(
     const amount = amountOf(line) || priceOf(line);
     if (!amount || quantityOf(line) !== 1) return line;
     const isSum = isSumOfRows(amounts, row, text, amount, Math.abs(amount) * ROUNDING);
-    if (priceOf(line)) {
-      if (!isSum || !TOTAL.test(text)) return line;
+    const isTitle = Boolean(text) && !priceOf(line) && !OVERHEAD.test(text);
+    if (isSum && (isTitle || TOTAL.test(text))) {
       amounts[row] = null; // The next total doesn't include this one.
       return [text, '', '', '', String(amount)];
     }
+    if (priceOf(line)) return line;
     const isItem = Boolean(quantity || unit) || OVERHEAD.test(text);
-    const isLumpSum = amount < 0 || (isItem && !isSum && !TOTAL.test(text));
+    const isLumpSum = amount < 0 || (isItem && !TOTAL.test(text));
     return isLumpSum ? line.with(pricePlace, line[fields.length]) : line;
   });
 }
