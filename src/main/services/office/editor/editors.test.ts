@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { mkdir, mkdtemp, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { officeChildEnv } from '../officeChildEnv.ts';
 import { isDocumentOpen } from './libreOfficeEditor.ts';
@@ -93,10 +93,42 @@ test('keeps following LibreOffice if its process id cannot be stored', async () 
 
 test('follows a document that LibreOffice is recovering after a crash', async () => {
   const [lock, profile] = [join(folder, '.~lock.text.docx#'), join(folder, 'profile')];
-  expect(await isDocumentOpen(lock, profile)).toBe(false);
-  await mkdir(join(profile, 'user/backup'), { recursive: true });
-  await writeFile(join(profile, 'user/backup/text.docx_0.odt'), 'text');
+  await mkdir(join(profile, 'user'), { recursive: true });
+  const list = (change: string) =>
+    writeFile(join(profile, 'user/registrymodifications.xcu'), `<node oor:name="recovery_item_1" oor:op="${change}"/>`);
+  await list('replace');
   expect(await isDocumentOpen(lock, profile)).toBe(true);
+  await list('remove');
+  expect(await isDocumentOpen(lock, profile)).toBe(false);
+});
+
+test('starts LibreOffice again if it was killed while it had unsaved text', async () => {
+  const filePath = join(folder, 'killed.docx');
+  for (const name of ['killed.docx', '.~lock.killed.docx#']) await writeFile(join(folder, name), 'x');
+  const recoveryCopy = join(officeUserDataDir(app, 'docs', filePath), 'user/backup/killed.docx_0.odt');
+  await mkdir(dirname(recoveryCopy), { recursive: true });
+  await writeFile(recoveryCopy, 'text');
+  let starts = 0;
+  const opened = await openFileInOffice({
+    app,
+    shell: { openPath: async () => '' },
+    filePath,
+    root: folder,
+    findLibreOffice: async () => 'soffice',
+    spawn: (() => {
+      const child = Object.assign(new EventEmitter(), { unref() {} });
+      starts += 1;
+      // The user recovers the text in the second run.
+      setImmediate(async () => {
+        if (starts === 2) await rm(recoveryCopy);
+        child.emit('exit');
+      });
+      return child;
+    }) as never,
+  });
+  await (opened.ok && opened.exited);
+  expect(starts).toBe(2);
+  await rm(officeUserDataDir(app, 'docs', filePath), { recursive: true });
 });
 
 const nameOf = (digit: string) => `docs-${digit.repeat(16)}`;

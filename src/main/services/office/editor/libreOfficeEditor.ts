@@ -43,12 +43,13 @@ export async function findLibreOfficeFor(kind: EditorKind): Promise<string | nul
 
 /** Creates the profile and returns the arguments that open the file. */
 export async function prepareLibreOffice(profile: string, filePath: string): Promise<string[]> {
-  const settings = path.join(profile, 'user', 'registrymodifications.xcu');
-  if (!(await files.exists(settings))) await writeLibreOfficeProfile(profile, settingsOf(profile));
+  if (!(await files.exists(settingsFileOf(profile)))) await writeLibreOfficeProfile(profile, settingsOf(profile));
   // Don't add `--norestore`: after a crash, LibreOffice would not offer the text that was never saved.
   const quietly = ['--nologo', '--nofirststartwizard'];
   return [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, filePath];
 }
+
+const settingsFileOf = (profile: string) => path.join(profile, 'user', 'registrymodifications.xcu');
 
 function settingsOf(profile: string): LibreOfficeSetting[] {
   // The cleanup of profiles keeps everything that it finds in such a folder.
@@ -94,17 +95,24 @@ export async function followLibreOffice(
 }
 
 /**
- * After a crash, LibreOffice starts again and asks whether to recover the document. Until then, it has a recovery copy, but
- * no lock file. If the document counted as closed, the recovered text would never be uploaded.
+ * After a crash, LibreOffice starts again and asks whether to recover the document. Until then, there is no lock file.
+ * If the document counted as closed, its copy would be deleted, and LibreOffice could not open it again.
  */
 export async function isDocumentOpen(lock: string, profile: string): Promise<boolean> {
-  return (await files.exists(lock)) || (await hasRecoveryCopy(profile));
+  return (await files.exists(lock)) || (await isListedForRecovery(profile));
 }
 
-/** LibreOffice deletes the copy when the document is closed. */
-export async function hasRecoveryCopy(profile: string): Promise<boolean> {
-  const copies = await files.readDir(path.join(profile, 'user', 'backup')).catch(() => []);
-  return copies.length > 0;
+/** LibreOffice keeps a list of its open documents in the settings, also of those without unsaved text. */
+async function isListedForRecovery(profile: string): Promise<boolean> {
+  const settings = await files.readFile(settingsFileOf(profile), 'utf8').catch(() => '');
+  return /oor:name="recovery_item_\d+" oor:op="replace"/.test(settings);
+}
+
+/** Returns the paths of copies with unsaved text. LibreOffice deletes them when the document is saved or closed. */
+export async function listRecoveryCopies(profile: string): Promise<string[]> {
+  const folder = path.join(profile, 'user', 'backup');
+  const names = await files.readDir(folder).catch(() => []);
+  return names.map((name) => path.join(folder, name));
 }
 
 async function untilClosed(isDocumentOpen: () => Promise<boolean>, hasEnded: () => boolean): Promise<void> {

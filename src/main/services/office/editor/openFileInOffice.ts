@@ -8,7 +8,7 @@ import { localFileStorageService as files } from '../../storage/localFileStorage
 import { officeChildEnv } from '../officeChildEnv.ts';
 import { noteEditor } from '../workingCopies.ts';
 import { type BoardEmbed, createBoardEmbed, ownerArg, type WindowCalls } from './boardEmbed.ts';
-import { findLibreOfficeFor, followLibreOffice, prepareLibreOffice } from './libreOfficeEditor.ts';
+import { findLibreOfficeFor, followLibreOffice, listRecoveryCopies, prepareLibreOffice } from './libreOfficeEditor.ts';
 import {
   type EditorKind,
   findEditorBundle,
@@ -55,12 +55,17 @@ export async function openFileInOffice(options: OpenFileOptions): Promise<Opened
   const libreOffice = await (options.findLibreOffice ?? findLibreOfficeFor)(kind);
   if (libreOffice) {
     const args = await prepareLibreOffice(profileDir, filePath);
-    const child = start(spawn, libreOffice, args, { env: await libreOfficeEnvironment() });
-    // Listen to the process before anything else: if it fails at once, nobody would notice its exit.
-    const [{ exited }] = await Promise.all([
-      followLibreOffice(child, filePath, profileDir),
-      noteEditor(filePath, child.pid),
-    ]);
+    const env = await libreOfficeEnvironment();
+    const run = async () => {
+      const child = start(spawn, libreOffice, args, { env });
+      // Listen to the process before anything else: if it fails at once, nobody would notice its exit.
+      const [followed] = await Promise.all([
+        followLibreOffice(child, filePath, profileDir),
+        noteEditor(filePath, child.pid),
+      ]);
+      return followed;
+    };
+    const exited = restartIfKilled(await run(), profileDir, run);
     return { ok: true, kind, editing: 'editor', exited, finish: () => {}, profileDir, embed: null };
   }
 
@@ -68,6 +73,19 @@ export async function openFileInOffice(options: OpenFileOptions): Promise<Opened
   if (failure) return { ok: false, error: 'office_not_built' };
   const { promise: exited, resolve: finish } = Promise.withResolvers<void>();
   return { ok: true, kind, editing: 'button', exited, finish, profileDir: null, embed: null };
+}
+
+/**
+ * LibreOffice restarts itself after a crash, but not if it was killed, for example because the memory was full. It only
+ * offers the unsaved text when it starts again with the same profile.
+ */
+async function restartIfKilled(
+  { exited }: { exited: Promise<void> },
+  profileDir: string,
+  run: () => Promise<{ exited: Promise<void> }>,
+): Promise<void> {
+  await exited;
+  while ((await listRecoveryCopies(profileDir)).length > 0) await (await run()).exited;
 }
 
 /** Starts the program's own executable again as the host of an editor. */

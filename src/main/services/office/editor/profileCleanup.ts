@@ -9,7 +9,7 @@ import type { Application } from '../../../../desktop/contract.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
-import { hasRecoveryCopy } from './libreOfficeEditor.ts';
+import { listRecoveryCopies } from './libreOfficeEditor.ts';
 import { officeProfileBase } from './officeProcess.ts';
 
 export const SWEEP_DELAY_MS = 60_000;
@@ -65,7 +65,7 @@ export async function judgeProfile(options: JudgeOptions): Promise<CleanupResult
       }
       newest = Math.max(newest, (await files.lstat(path.join(folder, entry.name))).mtimeMs);
     }
-    if (await hasRecoveryCopy(folder)) return keep('recovery');
+    if ((await listRecoveryCopies(folder)).length > 0) return keep('recovery');
     return minAgeMs > 0 && now - newest < minAgeMs ? keep('recent') : { remove: true, path: folder };
   } catch (error) {
     return { ...keep('unreadable'), error };
