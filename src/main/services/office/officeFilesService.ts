@@ -33,6 +33,7 @@ import { officeFileRepository } from './officeFileRepository.ts';
 import { downloadCurrent, uploadOfficeSaves } from './officeFileSession.ts';
 import { createOpenOfficeFiles } from './openOfficeFiles.ts';
 import { createSignedOutNotice, delayQuitForOfficeFiles } from './quitWithOpenFiles.ts';
+import { restoreUnsavedText } from './unsavedText.ts';
 import { dismissUnsyncedCopies, removeOldSyncedCopies } from './workingCopies.ts';
 
 export interface OfficeFilesParts {
@@ -152,6 +153,7 @@ export function createOfficeFilesService({
     },
     async 'office-files:unsynced-edits'({ fileId }) {
       if (fileId !== undefined && !isOfficeFileId(fileId)) return INVALID;
+      await restoreUnsavedText(application, requireUser(), openFiles.isOpen);
       const edits = await newVersions.listUnsynced(requireUser(), fileId);
       return { success: true, edits: edits.filter((edit) => !openFiles.isOpen(edit.fileId)) };
     },

@@ -6,6 +6,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeDocx } from '../../../../server/shared/officeFormats/docxWrite.ts';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
+import { officeUserDataDir } from './editor/officeProcess.ts';
+import { restoreUnsavedText } from './unsavedText.ts';
 import {
   dismissUnsyncedCopies,
   findUnsyncedCopies,
@@ -143,4 +145,34 @@ test('deletes old copies only if the server has their content and nobody can sti
   expect(left()).toHaveLength(4);
   await removeOldSyncedCopies(Date.now() + 31 * 24 * 60 * 60_000);
   expect(left()).toEqual(['office_unsent', 'office_with_autosave', 'office_locked']);
+});
+
+test('recovers text that was never saved, after LibreOffice and this program were killed', async () => {
+  const profiles = fs.mkdtempSync(path.join(os.tmpdir(), 'office-profiles-'));
+  const app = { packaged: false, folder: () => profiles };
+  const copy = workingCopy('office_unsaved', 'session', 'mina');
+  copy.name('Contract.docx', 'board');
+  const saved = writeDocx({ title: 'Contract', blocks: [] });
+  await copy.writeCopy(saved);
+  await copy.noteSynced(await sha256Of(saved), 3);
+  await noteEditor(copy.copyPath, spawnSync('true').pid);
+  const recoveryCopy = path.join(officeUserDataDir(app, 'docs', copy.copyPath), 'user/backup/Contract.docx_0.odt');
+  fs.mkdirSync(path.dirname(recoveryCopy), { recursive: true });
+  fs.writeFileSync(recoveryCopy, 'unsaved');
+  const unsaved = writeDocx({ title: 'Unsaved', blocks: [] });
+  const restore = (isOpen: boolean) =>
+    restoreUnsavedText(
+      app,
+      'mina',
+      () => isOpen,
+      async (_source, target) => fs.writeFileSync(target, unsaved),
+    );
+
+  await restore(true);
+  expect(await findUnsyncedCopies('mina', 'office_unsaved')).toEqual([]);
+  await restore(false);
+  expect(await findUnsyncedCopies('mina', 'office_unsaved')).toMatchObject([{ path: copy.copyPath, baseVersion: 3 }]);
+  expect(fs.readFileSync(copy.copyPath)).toEqual(Buffer.from(unsaved));
+  expect(fs.existsSync(recoveryCopy)).toBe(false);
+  fs.rmSync(profiles, { recursive: true });
 });

@@ -188,8 +188,16 @@ export async function noteEditor(copyPath: string, processId: number | undefined
 /** Without this, the edits of a crashed LibreOffice would stay hidden until the computer restarts. */
 async function isLeftByCrash(lockPath: string): Promise<boolean> {
   const lock = await files.readFile(lockPath, 'utf8').catch(() => '');
-  const editor = await files.readFile(files.join(files.dirname(lockPath), EDITOR), 'utf8').catch(() => '');
-  if (!editor || !OWN_PROFILE.test(lock)) return false;
+  return OWN_PROFILE.test(lock) && hasEditorEnded(files.dirname(lockPath));
+}
+
+/** Returns false if the editor of the copy in this folder is not known. */
+export async function hasEditorEnded(folder: string): Promise<boolean> {
+  const note = files.join(folder, EDITOR);
+  const editor = await files.readFile(note, 'utf8').catch(() => '');
+  if (!editor) return false;
+  // After a restart of the computer, another process can have the same id.
+  if ((await files.stat(note)).mtimeMs < Date.now() - uptime() * 1000) return true;
   try {
     process.kill(Number(editor), 0); // Signal 0 only checks whether the process exists.
     return false;

@@ -11,7 +11,7 @@ import { MAX_OFFICE_FILE_BYTES } from '../../../../../shared/limits.ts';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import type { EngineRequest } from '../engineProtocol.ts';
 import { csvToWorkbook, sheetName } from './csv.ts';
-import { convertWorkbook } from './libreOffice.ts';
+import { convertOfficeFile } from './libreOffice.ts';
 import { xlsmToXlsx } from './macros.ts';
 import { dropOdfFormulas } from './odfFormulas.ts';
 import { type OpenWorkbook, openWorkbook } from './workbookReader.ts';
@@ -21,7 +21,7 @@ const workbooks = new Map<string, OpenWorkbook>();
 async function answer(request: EngineRequest): Promise<unknown> {
   switch (request.command) {
     case 'convert_workbook':
-      return convertWorkbook(request.path, request.targetPath);
+      return convertOfficeFile(request.path, request.targetPath);
     case 'convert_csv':
       return convertFile(request, (bytes) => csvToXlsx(bytes, request.title));
     case 'remove_macros':
