@@ -42,6 +42,8 @@ const LEAST_PRICE = 1_000;
 const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u: 0, p: -1 };
 export const TOTAL =
   /합\s*계|[소총]\s*계|^계$|총\s*(?:액|금액|공사|견적)|직접\s*공사비|부가\s*(?:가치)?세|공급가|total|\bvat\b/i;
+const ROW_NUMBER = /^(?:no\.?|#|번호|순번|연번)$/;
+const HEADER_LINES = 10;
 /** Every combination of three columns is tried, which would take too long in a very wide table. */
 const COLUMNS_MAX = 20;
 
@@ -50,7 +52,9 @@ const COLUMNS_MAX = 20;
  * field `start`.
  */
 export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): EstimateCells[] | null {
-  const named = lines.length > 1 ? columnsOfHeader(lines[0] ?? []) : null;
+  // The title of the table can be above the header.
+  const header = lines.length > 1 ? lines.slice(0, HEADER_LINES).find(columnsOfHeader) : undefined;
+  const named = header ? columnsOfHeader(header) : null;
   const sample = lines.slice(0, ESTIMATE_ITEM_MAX);
   const columns =
     named ??
@@ -61,10 +65,11 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
   const { description, quantity, unit, price } = columns;
   const separate = separatePrices(sample, quantity);
   const amount = separate?.amount ?? columns.amount;
-  const firstItem = lines.findIndex((line) => !isHeading(line));
-  return lines.slice(Math.max(firstItem, named ? 1 : 0)).map((line) => {
+  // Each section can repeat the header.
+  const items = lines.filter((line) => line !== header && !isHeading(line));
+  return items.map((line) => {
     const texts = description.map((column) => line[column]?.trim()).filter(Boolean);
-    const isNumbered = !named && texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
+    const isNumbered = texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
     const text = description.length > 0 ? texts.slice(isNumbered ? 1 : 0).join(' ') : undefined;
     // A larger total behind the amount shows that the table has other prices, too, and that the pasted amount is wrong.
     const total = line
@@ -102,8 +107,12 @@ function columnsOfHeader(header: readonly string[]): Columns | null {
   const [quantity, unit, price] = [find('quantity'), find('unit'), find('price')];
   // A total with VAT can follow.
   const amount = names.findIndex((name, column) => column > price && HEADERS.amount.test(name));
-  const description = names.flatMap((name, column) => (HEADERS.description.test(name) ? column : []));
-  const isHeader = price >= 0 && (quantity >= 0 || description.length > 0);
+  // Columns such as the room, the brand or the width have no place of their own in an estimate.
+  const end = Math.min(...[quantity, unit, price].filter((column) => column >= 0));
+  const description = names.flatMap((name, column) =>
+    HEADERS.description.test(name) || (column < end && !ROW_NUMBER.test(name)) ? column : [],
+  );
+  const isHeader = price >= 0 && (quantity >= 0 || names.some((name) => HEADERS.description.test(name)));
   return isHeader ? { description, quantity, unit, price, amount } : null;
 }
 

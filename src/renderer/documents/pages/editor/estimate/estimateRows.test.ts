@@ -101,6 +101,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [DOOR, row('Sign', '', '', ''), row('Total', '', '', '')],
     2,
   ],
+  [
+    'a title, other columns and a repeated header',
+    ['가구 견적', 'No|공간|품명|수량|단가', '1|거실|소파|1|1500000', 'No|공간|품명|수량|단가', '2|침실|침대|2|900000'],
+    [row('가구 견적', '', '', ''), row('거실 소파', '1', '', '1500000'), row('침실 침대', '2', '', '900000')],
+  ],
   ['a wrong amount', ['Door|2|ea|350000|900000'], [DOOR], 1],
   [
     'separate prices for material and labor',
