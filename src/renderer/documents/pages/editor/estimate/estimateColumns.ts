@@ -70,7 +70,9 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
   return items.map((line) => {
     const texts = description.map((column) => line[column]?.trim()).filter(Boolean);
     const isNumbered = texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
-    const text = description.length > 0 ? texts.slice(isNumbered ? 1 : 0).join(' ') : undefined;
+    // The title of a section is often in the column with the row numbers.
+    const title = line.slice(0, Math.max(0, price)).find((cell) => cell.trim() && !isPlainNumber(cell)) ?? '';
+    const text = description.length > 0 ? texts.slice(isNumbered ? 1 : 0).join(' ') || title.trim() : undefined;
     // A larger total behind the amount shows that the table has other prices, too, and that the pasted amount is wrong.
     const total = line
       .slice(amount + 1)
@@ -78,9 +80,9 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
     const unitPrice = separate ? sumOfPrices(separate.prices.map((column) => line[column])) : line[price];
     // The total of a price list would be added to its items.
     if (quantity < 0 && TOTAL.test(text ?? '')) return [text, '', '', '', line[price]];
-    // The quantity and unit of an overwritten row belong to its earlier name.
+    // The other values of an overwritten row belong to its earlier name.
     const missing = text === undefined ? undefined : '';
-    return [text, line[quantity] ?? missing, line[unit] ?? missing, unitPrice, total ?? line[amount]];
+    return [text, line[quantity] ?? missing, line[unit] ?? missing, unitPrice ?? missing, total ?? line[amount]];
   });
 }
 
