@@ -43,8 +43,14 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   expect(full.data.items).toHaveLength(100);
   expect(full.data.items[1]).toEqual(row('Discount', '', '', '0'));
   expect(full).toMatchObject({ skippedCells: 0, skippedRows: 2 });
+
+  const sections = Array.from({ length: 52 }, () => [DOOR_CELLS, ['Subtotal', '', '', '', '700000']]).flat();
+  const withoutTotals = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, sections);
+  expect(withoutTotals.data.items).toHaveLength(52);
+  expect(withoutTotals.skippedRows).toBe(0);
 });
 
+const DOOR_CELLS = ['Door', '2', 'ea', '350000', '700000'];
 const BOARDS = row('합판 12T', '10', '장', '45000');
 const DOOR = row('Door', '2', 'ea', '350000');
 test.each<[string, string[], EstimateItem[], number?]>([

@@ -21,6 +21,9 @@ export function moveEstimateRow(data: EstimateDocument, row: number, step: -1 | 
   return { ...data, items: data.items.toSpliced(row, 1).toSpliced(row + step, 0, ...moved) };
 }
 
+/** More than an estimate can have, because totals are left out. */
+const PASTED_MAX = 2 * ESTIMATE_ITEM_MAX;
+
 /** Prices are in whole won, and quantities have three decimals. */
 const LOST_DECIMALS: Partial<Record<EstimateItemField, RegExp>> = { p: /\.\d*[1-9]/, q: /\.\d{3}\d*[1-9]/ };
 
@@ -43,12 +46,12 @@ export function pasteEstimateCells(
 } {
   const arranged = arrangeEstimateColumns(lines, start.field);
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start.field));
-  const rows = withLumpSumsAsPrices(arranged ?? lines, fields);
+  const copiedRows = arranged ?? lines;
+  const rows = withLumpSumsAsPrices(copiedRows.slice(0, PASTED_MAX), fields);
   let next = data;
   let skippedCells = 0;
   let shortenedNumbers = 0;
-  const fitting = rows.slice(0, ESTIMATE_ITEM_MAX - start.row);
-  for (const [index, copied] of fitting.entries()) {
+  for (const [index, copied] of rows.entries()) {
     const [quantityPlace, pricePlace] = [fields.indexOf('q'), fields.indexOf('p')];
     const line = moveSignToPrice(copied, quantityPlace, pricePlace);
     const row = start.row + index;
@@ -73,7 +76,7 @@ export function pasteEstimateCells(
   const amounts = next.items.map(estimateLineAmount);
   const copiedTotals = new Set<number>();
   let changedAmounts = 0;
-  for (const [index, line] of fitting.entries()) {
+  for (const [index, line] of rows.entries()) {
     const [row, copied] = [start.row + index, line[fields.length]];
     const [text, amount, sum] = [
       next.items[row]?.d ?? '',
@@ -87,8 +90,14 @@ export function pasteEstimateCells(
     else if (TOTAL.test(text)) copiedTotals.add(row);
   }
   // The estimate has its own total, and the client would see the copied ones without an amount.
-  next = { ...next, items: next.items.filter((_, row) => !copiedTotals.has(row)) };
-  return { data: next, skippedCells, shortenedNumbers, changedAmounts, skippedRows: rows.length - fitting.length };
+  const items = next.items.filter((_, row) => !copiedTotals.has(row));
+  return {
+    data: { ...next, items: items.slice(0, ESTIMATE_ITEM_MAX) },
+    skippedCells,
+    shortenedNumbers,
+    changedAmounts,
+    skippedRows: copiedRows.length - rows.length + Math.max(0, items.length - ESTIMATE_ITEM_MAX),
+  };
 }
 
 /**
