@@ -116,6 +116,21 @@ test('accepts no typing in texts of the master page that are different on each p
   expect(text.isEditing).toBe(false);
 });
 
+test('lets users who can only view a page select its objects, but not move or edit them', async () => {
+  const surface = createSurface();
+  const page = pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200 });
+  await surface.show({ ...page, own: [...page.own, { id: 'box', type: 'Rect', width: 50 }], isReadOnly: true });
+  const [text] = surface.ownObjects() as [Textbox];
+  const fixed = { lockMovementX: true, lockMovementY: true, hasControls: false };
+  surface.select([text]);
+  text.enterEditing();
+  expect([surface.selected(), text.isEditing]).toEqual([[text], false]);
+  expect(text).toMatchObject(fixed);
+  surface.select(surface.ownObjects());
+  expect(surface.selected()).toHaveLength(2);
+  expect(surface.canvas.getActiveObject()).toMatchObject(fixed);
+});
+
 test('draws objects outside of the visible area in thumbnails', async () => {
   const surface = createSurface();
   await surface.show(pageOf({ id: 'wall', type: 'rect', left: 10, top: 10, width: 10, height: 10 }));

@@ -59,6 +59,8 @@ export interface CanvasPorts {
 
 export type SlideCanvas = ReturnType<typeof createSlideCanvas>;
 
+const fixedPlace = { lockMovementX: true, lockMovementY: true, hasControls: false, hoverCursor: 'default' };
+
 export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts) {
   setControlLook();
   const canvas = new Canvas(element, {
@@ -161,7 +163,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const { id, start, end } = suspendedText;
     suspendedText = null;
     const text = own.find((object) => object.id === id);
-    isTextLost = !(text instanceof IText && text.selectable && !isLocked(text));
+    isTextLost = !(text instanceof IText && text.editable && !isLocked(text));
     if (isTextLost || !(text instanceof IText)) return;
     canvas.setActiveObject(text);
     text.enterEditing();
@@ -173,7 +175,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     applyControls(object);
     // The document fills in these texts, so whatever the user typed would be lost.
     if (page?.isMaster && object.sornMasterBinding && object instanceof IText) object.editable = false;
-    if (page?.isReadOnly) object.set({ selectable: false, evented: false });
+    // Users who can't edit can still select and copy.
+    if (page?.isReadOnly) object.set({ ...fixedPlace, ...(object instanceof IText && { editable: false }) });
   }
 
   /** Accepts text that is still being edited, so that it is saved with the page. */
@@ -355,7 +358,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
 
   /**
    * Removes locked objects from a multiple selection, because they would move along. Hides the resize handles if the
-   * selection contains an object of fixed size, such as a measure.
+   * selection contains an object of fixed size, such as a measure. On a read-only page, nothing can be moved.
    */
   function limitSelection(): void {
     const active = canvas.getActiveObjects();
@@ -363,7 +366,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const selection = canvas.getActiveObject();
     if (!(selection instanceof ActiveSelection)) return;
     const isFixedSize = selection.getObjects().some(({ lockScalingX }) => lockScalingX);
-    selection.set({ hasControls: !isFixedSize });
+    selection.set({ hasControls: !isFixedSize, ...(page?.isReadOnly && fixedPlace) });
   }
 
   canvas.on('mouse:down', () => {

@@ -45,8 +45,10 @@ const TOOL_PARTS: Readonly<Partial<Record<ToolId, readonly StylePart[]>>> = {
 /** Shows the properties of the selected objects, else of the selected tool, else of the page. */
 export function PropertyPanel() {
   const { t } = useTranslation('markup');
-  const { tool, selection } = useEditor((state) => state);
+  const { tool, selection: selected } = useEditor((state) => state);
   const canEdit = useSlides(({ access }) => access === 'editing');
+  // Users who can't edit select objects only to copy them.
+  const selection = canEdit ? selected : null;
   const isPage = !selection && tool !== 'stamp' && tool !== 'figure' && !TOOL_PARTS[tool];
   return (
     <aside className={styles.panel} aria-label={t('page.title')}>

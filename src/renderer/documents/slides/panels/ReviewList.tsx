@@ -10,7 +10,7 @@ export function ReviewList() {
   const { session, surface, showPage } = useWorkspace();
   const document = useSlides((state) => state.document);
   const openPage = document?.page;
-  // The list of pages only contains the start of each comment. Users who can't edit can't select a mark to read the rest.
+  // The list of pages only contains the start of each comment. Users who can't edit have no panel with the rest.
   const openMemos = useMemo(
     () => new Map(reviewMarksOfPage(openPage?.overlayJson).map(({ id, memo }) => [id, memo])),
     [openPage],
