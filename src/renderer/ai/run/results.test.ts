@@ -116,6 +116,34 @@ test('replaces the placeholder with the result once, as one undo step', async ()
   expect(completedJobOf(first.content().nodes[1] as BoardNode)).toBe('job');
 });
 
+test('moves the result back when the move of its placeholder is undone', async () => {
+  const board = boardWith({ nodes: [wall, waiting] });
+  const patches = [wall.id, waiting.id].map((id) => ({ id, set: { position: { x: 500, y: 700 } } }));
+  board.edit([{ type: 'nodes.patch', patches }]);
+  const invoke = (async (channel: string) => (channel === 'job:list' ? [success] : { success: true })) as InvokeMain;
+  const jobs = createJobs({ invoke, onEvent: () => () => {} });
+  await jobs.readList();
+  const measure = async () => ({ width: 1536, height: 1024 });
+  createResults({ jobs, measure, invoke }).settle(targetOn(board, { isShared: false }));
+  const places = () => board.store.getState().content.nodes.map(({ id, position }) => [id, position.x, position.y]);
+  await vi.waitFor(() =>
+    expect(places()).toEqual([
+      ['wall', 500, 700],
+      ['media_job', 500, 760],
+    ]),
+  );
+  board.undo();
+  expect(places()).toEqual([
+    ['wall', 0, 0],
+    ['media_job', 100, 160],
+  ]);
+  board.redo();
+  expect(places()).toEqual([
+    ['wall', 500, 700],
+    ['media_job', 500, 760],
+  ]);
+});
+
 test('lets the user redo what was undone before the result arrived, and cancel a newer run after it', async () => {
   const board = boardWith({ nodes: [wall, waiting] });
   board.edit([{ type: 'nodes.patch', patches: [{ id: 'wall', set: { data: { textHtml: 'Oak' } } }] }]);

@@ -164,11 +164,8 @@ export function createResults(options: ResultsOptions) {
     const waiting = nodes.find(({ id }) => id === nodeId);
     const result = waiting?.data.isGhost === true ? resultNode(waiting, { ...job, thumbnailAssetId }, natural) : null;
     if (!target.isOpen()) return settleAgain(target, job.id);
-    if (!waiting || !result || !target.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none')) {
-      // The placeholder was deleted, or the window is closing. The next `settle` handles it.
-      busy.delete(job.id);
-      return;
-    }
+    // The placeholder was deleted. The next `settle` handles it.
+    if (!waiting || !result) return void busy.delete(job.id);
     // A separate undo step: undoing it removes the whole picture. The user may have undone other edits while waiting.
     const end = (id: string) => (id === nodeId ? result.id : id);
     const tied = edges
@@ -182,8 +179,11 @@ export function createResults(options: ResultsOptions) {
     if (patches.length) edits.push({ type: 'nodes.patch', patches });
     if (tied.length) edits.push({ type: 'edges.add', edges: tied });
     // Placeholders of older versions have no date. Their runs were started before all steps of this window.
-    const startedAt = Date.parse(String(waiting?.data.startedAt)) || 0;
+    const startedAt = Date.parse(String(waiting.data.startedAt)) || 0;
     target.edit(edits, { merge: job.id, keepsRedo: true, startedAt });
+    // Remove the placeholder last, so that the canvas can select the result instead.
+    // If the window is closing, nothing can be edited. The next `settle` handles it.
+    if (!target.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none')) return void busy.delete(job.id);
     onPlaced?.(board.boardId, job);
     await acknowledgeResult(target, result, job);
   }

@@ -4,6 +4,7 @@ import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, PlainRecord, Size } from '../../../shared/board/model.ts';
 import { fitAspectSize } from '../../../shared/board/nodes/placement.ts';
+import { centerInPlaceholder } from '../../../shared/board/nodes/replacedPlaceholders.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 
@@ -118,6 +119,7 @@ export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size |
       ...cloneBoardRecord(filled({ label, historyId, historyType, feature, modelId, assetType, thumbnailAssetId })),
       ...(natural && { width: natural.width, height: natural.height }),
       isGhost: false,
+      placeholderId: waiting.id,
       assetId,
       mimeType: resultMime ?? mimeType ?? 'image/png',
       // The main process checks this before it allows the window to acknowledge the job.
@@ -133,11 +135,7 @@ function placeFor({ position, style }: BoardNode, natural: Size): Pick<BoardNode
   // The node must stay within the placeholder, so that it doesn't overlap other nodes.
   const scale = Math.min(1, width / fitted.width, height / fitted.height);
   const size = { width: Math.round(fitted.width * scale), height: Math.round(fitted.height * scale) };
-  const { x, y } = position;
-  return {
-    position: { x: Math.round(x + (width - size.width) / 2), y: Math.round(y + (height - size.height) / 2) },
-    style: { ...style, ...size },
-  };
+  return { position: centerInPlaceholder({ position, ...(style && { style }) }, size), style: { ...style, ...size } };
 }
 
 /** Returns the job that created the node; null if it is not an AI result. */

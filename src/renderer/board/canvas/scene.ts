@@ -41,6 +41,11 @@ export function createScene(nodes: readonly BoardNode[], previous: Scene = EMPTY
   };
 }
 
+/** Also finds the image that has replaced the placeholder with this id. */
+export function findItem({ byId, items }: Scene, nodeId: string): SceneItem | undefined {
+  return byId.get(nodeId) ?? items.find(({ node }) => node.data.placeholderId === nodeId);
+}
+
 /** Frames are below other nodes unless the user has changed the order. */
 export function layerOf({ type, data, zIndex }: BoardNode): number {
   if (typeof data.layerOrder === 'number') return data.layerOrder;

@@ -3,7 +3,7 @@
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { BoardId } from '../../../shared/ids.ts';
-import type { Scene } from '../../board/canvas/scene.ts';
+import { findItem, type Scene } from '../../board/canvas/scene.ts';
 import type { Viewport } from '../../board/canvas/viewportControl.ts';
 
 export interface Spot extends Point {
@@ -40,7 +40,8 @@ export function pinsOf(threads: readonly BoardReviewThread[], openedId: string |
     .flatMap((thread) => {
       const spot = spotOf(thread, shown);
       if (!spot) return [];
-      const key = thread.anchor.nodeId ?? thread.id;
+      const { nodeId } = thread.anchor;
+      const key = (nodeId && findItem(shown.scene, nodeId)?.id) ?? thread.id;
       const step = steps.get(key) ?? 0;
       steps.set(key, step + 1);
       return { thread, spot, step };
@@ -53,7 +54,7 @@ export function spotOf(
   shown: ShownBoard,
 ): Spot | null {
   if (anchor.kind === 'board') return canvasId === shown.canvasId ? { x: anchor.x, y: anchor.y, width: null } : null;
-  const item = shown.scene.byId.get(anchor.nodeId);
+  const item = findItem(shown.scene, anchor.nodeId);
   return item ? { x: item.x, y: item.y, width: item.width } : null;
 }
 

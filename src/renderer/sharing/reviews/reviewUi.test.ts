@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
+import { createScene } from '../../board/canvas/scene.ts';
 import { commentOn, keepDraftPlace, openThread, reviewUi, sendNewThread, showUnsentReply } from './reviewUi.ts';
 
 vi.mock('../../board/canvas/notices.ts', () => ({ showBoardNotice: vi.fn() }));
@@ -20,11 +21,11 @@ it.each([
   { user: 'another user', isOwnChange: false, draft: { kind: 'board', x: 300, y: 40, nodeId: null } },
   { user: 'its author', isOwnChange: true, draft: { kind: 'node', x: null, y: null, nodeId: 'sofa' } },
 ])('handles a new comment whose item is deleted by $user', ({ isOwnChange, draft }) => {
-  const sofa = { x: 100.2, y: 40, width: 200 };
-  const state = createStore(() => ({ scene: { byId: new Map([['sofa', sofa]]) } }));
+  const sofa = { id: 'sofa', type: 'imageNode', position: { x: 100.2, y: 40 }, style: { width: 200 }, data: {} };
+  const state = createStore(() => ({ scene: createScene([sofa]) }));
   const release = keepDraftPlace({ state, board: { isOwnChange: () => isOwnChange } } as unknown as BoardCanvasCore);
   commentOn('sofa');
-  state.setState({ scene: { byId: new Map() } });
+  state.setState({ scene: createScene([]) });
   expect(reviewUi.getState().draft).toEqual(draft);
   release();
 });

@@ -4,6 +4,7 @@ import type { Point } from '../../../shared/board/model.ts';
 import type { BoardReviewAnchor, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../../board/canvas/canvas.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
+import { findItem } from '../../board/canvas/scene.ts';
 import type { BeginGesture } from '../../board/gestures/gesture.ts';
 import { nodeAt } from '../../board/gestures/hitTest.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
@@ -108,8 +109,9 @@ export function openRequestedThread(canvas: BoardCanvasCore, threads: readonly B
 
 export function revealThread(canvas: BoardCanvasCore, { id, anchor }: BoardReviewThread): void {
   openThread(id);
-  const { byId } = canvas.state.getState().scene;
-  const place = anchor.kind === 'node' ? byId.get(anchor.nodeId) : { x: anchor.x, y: anchor.y, width: 0, height: 0 };
+  const { scene } = canvas.state.getState();
+  const place =
+    anchor.kind === 'node' ? findItem(scene, anchor.nodeId) : { x: anchor.x, y: anchor.y, width: 0, height: 0 };
   if (place) canvas.viewport.reveal(place);
 }
 
@@ -124,7 +126,8 @@ export function commentOn(nodeId: string): void {
 export function keepDraftPlace({ state, board }: BoardCanvasCore): () => void {
   return state.subscribe(({ scene }, before) => {
     const { draft } = reviewUi.getState();
-    if (scene === before.scene || draft?.kind !== 'node' || scene.byId.has(draft.nodeId) || board.isOwnChange()) return;
+    if (scene === before.scene || draft?.kind !== 'node' || findItem(scene, draft.nodeId) || board.isOwnChange())
+      return;
     const item = before.scene.byId.get(draft.nodeId);
     if (!item) return;
     const [x, y] = [Math.round(item.x + item.width), Math.round(item.y)];

@@ -11,6 +11,7 @@ import {
   revertStep,
   withLaterChange,
   withoutDeletedEntries,
+  withReplacedPlaceholders,
 } from './steps.ts';
 
 export interface UndoEntry {
@@ -68,8 +69,9 @@ export function createBoardHistory({ limit = 200 } = {}) {
     const index = from.findLastIndex(isMeant);
     const entry = from[index];
     if (!entry) return null;
-    const { content: restored, skipped } = revertStep(content, withoutDeletedEntries(entry.step, content));
-    const reverted = keepPlacesInResizedFrames(entry.step, content, restored);
+    const current = withReplacedPlaceholders(entry.step, content);
+    const { content: restored, skipped } = revertStep(content, withoutDeletedEntries(current, content));
+    const reverted = keepPlacesInResizedFrames(current, content, restored);
     const step = describeStep(content, reverted);
     const next = step.length ? reverted : content;
     write(next);

@@ -10,6 +10,7 @@ import { PLANNING_LISTS } from '../content/planningFields.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
 import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point } from '../model.ts';
 import { boardPositionOf, repairParents } from '../nodes/nodeTree.ts';
+import { centerInPlaceholder, findReplacement } from '../nodes/replacedPlaceholders.ts';
 import type { ChangePath, CollectionKey, StoredRecord } from './changes.ts';
 import { removeNodes } from './commands.ts';
 
@@ -143,6 +144,29 @@ export function keepPlacesInResizedFrames(
     return { ...node, position: { x: x + from.x - to.x, y: y + from.y - to.y } };
   });
   return { ...reverted, nodes };
+}
+
+/**
+ * Applies the changes of a placeholder to the node that has replaced it. Otherwise, undoing the move of several items would
+ * leave an image behind that has arrived since.
+ */
+export function withReplacedPlaceholders(step: BoardStep, { nodes }: BoardContent): BoardStep {
+  return step.map((change) => {
+    const { list, id, before, after } = change;
+    if (list !== 'nodes' || !before || !after || nodes.some((node) => node.id === id)) return change;
+    const replacement = findReplacement(nodes, id);
+    return replacement ? changeOfReplacement(change, replacement) : change;
+  });
+}
+
+function changeOfReplacement(change: RecordChange, { id, style }: BoardNode): RecordChange {
+  const [before, after] = [change.before as BoardNode, change.after as BoardNode];
+  const position = centerInPlaceholder(after, { width: Number(style?.width), height: Number(style?.height) });
+  const earlier = {
+    x: before.position.x + position.x - after.position.x,
+    y: before.position.y + position.y - after.position.y,
+  };
+  return { ...change, id, before: { ...before, id, position: earlier }, after: { ...after, id, position } };
 }
 
 export function revertStep(content: BoardContent, step: BoardStep): RevertedStep {

@@ -1,0 +1,20 @@
+/**
+ * The image of an AI job replaces its placeholder with a new id. Comments, undo steps and selections that name the
+ * placeholder use this file to find the image.
+ */
+
+import type { BoardNode, Point, Size } from '../model.ts';
+
+export function findReplacement(nodes: readonly BoardNode[], placeholderId: string): BoardNode | undefined {
+  return nodes.find(({ data }) => data.placeholderId === placeholderId);
+}
+
+/** Returns the position of a replacement with this size in the middle of its placeholder. */
+export function centerInPlaceholder({ position, style }: Pick<BoardNode, 'position' | 'style'>, size: Size): Point {
+  const [width, height] = [Number(style?.width), Number(style?.height)];
+  if (width === size.width && height === size.height) return position;
+  return {
+    x: Math.round(position.x + (width - size.width) / 2),
+    y: Math.round(position.y + (height - size.height) / 2),
+  };
+}
