@@ -284,10 +284,10 @@ test('shows which member is editing, and lets the next one continue', async () =
   await expect.poll(async () => await cloud.sql(latest), PATIENCE).toEqual([{ value: '240' }]);
   expect(await cloud.sql("select id from api.sheets where snapshot::text like '%locked%'")).toEqual([]);
 
-  // Leaving the sheet keeps the text of the cell that is still open.
+  // Leaving the sheet keeps the text of the cell that is still open. Its number must not become a list.
   await clickCell(jun, 0, 4);
-  await jun.keyboard.type('unfinished');
+  await jun.keyboard.type('1. unfinished');
   await jun.getByRole('link', { name: '프로젝트로', exact: true }).click();
-  const unfinished = "select id from api.sheets where snapshot::text like '%unfinished%'";
+  const unfinished = "select id from api.sheets where snapshot::text like '%1. unfinished%'";
   await expect.poll(async () => (await cloud.sql(unfinished)).length, PATIENCE).toBe(1);
 });

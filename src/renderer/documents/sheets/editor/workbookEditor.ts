@@ -51,6 +51,7 @@ import { withinSheetLimits } from './sheetLimits.ts';
 import { addSortMenu, type SortProblem, type SortTexts } from './sortRows.ts';
 import { withStoredResources } from './storedResources.ts';
 import { forgetOldTabStarts } from './tabStart.ts';
+import { keepTypedLists } from './typedLists.ts';
 
 export type EditorLanguage = 'ko' | 'en';
 
@@ -238,6 +239,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       if (!hasWorkbook) {
         readKoreanInput(univer.__getInjector(), options.language);
         keepLeadingZeros(univer.__getInjector());
+        keepTypedLists(univer.__getInjector());
         keepDecimalZeros(univer.__getInjector());
         refuseOutdatedSuggestions(univer.__getInjector());
         addJumpKeys(api, univer.__getInjector());
