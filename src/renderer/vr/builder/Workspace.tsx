@@ -188,6 +188,8 @@ function useWorkspaceKeys(value: WorkspaceValue | null, isPreviewing: boolean): 
       else if (event.key === 'Escape' && (placing || selection)) {
         workspace.setPlacing(null);
       } else if ((event.key === 'Delete' || event.key === 'Backspace') && selection && sceneId) {
+        // A renamed scene has the focus afterwards. The user would expect Delete to apply to the scene, not to the hotspot.
+        if (target.closest('[data-entry]')) return;
         workspace.edit(removeHotspot(sceneId, selection.kind, selection.id));
         workspace.select(null);
       } else return;

@@ -89,6 +89,7 @@ export function SceneList() {
                 type="button"
                 className={styles.open}
                 aria-current={id === sceneId || undefined}
+                data-entry
                 onClick={() => showScene(id)}
                 onDoubleClick={() => !isReadOnly && setNaming(id)}
               >
