@@ -193,8 +193,8 @@ function slugFrom(title: string): string | null {
   // "Café" becomes "cafe" instead of "caf".
   const plain = title.normalize('NFD').replace(/\p{M}/gu, '');
   const slug = normalizeSlug(plain).slice(0, VR_PUBLISH_SLUG_MAX_LENGTH).replace(/-$/, '');
-  // Nothing else is left of "거실 (copy 2)" or "Copy of 거실".
-  if (/^copy(-of)?(-\d+)?$/.test(slug)) return null;
+  // Only "102" is left of "한강 아파트 102동", and only "copy-2" of "거실 (copy 2)". All customers share the addresses.
+  if (!/[a-z]/.test(slug.replace(/\bcopy(-of)?\b/g, ''))) return null;
   return slug.length >= VR_PUBLISH_SLUG_MIN_LENGTH && validateSlug(slug).ok ? slug : null;
 }
 
