@@ -67,9 +67,9 @@ export function createHistory(start: PageState) {
     /**
      * Adds objects that were loading while the user went on editing. Their step is placed below the edits since `startedAt`.
      * Otherwise, undo would remove them instead of the last edit. `changed` contains the new JSON of other objects that had
-     * to change with them, such as the legend.
+     * to change with them, such as the legend. `page` is set if the page has changed with them, too.
      */
-    insert(added: readonly string[], startedAt: number, changed: ReadonlyMap<string, string>): void {
+    insert(added: readonly string[], startedAt: number, changed: ReadonlyMap<string, string>, page?: string): void {
       const withAdded = (objects: readonly string[]) => [...objects.map((json) => changed.get(json) ?? json), ...added];
       // As after any other change, earlier undone steps can't be redone. Otherwise, a paste that was undone could come back at
       // the same place as this one.
@@ -79,8 +79,11 @@ export function createHistory(start: PageState) {
         steps.findLastIndex(({ at }, index) => index <= position && at <= startedAt),
       );
       const below = steps[place] ?? start;
-      const next = { ...below, objects: withAdded(below.objects), at: startedAt };
-      for (const step of steps.slice(place + 1)) step.objects = withAdded(step.objects);
+      const next = { objects: withAdded(below.objects), page: page ?? below.page, at: startedAt };
+      for (const step of steps.slice(place + 1)) {
+        step.objects = withAdded(step.objects);
+        step.page = page ?? step.page;
+      }
       steps = steps.toSpliced(place + 1, 0, next);
       position += 1;
       if (steps.length > MAX_STEPS) {

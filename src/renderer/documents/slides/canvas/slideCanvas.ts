@@ -197,17 +197,21 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
-  /** Does the same as `commit` for objects that were loading while the user may have edited the page. */
-  function commitArrived(arrived: readonly FabricObject[], startedAt: number): void {
+  /**
+   * Does the same as `commit` for objects that were loading while the user may have edited the page. Set `isScaled` if
+   * they have brought their scale.
+   */
+  function commitArrived(arrived: readonly FabricObject[], startedAt: number, { isScaled = false } = {}): void {
     changeCount += 1;
     const before = stateOf().objects;
     refreshLegend();
-    const texts = stateOf().objects;
+    const { objects: texts, page: pageState } = stateOf();
     // Compare ids: a legend that has arrived may just have been replaced by one with the measures of this page.
     const ids = new Set(arrived.map(({ id }) => id));
     const added = ownObjects().flatMap(({ id }, index) => (ids.has(id) ? (texts[index] ?? []) : []));
     if (added.length > 0) {
-      history.insert(added, startedAt, new Map(before.map((json, index) => [json, texts[index] ?? json])));
+      const changed = new Map(before.map((json, index) => [json, texts[index] ?? json]));
+      history.insert(added, startedAt, changed, isScaled ? pageState : undefined);
       ports.onChange();
     }
     labels.remember();
@@ -314,6 +318,17 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.discardActiveObject();
     for (const object of ownObjects()) redrawMeasure(object);
     commit();
+  }
+
+  /**
+   * Call it before copied measures are added. A page without a scale takes over that of their page. Otherwise, 3 m would
+   * become 336 px. Returns whether the scale has changed.
+   */
+  function adoptScale(measure: DrawingPageMeasure): boolean {
+    const hasOwn = page?.measure.mmPerPx !== null || ownObjects().some(({ sornMeasure }) => sornMeasure);
+    if (!page || page.isMaster || hasOwn || measure.mmPerPx === null) return false;
+    page = { ...page, measure };
+    return true;
   }
 
   /** Updates the label of a measure to the scale of the page. Does nothing for other objects. */
@@ -442,6 +457,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     replace,
     select,
     setMeasure,
+    adoptScale,
     redrawMeasure,
     /** Call it after an object was locked or unlocked. */
     refresh: applyAccess,

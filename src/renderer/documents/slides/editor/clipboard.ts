@@ -8,6 +8,7 @@ import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../../shared/board/table/tableTransfer.ts';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
+import { type DrawingPageMeasure, normalizePageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { readSystemClipboard } from '../../../board/clipboard/readTransfer.ts';
@@ -19,6 +20,8 @@ export interface CopiedObjects {
   documentSpace: DrawingSpace;
   documentId: string;
   objects: readonly LooseRecord[];
+  /** The scale of their page, for copied measures. */
+  measure?: DrawingPageMeasure | undefined;
   /**
    * The images of the objects by id, or null if they could not be loaded. Without them, cut images would be lost if the
    * user deletes the slides before pasting. Other windows read the images from the slides.
@@ -34,6 +37,7 @@ const copiedContent = z.object({
   ]),
   documentId: z.string(),
   objects: z.array(z.record(z.string(), z.unknown())),
+  measure: z.unknown().transform(normalizePageMeasure).optional(),
 });
 
 let copied: CopiedObjects | null = null;
@@ -94,8 +98,8 @@ export function copiedObjects(html: string): CopiedObjects | null {
 }
 
 /** Other accounts can't paste the objects, because the system clipboard keeps its content after a sign-out. */
-function encoded({ documentSpace, documentId, objects }: CopiedObjects): string {
-  const content = { userId: currentAccount().userId, documentSpace, documentId, objects };
+function encoded({ documentSpace, documentId, objects, measure }: CopiedObjects): string {
+  const content = { userId: currentAccount().userId, documentSpace, documentId, objects, measure };
   return encodeURIComponent(JSON.stringify(content));
 }
 

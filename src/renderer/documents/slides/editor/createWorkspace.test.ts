@@ -5,6 +5,7 @@ import { createStore } from 'zustand';
 import { pause } from '../../../../shared/async/pause.ts';
 import { createTable, EMPTY_CELL } from '../../../../shared/board/table/tableModel.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { createMeasure } from '../objects/measures.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
 import { createTableObject, withTextSize } from '../objects/table.ts';
 import type { SlideSession } from '../session/slideSession.ts';
@@ -167,6 +168,27 @@ test('gives review marks that are pasted at the same time different numbers and 
   const marks = surface.ownObjects();
   expect(marks.map(({ sornReview }) => sornReview?.number)).toEqual([1, 2, 3]);
   expect(new Set(marks.map(({ left }) => left)).size).toBe(3);
+});
+
+test.each([
+  ['no scale', null, '5.00 m', 50],
+  ['a scale of its own', 20, '2.00 m', 20],
+])('pastes a measure on a page with %s', async (_case, mmPerPx, label, expected) => {
+  const { surface, commands, source } = await openPage([]);
+  const measure = { mmPerPx: 50, unit: 'm', calibratedAt: null } as const;
+  const points = [0, 100].map((x) => ({ x, y: 0 }));
+  const look = { measure, scale: 1, name: '', color: '#E3B341' };
+  surface.add(createMeasure({ ...look, kind: 'length', points }, { pieces: String } as never));
+  const objects = surface.storedObjects();
+  await surface.show({ ...BLANK, own: [], measure: { ...measure, mmPerPx } });
+  void commands.paste({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects, measure });
+  await source.waitForInserts();
+  const labels = () => surface.storedObjects().map((object) => JSON.stringify(object).includes(label));
+  expect([labels(), surface.page()?.measure.mmPerPx]).toEqual([[true], expected]);
+  await surface.undo();
+  expect([labels(), surface.page()?.measure.mmPerPx]).toEqual([[], mmPerPx]);
+  await surface.redo();
+  expect([labels(), surface.page()?.measure.mmPerPx]).toEqual([[true], expected]);
 });
 
 test('writes the text of a cell only to this cell, also if another object is selected before the field closes', async () => {

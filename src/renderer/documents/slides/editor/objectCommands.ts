@@ -33,7 +33,7 @@ export interface CommandPorts {
   onFailure: (error: unknown) => void;
 }
 
-type CopySource = Omit<CopiedObjects, 'objects'>;
+type CopySource = Omit<CopiedObjects, 'objects' | 'measure'>;
 
 const PASTE_OFFSET = 24;
 /** Keeps texts sharp in copied images. */
@@ -52,7 +52,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
 
   function copyOf(objects: readonly LooseRecord[]): CopiedObjects {
     const images = new Map([...collectNestedOverlayMediaIds({ objects })].map((id) => [id, ports.readMedia(id)]));
-    return { ...ports.source, objects, images };
+    return { ...ports.source, objects, images, measure: surface.page()?.measure };
   }
 
   const storedSelection = () => storedObjectsOf(selectedWithLabels());
@@ -103,7 +103,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
 
   /** Returns the new objects, or none if the user has canceled the insert. */
   async function place(
-    { objects, ...source }: CopiedObjects,
+    { objects, measure, ...source }: CopiedObjects,
     { startedAt, apply }: PendingInsert,
   ): Promise<FabricObject[]> {
     const records: LooseRecord[] = [];
@@ -141,13 +141,15 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     const placed = () => surface.ownObjects().filter(({ id }) => ids.has(id));
     apply(() => {
       moveOntoPage(created);
+      const hasMeasures = created.some(({ sornMeasure }) => sornMeasure);
+      const isScaled = hasMeasures && measure !== undefined && surface.adoptScale(measure);
       surface.add(...created);
       // The number is drawn on the mark, so the copy still shows that of the original.
       for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
       // The page that the measures were copied from can have another scale.
       for (const object of created) surface.redrawMeasure(object);
       selectAdded(surface, placed());
-      surface.commitArrived(placed(), startedAt);
+      surface.commitArrived(placed(), startedAt, { isScaled });
     });
     return placed();
   }
