@@ -58,6 +58,18 @@ test('moves a node by the own drag only, while another user is still dragging it
   expect(canvas.content().nodes).toMatchObject([{ position: { x: 0, y: 120 } }]);
 });
 
+test('moves the image that replaces its placeholder during a drag', () => {
+  const { canvas } = open();
+  canvas.select({ nodes: ['note'] });
+  const gesture = beginMove(canvas, { x: 0, y: 0 });
+  canvas.edit([{ type: 'nodes.add', nodes: [{ ...note, id: 'image', data: { placeholderId: 'note' } }] }]);
+  canvas.edit([{ type: 'nodes.remove', ids: ['note'] }]);
+  gesture?.move({ x: 0, y: 120 }, { ...keys, ctrlKey: true });
+  gesture?.end(keys);
+  expect(canvas.content().nodes).toMatchObject([{ id: 'image', position: { x: 0, y: 120 } }]);
+  expect(canvas.state.getState().selection.nodes).toEqual(new Set(['image']));
+});
+
 test('sends keys to table cells only while the table exists and is the only selected node', () => {
   const { canvas } = open();
   const table = createTableNode({});

@@ -21,7 +21,7 @@ import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { createCommitPaths } from '../store/commitPaths.ts';
 import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
 import { createFarPictures } from './far/farPictures.ts';
-import { createScene, EMPTY_SCENE, findItem, type Scene } from './scene.ts';
+import { createScene, EMPTY_SCENE, type Scene, withReplacements } from './scene.ts';
 import { createViewportControl } from './viewportControl.ts';
 
 export interface Selection {
@@ -347,12 +347,6 @@ function updatedCellSelection(
   // The edited cell was deleted. Stop editing, or the text would go into another cell.
   if (selection.row !== moved?.row || selection.column !== moved.column) selection.mode = 'cell';
   return isSameValue(selection, cells.selection) ? cells : { nodeId: cells.nodeId, selection, isMoved: true };
-}
-
-/** Selects the images that have replaced selected placeholders. Otherwise, moving the selection would leave them behind. */
-function withReplacements(ids: ReadonlySet<string>, scene: Scene): ReadonlySet<string> {
-  const isComplete = [...ids].every((id) => scene.byId.has(id));
-  return isComplete ? ids : new Set([...ids].map((id) => findItem(scene, id)?.id ?? id));
 }
 
 /** Removes ids that no longer exist. Returns the same set if nothing was removed, so that nothing rerenders. */

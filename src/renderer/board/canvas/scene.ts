@@ -46,6 +46,12 @@ export function findItem({ byId, items }: Scene, nodeId: string): SceneItem | un
   return byId.get(nodeId) ?? items.find(({ node }) => node.data.placeholderId === nodeId);
 }
 
+/** Replaces the ids of placeholders by those of their images. Otherwise, moving a selection would leave them behind. */
+export function withReplacements(ids: ReadonlySet<string>, scene: Scene): ReadonlySet<string> {
+  const isComplete = [...ids].every((id) => scene.byId.has(id));
+  return isComplete ? ids : new Set([...ids].map((id) => findItem(scene, id)?.id ?? id));
+}
+
 /** Frames are below other nodes unless the user has changed the order. */
 export function layerOf({ type, data, zIndex }: BoardNode): number {
   if (typeof data.layerOrder === 'number') return data.layerOrder;

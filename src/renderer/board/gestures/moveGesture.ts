@@ -6,6 +6,7 @@ import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import { applySnapToDragDelta, beginSnap } from '../../../shared/board/geometry/snapping.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
+import { withReplacements } from '../canvas/scene.ts';
 import { canvasNodeOf, itemsWithContent, movableItems } from '../canvas/selection.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
@@ -54,7 +55,8 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
       const wanted = constrainedToAxis({ x: point.x - start.x, y: point.y - start.y }, event);
       const { delta, guides } = isModified(event) ? { delta: wanted, guides: [] } : applySnapToDragDelta(wanted, snap);
       travel = event.shiftKey ? constrainedToAxis(delta, event) : delta;
-      canvas.setDraft({ moving: { ids, ...travel }, guides });
+      const { scene: current } = canvas.state.getState();
+      canvas.setDraft({ moving: { ids: withReplacements(ids, current), ...travel }, guides });
       show(false);
     },
     end(event) {
@@ -81,7 +83,10 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
  */
 export function moveEdits(canvas: BoardCanvasCore, selection: Selection, travel: Point): BoardEdit[] {
   const { nodes, flowStrokes } = canvas.content();
-  const movable = new Set(movableItems(canvas.state.getState().scene, selection).map(({ id }) => id));
+  const { scene } = canvas.state.getState();
+  // An image may have arrived during the drag.
+  const selected = { ...selection, nodes: withReplacements(selection.nodes, scene) };
+  const movable = new Set(movableItems(scene, selected).map(({ id }) => id));
   const moved = new Map(
     nodes.flatMap(({ id, position }) => (movable.has(id) ? [[id, { position: shiftedBy(position, travel) }]] : [])),
   );
