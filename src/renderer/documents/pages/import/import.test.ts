@@ -213,6 +213,15 @@ test('keeps small raised and lowered digits readable', async () => {
     `<w:r><w:rPr><w:vertAlign w:val="${position}"/></w:rPr><w:t>${text}</w:t></w:r>`;
   const word = await docx(`<w:p>${run('10', 'baseline')}${run('3', 'superscript')}${run('2', 'subscript')}</w:p>`);
   expect(textIn(word.blocks[0]?.content)).toBe('10³₂');
+  const moved = (text: string, offset: number, size: number) =>
+    `<w:r><w:rPr><w:position w:val="${offset}"/><w:sz w:val="${size}"/></w:rPr><w:t>${text}</w:t></w:r>`;
+  const large = '<w:pPr><w:pStyle w:val="Body"/></w:pPr>';
+  const styles =
+    '<w:styles><w:style w:type="paragraph" w:styleId="Body"><w:rPr><w:sz w:val="24"/></w:rPr></w:style></w:styles>';
+  const web = await docx(`<w:p>${large}${moved('1', 8, 24)}${moved('3', 8, 19)}${moved('2', -2, 19)}</w:p>`, {
+    'word/styles.xml': styles,
+  });
+  expect(textIn(web.blocks[0]?.content)).toBe('1³₂');
   const hangul = await importHwpxToPageBlocks(
     archiveOf({
       'Contents/header.xml': '<hh:head><hh:charPr id="1"><hh:supscript/></hh:charPr></hh:head>',

@@ -89,6 +89,14 @@ function inParentheses(pieces: readonly Piece[]): Piece[] {
   return /^[\p{L}\d.,]*$/u.test(text) ? [...pieces] : [plainText('('), ...pieces, plainText(')')];
 }
 
+/** Small digits that LibreOffice has read from a web page are moved and smaller, instead of marked as superscript. */
+function movedPosition(own: XmlElement | undefined, around: readonly (XmlElement | undefined)[]): string | undefined {
+  const offset = numberNamed(childNamed(own, 'position'), 'val');
+  const size = numberNamed(childNamed(own, 'sz'), 'val');
+  if (offset === 0 || size === 0 || size >= numberNamed(firstWith(around, 'sz'), 'val')) return undefined;
+  return offset > 0 ? 'superscript' : 'subscript';
+}
+
 function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): Piece[] {
   const own = childNamed(run, 'rPr');
   const textStyles = context.styles.ofText(attributeNamed(childNamed(own, 'rStyle'), 'val'));
@@ -118,7 +126,7 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
         return text(
           withSmallDigits(
             isSet('caps') ? textIn(element).toUpperCase() : textIn(element),
-            attributeNamed(firstWith(looks, 'vertAlign'), 'val'),
+            attributeNamed(firstWith(looks, 'vertAlign'), 'val') ?? movedPosition(own, inherited.slice(1)),
           ),
         );
       case 'sym':
