@@ -216,27 +216,35 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     return createText(text, { left: x - width / 2, top: y, width }, editor.store.getState().style);
   }
 
-  /** With `isBelowSelection`, the text doesn't cover the images that were inserted together with it. */
+  /** Texts and tables must not cover the images that were inserted together with them. */
+  function moveBelowSelection(object: FabricObject): void {
+    const above = unionOf(surface.selected().map(boxOf));
+    if (!above) return;
+    object.setCoords();
+    const { x, y, width, height } = boxOf(object);
+    const lowest = Math.max(0, (surface.page()?.height ?? 0) - height);
+    object.left += above.x + (above.width - width) / 2 - x;
+    object.top += Math.min(above.y + above.height, lowest) - y;
+    object.setCoords();
+  }
+
   function insertText(text: string, { isBelowSelection = false } = {}): void {
     const middle = middleOfView();
     const object = newText(text, middle);
     object.set({ top: middle.y - object.height / 2 });
-    const above = isBelowSelection ? unionOf(surface.selected().map(boxOf)) : null;
-    if (above) {
-      const lowest = Math.max(0, (surface.page()?.height ?? 0) - object.height);
-      object.set({ left: above.x + (above.width - object.width) / 2, top: Math.min(above.y + above.height, lowest) });
-    }
+    if (isBelowSelection) moveBelowSelection(object);
     surface.add(object);
     selectAdded(surface, [object]);
     surface.commit();
   }
 
-  function insertTable(table: TableModel): void {
+  function insertTable(table: TableModel, { isBelowSelection = false } = {}): void {
     const page = surface.page();
     if (!page) return;
     const object = createPastedTable(table, { page, scale: surface.markScale() });
     const { x: left, y: top } = middleOfView();
     object.set({ left, top });
+    if (isBelowSelection) moveBelowSelection(object);
     surface.add(object);
     surface.select([object]);
     surface.commit();

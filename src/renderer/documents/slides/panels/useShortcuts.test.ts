@@ -11,7 +11,9 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 vi.mock('../../../project/pictures/copiedFromBoard.ts', () => ({
   readCopiedFromBoard: (html: string) =>
-    html === 'board' ? { text: 'Oak floor', readImages: () => 'images of the board' } : null,
+    html.startsWith('board')
+      ? { text: 'Oak floor', html: html.slice(5), readImages: () => 'images of the board' }
+      : null,
 }));
 
 afterEach(() => vi.unstubAllGlobals());
@@ -61,6 +63,10 @@ test('pastes the content that was copied last', async () => {
   await vi.waitFor(() =>
     expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', { isBelowSelection: true }),
   );
+
+  paste({ html: 'board<table><tr><td>Oak</td><td>12</td></tr></table>', text: 'Oak\t12' });
+  const below = [expect.objectContaining({ rows: 1, columns: 2 }), { isBelowSelection: true }];
+  await vi.waitFor(() => expect(workspace.insertTable).toHaveBeenLastCalledWith(...below));
 
   const cells = { html: '<table><tr><td>oak</td><td>12</td></tr></table>', text: 'oak\t12', files: [picture] };
   paste(cells);

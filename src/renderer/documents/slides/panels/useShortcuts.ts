@@ -98,6 +98,7 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   const copied = copiedObjects(transfer?.getData('text/html') ?? '');
   const plain = transfer?.getData('text/plain').trim() ?? '';
   const fromBoard = copied ? null : readCopiedFromBoard(transfer?.getData('text/html') ?? '');
+  const boardTable = fromBoard && readWholeTable({ getData: (type) => (type === 'text/html' ? fromBoard.html : '') });
   const other = copied || fromBoard ? null : transfer;
   const cells = other && readCells(other);
   const table = other && readWholeTable(other);
@@ -112,10 +113,15 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
     const { cells: selected } = editor.store.getState();
     if (copied) void commands.paste(copied);
     else if (fromBoard) {
+      const insertOthers = () => {
+        const place = { isBelowSelection: true };
+        if (boardTable?.isWhole) insertTable(boardTable.table, place);
+        else if (fromBoard.text) insertText(fromBoard.text, place);
+      };
       // The text comes last, or the images would cover it.
-      void insertPictures(fromBoard.readImages(), undefined, fromBoard.text).then(
-        (isWanted) => isWanted && fromBoard.text && insertText(fromBoard.text, { isBelowSelection: true }),
-      );
+      void insertPictures(fromBoard.readImages(), undefined, fromBoard.text).then((isWanted) => {
+        if (isWanted) insertOthers();
+      });
     } else if (cells && selected && fitsTable(cells, selected)) {
       editor.changeTable({ action: 'paste-cells', payload: cells });
     } else if (table?.isWhole) insertTable(table.table);
