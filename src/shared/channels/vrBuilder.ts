@@ -84,6 +84,8 @@ export interface VrPublishRequest extends OfVrProject {
   mode: 'new' | 'republish';
   months: number;
   slug: string;
+  /** True if the page is paused. It stays paused after an update, and a window that follows the update must say so. */
+  isPaused?: boolean;
 }
 
 /** A file as bytes, or the path that a dialog of this program has returned. */

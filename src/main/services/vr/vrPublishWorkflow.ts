@@ -102,7 +102,7 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
     publishing: {
       'vr-builder:publish-v2-capability': (_sent: unknown, event: ChannelEvent) => bridge.capability(event),
       async 'vr-builder:publish-v2-start'(sent: unknown, event: ChannelEvent) {
-        const { follow, ...request } = objectOf(sent);
+        const { follow, isPaused, ...request } = objectOf(sent);
         const projectId = stringOf(request.projectId);
         const known = running.get(projectId);
         if (follow === true) {
@@ -114,7 +114,7 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
         if (known) return publishFailure(codedError('vr_publish_already_running'));
         const result = start(projectId, request, event).finally(() => running.delete(projectId));
         const { userId } = requireVrAccountContext().fence;
-        running.set(projectId, { userId, request: request as unknown as VrPublishRequest, result });
+        running.set(projectId, { userId, request: { ...request, isPaused } as unknown as VrPublishRequest, result });
         return result;
       },
       async 'vr-builder:publish-v2-pending'(_sent: unknown, event: ChannelEvent) {

@@ -406,7 +406,7 @@ it('reports a running publication to a builder window that was opened since', as
   const { project } = await run(() => tours.create({ title: 'Loft', organizationId: 'org_studio' }));
   await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
   const event = { sender: {}, senderFrame: { url: 'http://app.localhost/?mode=vr-builder', parent: null } } as never;
-  const request = { projectId: project.id, slug: 'loft', months: 3, mode: 'new' };
+  const request = { projectId: project.id, slug: 'loft', months: 3, mode: 'new', isPaused: true };
   const { hasBegun, finish } = holdRequests('save');
   await run(async () => {
     const { 'vr-builder:publish-v2-start': start, 'vr-builder:publish-v2-pending': pending } = tours.publishing;

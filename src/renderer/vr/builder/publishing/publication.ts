@@ -14,8 +14,6 @@ import { tourSession } from '../tour/tourSession.ts';
 import { openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
 
 export interface PublishRequest extends VrPublishRequest {
-  /** True if the page is paused. It stays paused after an update. */
-  isPaused?: boolean;
   /** Shows the progress and the result of a publication that was started by a window that has closed since. */
   follow?: boolean;
 }
@@ -57,12 +55,8 @@ export function overallPercent(percent: number, round: number, rounds: number): 
   return Math.round(((round - 1) * 100 + Math.min(100, percent)) / rounds);
 }
 
-export async function startPublication({
-  isPaused = false,
-  follow = false,
-  ...request
-}: PublishRequest): Promise<void> {
-  const { projectId: tourId, mode } = request;
+export async function startPublication({ follow = false, ...request }: PublishRequest): Promise<void> {
+  const { projectId: tourId, mode, isPaused = false } = request;
   unfinishedRequest = request;
   // Nobody knows in which round a followed publication is.
   const rounds = mode === 'new' && !follow ? 2 : 1;
