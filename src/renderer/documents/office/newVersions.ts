@@ -165,7 +165,7 @@ export async function uploadEdits(edit: Pick<UnsyncedOfficeEdit, 'fileId' | 'tit
     });
     if (!file) return false;
     dismissToast(toastKeyOf(fileId));
-    showNewVersion(file.title);
+    showNewVersion(file.title, { isNewFile: file.id !== fileId });
     await loadOfficeRows(file.boardId).catch(() => {}); // If this fails, the card shows it after the next reload.
     return true;
   } catch (error) {
@@ -196,8 +196,8 @@ async function addSeparately(fileId: string, name: string, reason: SeparateFileR
   return added;
 }
 
-function showNewVersion(name: string): void {
-  addToast({ type: 'success', message: t('officeFiles:versionAdded', { name }) });
+function showNewVersion(name: string, { isNewFile = false } = {}): void {
+  addToast({ type: 'success', message: t(`officeFiles:${isNewFile ? 'fileAdded' : 'versionAdded'}`, { name }) });
 }
 
 function showFailure(name: string, error: unknown, actions: NonNullable<Toast['actions']> = []): void {

@@ -24,6 +24,7 @@ const officeFiles: English<typeof korean> = {
   download: 'Download',
   newVersion: 'Upload a new version',
   uploadingVersion: 'Uploading a new version of “{{name}}”',
+  fileAdded: 'Added “{{name}}”.',
   versionAdded: 'Uploaded a new version of “{{name}}”.',
   versionFailed: 'Couldn’t upload the new version of “{{name}}”',
   dropped: {

@@ -21,6 +21,7 @@ const officeFiles = {
   download: '다운로드',
   newVersion: '새 버전 업로드',
   uploadingVersion: '‘{{name}}’ 파일의 새 버전을 업로드하는 중',
+  fileAdded: '‘{{name}}’ 파일을 추가했어요.',
   versionAdded: '‘{{name}}’ 파일의 새 버전을 업로드했어요.',
   versionFailed: '‘{{name}}’ 파일의 새 버전을 업로드하지 못했어요',
   dropped: {
