@@ -30,6 +30,7 @@ export { moveFocusWithArrows } from './moveFocusWithArrows.ts';
 export { Opening } from './Opening.tsx';
 export { Progress } from './Progress.tsx';
 export { RetryButton } from './RetryButton.tsx';
+export { SearchableMenu } from './SearchableMenu.tsx';
 export { Shortcut } from './Shortcut.tsx';
 export { SidePanel } from './SidePanel.tsx';
 export { addToast, dismissToast, isToastShown, type Toast } from './toasts.tsx';

@@ -1,13 +1,33 @@
 import type { KeyboardEvent } from 'react';
 
 const STEPS: Readonly<Record<string, -1 | 1>> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
+const TYPING_PAUSE_MS = 1_000;
 
-/** Moves the focus with the arrow keys through the elements of one role, and wraps around at the ends. */
+/** The beginning of the name that the user is typing to find a menu entry. */
+let typed = { text: '', time: 0 };
+
+/**
+ * Moves the focus with the arrow keys through the elements of one role, and wraps around at the ends. In menus, typing a
+ * name focuses its entry.
+ */
 export function moveFocusWithArrows(event: KeyboardEvent<HTMLElement>, role: 'tab' | 'menuitem'): void {
-  const step = STEPS[event.key];
-  if (!step) return;
   const things = [...event.currentTarget.querySelectorAll<HTMLElement>(`[role="${role}"]:not(:disabled)`)];
-  const held = things.findIndex((thing) => thing.contains(document.activeElement));
-  things.at((held + step) % things.length)?.focus();
-  event.preventDefault();
+  const step = STEPS[event.key];
+  if (step) {
+    const held = things.findIndex((thing) => thing.contains(document.activeElement));
+    things.at((held + step) % things.length)?.focus();
+    event.preventDefault();
+  } else if (role === 'menuitem' && isTyped(event)) {
+    things.find(({ textContent }) => textContent.trim().toLocaleLowerCase().startsWith(typed.text))?.focus();
+    event.preventDefault();
+  }
+}
+
+/** A space within a name must not press the focused entry, for example copy something to the wrong project. */
+function isTyped({ key, timeStamp, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  if (key.length !== 1 || ctrlKey || metaKey || altKey) return false;
+  const isContinued = timeStamp - typed.time < TYPING_PAUSE_MS;
+  if (key === ' ' && !isContinued) return false;
+  typed = { text: (isContinued ? typed.text : '') + key.toLocaleLowerCase(), time: timeStamp };
+  return true;
 }

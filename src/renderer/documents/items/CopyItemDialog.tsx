@@ -6,8 +6,7 @@ import { isHomeProject } from '../../project/access/homeProject.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf } from '../../project/projectItems.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
-import styles from '../../ui/folderPicker.module.css';
-import { Dialog, Message, moveFocusWithArrows } from '../../ui/index.ts';
+import { Dialog, Message, SearchableMenu } from '../../ui/index.ts';
 import { type CopyTarget, copyTargetsFor } from './itemCopies.ts';
 
 const ownBoards = () =>
@@ -64,28 +63,15 @@ export function ProjectDialog({ title, targets, onChoose, onClose }: ProjectDial
   return (
     <Dialog open onClose={onClose} title={title} width={360}>
       {targets.length === 0 && <Message title={t('copy.noProject')} />}
-      <div
-        className={styles.folders}
-        role="menu"
-        aria-label={title}
-        onKeyDown={(event) => moveFocusWithArrows(event, 'menuitem')}
-      >
-        {targets.map((target, index) => (
-          <button
-            key={target.id}
-            type="button"
-            role="menuitem"
-            data-autofocus={index === 0 || undefined}
-            onClick={() => {
-              onChoose(target);
-              onClose();
-            }}
-          >
-            <FolderOpen size={16} strokeWidth={1.6} aria-hidden />
-            <span title={target.name}>{target.name}</span>
-          </button>
-        ))}
-      </div>
+      <SearchableMenu
+        label={title}
+        entries={targets}
+        iconOf={() => <FolderOpen size={16} strokeWidth={1.6} aria-hidden />}
+        onChoose={(target) => {
+          onChoose(target);
+          onClose();
+        }}
+      />
     </Dialog>
   );
 }

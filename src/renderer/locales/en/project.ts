@@ -21,7 +21,6 @@ const project: English<typeof korean> = {
     duplicate: 'Duplicate board',
     copyTo: 'Copy to another project',
     copyToTitle: 'Copy “{{name}}” to',
-    findProject: 'Search projects',
     noProject:
       'There are no other projects with the same owner or team. To use this board elsewhere, copy its items and paste them there.',
     copySuffix: ' copy',

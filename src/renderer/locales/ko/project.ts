@@ -18,7 +18,6 @@ const project = {
     duplicate: '보드 복제',
     copyTo: '다른 프로젝트로 복사',
     copyToTitle: '‘{{name}}’ 보드를 복사할 프로젝트',
-    findProject: '프로젝트 검색',
     noProject: '소유자나 팀이 같은 다른 프로젝트가 없어요. 다른 곳에서 쓰려면 보드의 항목을 복사해서 붙여넣어 주세요.',
     copySuffix: ' 복사본',
     copying: '보드를 복사하는 중',

@@ -1,0 +1,65 @@
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { matchesQuery } from '../../shared/records/matchesQuery.ts';
+import { SearchField } from './fields.tsx';
+import styles from './folderPicker.module.css';
+import { moveFocusWithArrows } from './moveFocusWithArrows.ts';
+
+interface SearchableMenuProps<Entry> {
+  label: string;
+  entries: readonly Entry[];
+  iconOf: (entry: Entry) => ReactNode;
+  onChoose: (entry: Entry) => void;
+}
+
+const SEARCHED_FROM = 9;
+
+/** The entries of a dialog in which the user chooses one by its name. Long lists start with a search field. */
+export function SearchableMenu<Entry extends { id: string; name: string }>(props: SearchableMenuProps<Entry>) {
+  const { label, entries, iconOf, onChoose } = props;
+  const { t } = useTranslation();
+  const [query, setQuery] = useState('');
+  const isSearched = entries.length >= SEARCHED_FROM;
+  const found = entries.filter(({ name }) => matchesQuery(name, query.trim()));
+
+  function chooseFirst(event: KeyboardEvent<HTMLInputElement>): void {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing || !query.trim() || !found[0]) return;
+    event.preventDefault();
+    onChoose(found[0]);
+  }
+
+  return (
+    <>
+      {isSearched && (
+        // The field has the focus: if an entry had it, a space in the typed name would choose that entry.
+        <SearchField
+          label={t('search.label')}
+          value={query}
+          onChange={setQuery}
+          onKeyDown={chooseFirst}
+          data-autofocus
+        />
+      )}
+      <div
+        className={styles.folders}
+        role="menu"
+        aria-label={label}
+        onKeyDown={(event) => moveFocusWithArrows(event, 'menuitem')}
+      >
+        {found.map((entry, index) => (
+          <button
+            key={entry.id}
+            type="button"
+            role="menuitem"
+            data-autofocus={(!isSearched && index === 0) || undefined}
+            onClick={() => onChoose(entry)}
+          >
+            {iconOf(entry)}
+            <span title={entry.name}>{entry.name}</span>
+          </button>
+        ))}
+        {entries.length > 0 && found.length === 0 && <p>{t('search.nothing')}</p>}
+      </div>
+    </>
+  );
+}
