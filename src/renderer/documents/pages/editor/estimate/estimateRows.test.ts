@@ -102,6 +102,16 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [row('목공', '', '', ''), DOOR, BOARDS],
   ],
   [
+    'a lump sum that is as large as the next price',
+    ['Waste|1|lot||700000', 'Door|2|ea|350000|700000', '합판 12T|10|장|45000|450000', 'Total||||1850000'],
+    [row('Waste', '1', 'lot', '700000'), DOOR, BOARDS],
+  ],
+  [
+    'a total in the column of the prices',
+    ['품명|수량|단위|단가|금액', 'Door|2|ea|350000|700000', '기업이윤||||70000', '합계|||770000|'],
+    [DOOR, row('기업이윤', '', '', '70000')],
+  ],
+  [
     'a total that includes a missing amount',
     ['Door|2|ea|350000|700000', 'Sign||||80000', 'Total||||780000'],
     [DOOR, row('Sign', '', '', ''), row('Total', '', '', '')],

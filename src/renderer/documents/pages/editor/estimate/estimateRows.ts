@@ -73,20 +73,19 @@ export function pasteEstimateCells(
     if (FIELD_FORMATS.quantity.read(quantity) === null && price && (isNewPrice || !keptQuantity))
       next = writeEstimateField(next, `items.${row}.q`, '0');
   }
-  const amounts = next.items.map(estimateLineAmount);
+  const amounts = next.items.slice(start.row, start.row + rows.length).map(estimateLineAmount);
   const copiedTotals = new Set<number>();
   let changedAmounts = 0;
   for (const [index, line] of rows.entries()) {
     const [row, copied] = [start.row + index, line[fields.length]];
     const [text, amount, sum] = [
       next.items[row]?.d ?? '',
-      amounts[row] ?? null,
+      amounts[index] ?? null,
       Number(cleanEstimatePriceText(copied)),
     ];
     // Copied amounts can have decimals, which are cut off here.
     if (!isPlainNumber(copied) || Math.abs(sum - (amount ?? 0)) <= 1) continue;
-    // Every amount in a sum can be rounded differently.
-    if (amount !== null || !isSumOfRows(amounts, row, text, sum, amounts.length)) changedAmounts += 1;
+    if (amount !== null || !isSumOfRows(amounts, index, text, sum, true)) changedAmounts += 1;
     else if (TOTAL.test(text)) copiedTotals.add(row);
   }
   // The estimate has its own total, and the client would see the copied ones without an amount.

@@ -30,21 +30,25 @@ export function withLumpSumsAsPrices(
   const quantityOf = (line: EstimateCells) => Number(line[quantityPlace]?.trim().replace(',', '') || 1);
   const amountOf = (line: EstimateCells) =>
     isPlainNumber(line[fields.length]) ? Number(cleanEstimatePriceText(line[fields.length])) : 0;
-  const amounts = rows.map((line) => (priceOf(line) ? amountOf(line) || priceOf(line) * quantityOf(line) : null));
-  return rows.map((line, row) => {
+  const itemAmount = (line: EstimateCells) => {
+    const isItem = priceOf(line) !== 0 && !TOTAL.test(line[textPlace] ?? '');
+    return isItem ? amountOf(line) || priceOf(line) * quantityOf(line) : null;
+  };
+  const amounts = rows.map(itemAmount);
+  const priced = rows.map((line, row) => {
     const [text = '', quantity, unit] = [line[textPlace], line[quantityPlace]?.trim(), line[unitPlace]?.trim()];
-    const amount = amountOf(line) || priceOf(line);
-    if (!amount || quantityOf(line) !== 1) return line;
-    const isSum = isSumOfRows(amounts, row, text, amount, Math.abs(amount) * ROUNDING);
-    const isTitle = Boolean(text) && !priceOf(line) && !OVERHEAD.test(text);
-    if (isSum && (isTitle || TOTAL.test(text))) {
-      amounts[row] = null; // The next total doesn't include this one.
-      return [text, '', '', '', String(amount)];
-    }
-    if (priceOf(line)) return line;
-    const isItem = Boolean(quantity || unit) || OVERHEAD.test(text);
-    const isLumpSum = amount < 0 || (isItem && !TOTAL.test(text));
+    const amount = amountOf(line);
+    if (!amount || priceOf(line) || quantityOf(line) !== 1 || TOTAL.test(text)) return line;
+    const isTitle = Boolean(text) && !OVERHEAD.test(text) && isSumOfRows(amounts, row, text, amount);
+    if (isTitle) return [text, '', '', '', String(amount)];
+    const isLumpSum = amount < 0 || Boolean(quantity || unit) || OVERHEAD.test(text);
     return isLumpSum ? line.with(pricePlace, line[fields.length]) : line;
+  });
+  const allAmounts = priced.map(itemAmount);
+  return priced.map((line, row) => {
+    const [text = '', total] = [line[textPlace], amountOf(line) || priceOf(line)];
+    const isTotal = TOTAL.test(text) && quantityOf(line) === 1 && total && isSumOfRows(allAmounts, row, text, total);
+    return isTotal ? [text, '', '', '', String(total)] : line;
   });
 }
 
@@ -52,14 +56,18 @@ export function withLumpSumsAsPrices(
  * Returns whether the number is the sum of rows beside it. Section titles have the sum of the rows below them, and totals
  * usually that of the rows above.
  */
-export function isSumOfRows(amounts: Amounts, row: number, text: string, total: number, tolerance: number): boolean {
+export function isSumOfRows(amounts: Amounts, row: number, text: string, total: number, isExact = false): boolean {
+  // Every amount in an exact sum can be rounded differently.
+  const tolerance = isExact ? amounts.length : Math.abs(total) * ROUNDING;
   const isTotal = TOTAL.test(text);
   const factors = isTotal ? [1, WITH_VAT, VAT] : [1];
   return [amounts.slice(row + 1), isTotal ? amounts.slice(0, row).toReversed() : []].some((neighbors) => {
     let sum = 0;
-    return neighbors.some((amount) => {
+    return neighbors.some((amount, index) => {
       sum += amount ?? 0;
-      return sum !== 0 && factors.some((factor) => Math.abs(sum * factor - total) <= tolerance);
+      // In the middle of a section, a sum can be similar by chance.
+      const isPossible = isExact || (neighbors[index + 1] ?? null) === null;
+      return isPossible && sum !== 0 && factors.some((factor) => Math.abs(sum * factor - total) <= tolerance);
     });
   });
 }
