@@ -513,7 +513,7 @@ test('copies the content, accepts repeated requests, and rejects copies while pi
 
 test('gives the items of a copied board new ids, so that comments stay with the original', async () => {
   const idOf = (word: string) => `${word}_${crypto.randomUUID()}`;
-  const [frame, text, note] = [idOf('frame'), idOf('text'), idOf('text')];
+  const [frame, text, note, placeholderId] = [idOf('frame'), idOf('text'), idOf('text'), idOf('media')];
   const photo = buildPhotoCard(
     { itemId: crypto.randomUUID(), assetId: 'a'.repeat(64), mimeType: 'image/png' },
     { x: 0, y: 0 },
@@ -522,7 +522,7 @@ test('gives the items of a copied board new ids, so that comments stay with the 
   await createBoard('board_said', {
     nodes_json: [
       { id: frame },
-      { id: text, parentId: frame },
+      { id: text, parentId: frame, data: { placeholderId } },
       { id: note, data: { text: note.slice(5) } },
       { id: 'n1' },
       photo,
@@ -540,7 +540,8 @@ test('gives the items of a copied board new ids, so that comments stay with the 
   const { data } = await mina.client.from('board_canvases').select().eq('id', 'cv_copy_said').single();
   const [newFrame, newText, newNote, short, newPhoto] = data.nodes_json;
   expect(new Set([frame, text, note, newFrame.id, newText.id, newNote.id]).size).toBe(6);
-  expect(newText).toEqual({ id: expect.stringMatching(/^text_/), parentId: newFrame.id });
+  const otherPlaceholder = { placeholderId: expect.not.stringMatching(placeholderId) };
+  expect(newText).toEqual({ id: expect.stringMatching(/^text_/), parentId: newFrame.id, data: otherPlaceholder });
   expect(newNote.data).toEqual({ text: note.slice(5) });
   expect(short).toEqual({ id: 'n1' });
   expect(newPhoto.id).not.toBe(photo.id);

@@ -111,7 +111,8 @@ create function internal.with_new_ids(p_records json, p_key text) returns json l
   from json_array_elements(p_records) with ordinality as r(record, place), lateral (
     select jsonb_object_agg(id, regexp_replace(id, uuid_at_end, internal.uuid_of(p_key || id)::text)) as new_ids
     from (values ('[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$')) as pattern(uuid_at_end),
-      unnest(array[record ->> 'id', record ->> 'parentId', record ->> 'source', record ->> 'target', record #>> '{data,sourceNodeId}']) as id
+      unnest(array[record ->> 'id', record ->> 'parentId', record ->> 'source', record ->> 'target',
+        record #>> '{data,sourceNodeId}', record #>> '{data,placeholderId}']) as id
     where id ~ uuid_at_end) as renewed
 $$;
 

@@ -314,6 +314,15 @@ test('copies the content of a node unchanged', () => {
   expect(clipWithNewIds(clip, 'board').nodes).toEqual([{ ...original, id: expect.not.stringMatching(/^n$/) }]);
 });
 
+test('leaves comments on a placeholder with its image, unless that is cut and pasted', () => {
+  const image = node('n', { placeholderId: 'waiting' }, { type: 'mediaNode' });
+  const clip = { boardId: 'board', scope: null, nodes: [image], edges: [], strokes: [] };
+  const placeholders = [new Set<string>(), new Set(['n'])].map(
+    (cutIds) => clipWithNewIds(clip, 'board', cutIds).nodes[0]?.data.placeholderId,
+  );
+  expect(placeholders).toEqual([undefined, 'waiting']);
+});
+
 test.each([
   ['keeps the job of a copied 3D model, which can be converted', 'other', { assetType: 'model3d' }, 'job_1'],
   ['removes the job of a model that is still being made', 'other', { assetType: 'model3d', isGhost: true }, undefined],

@@ -195,8 +195,9 @@ export function clipWithNewIds(
     // `_needsResize` is used only during the paste and must not be stored.
     const isMoved = ids.get(node.id) === node.id;
     const own = isMoved ? detached : detachImageDocument(detached as BoardNode, userId, boardId);
-    const { _needsResize: _, ...data } = own.data;
-    const copy = { ...detached, data };
+    const { _needsResize: _, placeholderId, ...data } = own.data;
+    // Comments on the placeholder belong to the original image.
+    const copy = { ...detached, data: isMoved && placeholderId ? { ...data, placeholderId } : data };
     const home = sameBoard ? copy : rehomeNodeToBoard(copy as BoardNode, targetBoardId);
     const parent = parentId && ids.get(parentId);
     const next = { ...home, id: ids.get(node.id) ?? node.id, ...(parent && { parentId: parent }) } as BoardNode;
