@@ -199,6 +199,14 @@ test.each<[string, Value[], from: number, to: number, string, string | null]>([
   ['the last item below an empty row', [5, 7, 9, null, null, '=SUM(A1:A3)'], 2, 4, '=SUM(A1:A4)', '=SUM(A1:A5)'],
   ['an item into another table', [5, 7, '=SUM(A1:A2)', 4, 3, '=SUM(A4:A5)'], 1, 4, '=SUM(A1:A1) =SUM(A3:A5)', null],
   ['an item back up', [5, 7, '=SUM(A1:A2)', 4, 3, '=SUM(A4:A5)'], 3, 1, '=SUM(A1:A3) =SUM(A5:A5)', null],
+  [
+    'the only item into another table',
+    [5, 7, null, '=SUM(A1:A2)', 'Walls', 3, '=SUM(A6:A6)'],
+    5,
+    2,
+    '=SUM(A1:A3) =SUM(A6:A6)',
+    '=SUM(A1:A3) =SUM(A6)',
+  ],
   ['an item above the heading', [1, 'Price', 5, 7, 9, '=SUM(A3:A5)'], 2, 0, '=SUM(A4:A5)', null],
 ])('keeps totals complete after moving %s', async (_name, cells, from, to, afterDrag, afterCut) => {
   for (const [isDragged, expected] of [
@@ -467,6 +475,8 @@ test.each(
     const item = items[random(items.length)] ?? 0;
     const gap = gaps[random(gaps.length || 1)];
     const place = to[0] + random(to[1] - to[0] + 2);
+    // If the total is in the title, a section without rows has no place that it could point at.
+    const canMove = items.length > (layout === TOTALS_BELOW ? 0 : 1);
     const isPair = items.length > 2 && items.includes(item + 1);
     const before = shown();
     const action = random(10);
@@ -485,8 +495,8 @@ test.each(
     if (action === 0) await workbook.insertRow(place);
     else if (action === 1 && gap) workbook.write(gap, 0, [['New', price]]);
     else if (action === 2 && gaps.includes(item + 1)) await workbook.fillDown(item, 1, item + 1);
-    else if (action === 3 && gap && items.length > 1) await workbook.cut(cell(item, 0, item, 1), cell(gap, 0, gap, 1));
-    else if (action === 4 && items.length > 1) await workbook.dragRows(item, place);
+    else if (action === 3 && gap && canMove) await workbook.cut(cell(item, 0, item, 1), cell(gap, 0, gap, 1));
+    else if (action === 4 && canMove) await workbook.dragRows(item, place);
     else if (action === 5 && items.length > 1) await workbook.removeRow(item);
     else if (action === 6) {
       const rows = rowsOf([items[0] ?? 0, items.at(-1) ?? 0]);

@@ -141,11 +141,18 @@ export function addNewRowsToTotals(injector: Injector): void {
   const pushWithTotals = (step: UndoStep) => {
     const workbook = units.getUnit<Workbook>(step.unitID, UniverInstanceType.UNIVER_SHEET);
     if (workbook) {
-      const { redos, undos } = changeFormulas(totalsAfter(workbook, step));
-      for (const { id, params } of redos) commands.syncExecuteCommand(id, params);
-      // Change the arrays themselves, because the editor uses them again if the user changes how cells are filled.
-      step.redoMutations.push(...redos);
-      step.undoMutations.unshift(...undos);
+      const apply = (totals: readonly Total[]) => {
+        const { redos, undos } = changeFormulas(totals);
+        for (const { id, params } of redos) commands.syncExecuteCommand(id, params);
+        // Change the arrays themselves, because the editor uses them again if the user changes how cells are filled.
+        step.redoMutations.push(...redos);
+        step.undoMutations.unshift(...undos);
+      };
+      apply(totalsAfter(workbook, step));
+      const emptied = totalsOfEmptySections(workbook, step);
+      apply(emptied);
+      // A formula with the totals of both sections only includes the item again after that.
+      if (emptied.length > 0) apply(totalsAfter(workbook, step));
       [command, columnsWithTotal] = [null, []];
     }
     push(step);
@@ -169,6 +176,37 @@ export function addNewRowsToTotals(injector: Injector): void {
         (text, added) => formulaWithItems({ ...total, formula: text }, added),
         total.formula,
       );
+      return formula === total.formula ? null : formula;
+    });
+  }
+
+  /**
+   * If the only item of a section is moved into another one, the old total follows it, and the item would count twice.
+   * Points the old total at its empty place instead.
+   */
+  function totalsOfEmptySections(workbook: Workbook, step: UndoStep): Total[] {
+    const move = moveBetweenRows(workbook, step);
+    if (!move) return [];
+    const { sheet, rows, emptyRows } = move;
+    const isMoved = (reference: Reference, total: Total) =>
+      reference.isRange && isOfSheet(reference, sheet, total) && contains(rows, reference.rows);
+    const columns = new Set<number>();
+    changedFormulas(workbook, (total) => {
+      for (const reference of referencesIn(total.formula)) {
+        const isOtherTotal = isOfSheet(reference, sheet, total) && contains(reference.rows, rows);
+        if (isOtherTotal && !isMoved(reference, total) && !overlaps(reference.rows, emptyRows))
+          for (let column = reference.columns[0]; column <= reference.columns[1]; column += 1) columns.add(column);
+      }
+      return null;
+    });
+    const isEmpty = (column: number) => !hasAmount(sheet.getCellRaw(emptyRows[0], column));
+    return changedFormulas(workbook, (total) => {
+      if (total.sheet === sheet && contains(rows, [total.row, total.row])) return null;
+      const formula = mapReferences(total.formula, (reference) => {
+        const [column] = reference.columns;
+        const countsTwice = isMoved(reference, total) && columns.has(column);
+        return countsTwice && isEmpty(column) ? { ...reference, rows: emptyRows } : reference;
+      });
       return formula === total.formula ? null : formula;
     });
   }
@@ -347,6 +385,33 @@ function movedAmounts(workbook: Workbook, { redoMutations }: UndoStep): Amounts[
     column,
     rows: rows.filter((row) => hasAmount(sheet.getCellRaw(row, column))),
   })).filter((amounts) => amounts.rows.length > 0);
+}
+
+/** Returns the new rows of dragged rows or cut cells, and rows without amounts at their old place. */
+function moveBetweenRows(workbook: Workbook, { redoMutations }: UndoStep) {
+  for (const { id, params } of redoMutations) {
+    if (id === MoveRowsMutation.id) {
+      const { subUnitId, sourceRange, targetRange } = params as IMoveRowsMutationParams;
+      const from: Span = [sourceRange.startRow, sourceRange.endRow];
+      const place = placeAfterMove(from, targetRange.startRow);
+      const count = from[1] - from[0] + 1;
+      // Dragged rows leave no empty row. Above them is the title of the section.
+      const title = from[0] - 1 + (place < from[0] ? count : 0);
+      const sheet = workbook.getSheetBySheetId(subUnitId);
+      return sheet && title >= 0
+        ? { sheet, rows: [place, place + count - 1] as Span, emptyRows: [title, title] as Span }
+        : null;
+    }
+    if (id === MoveRangeMutation.id) {
+      const { from, to, fromRange, toRange } = params as IMoveRangeMutationParams;
+      const rows: Span = [toRange.startRow, toRange.endRow];
+      const emptyRows: Span = [fromRange.startRow, fromRange.endRow];
+      const isSameColumn = from.subUnitId === to.subUnitId && fromRange.startColumn === toRange.startColumn;
+      const sheet = workbook.getSheetBySheetId(to.subUnitId);
+      return sheet && isSameColumn && !overlaps(rows, emptyRows) ? { sheet, rows, emptyRows } : null;
+    }
+  }
+  return null;
 }
 
 function isEmptyRow(sheet: Worksheet, row: number): boolean {
