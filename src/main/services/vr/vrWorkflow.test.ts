@@ -268,8 +268,10 @@ it('removes the copies of team tours that a colleague has deleted, unless they h
   }
   server.isOnline = true;
   // A list can lack a tour that the server still has.
+  const { hasBegun, finish } = holdRequests('read');
   await run(() => tours.list({ organizationId: 'org_studio' }));
-  await wait(50);
+  await hasBegun;
+  finish();
   expect(copies()).toHaveLength(2);
   server.sources = new Map();
   await run(() => tours.list({ organizationId: 'org_other' }));
