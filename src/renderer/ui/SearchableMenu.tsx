@@ -58,8 +58,8 @@ export function SearchableMenu<Entry extends { id: string; name: string }>(props
             <span title={entry.name}>{entry.name}</span>
           </button>
         ))}
+        {entries.length > 0 && found.length === 0 && <p>{t('search.nothing')}</p>}
       </div>
-      {entries.length > 0 && found.length === 0 && <p>{t('search.nothing')}</p>}
     </>
   );
 }
