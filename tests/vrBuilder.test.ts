@@ -65,11 +65,19 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await page.getByRole('textbox', { name: '설명' }).click();
   await page.keyboard.type('Linen <img src=x>');
 
+  // The renamed scene gets the focus, so Delete must not remove the selected hotspot.
+  await button('Kitchen').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '이름 바꾸기' }).click();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => button('Kitchen').evaluate((scene) => scene === document.activeElement)).toBe(true);
+  await page.keyboard.press('Delete');
+
   await panel('도면').click();
   await choose(button('도면 추가'), 'Plan');
   await page.getByRole('img', { name: 'Plan' }).click({ position: { x: 40, y: 40 } });
 
   await panel('옵션').click();
+  await button('선택 옵션 추가').click();
   await button('켜고 끄는 옵션 추가').click();
   await page.getByRole('textbox', { name: '옵션 이름' }).last().fill('Evening');
   await panel('장면').click();
@@ -98,7 +106,9 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await preview.getByRole('button', { name: 'Curtain' }).click();
   await preview.getByRole('dialog', { name: 'Curtain' }).getByText('Linen <img src=x>').waitFor();
   await page.keyboard.press('Escape');
-  await preview.getByRole('button', { name: 'Evening' }).click();
+  const options = preview.getByRole('group', { name: '옵션' }).getByRole('button');
+  expect(await options.allInnerTexts(), 'without the option that has no panoramas').toEqual(['Evening']);
+  await options.click();
   await preview.getByRole('button', { name: '이동: Kitchen' }).click();
   await preview.getByRole('group', { name: 'Kitchen' }).waitFor();
   await page.keyboard.press('Escape');

@@ -55,7 +55,12 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
 
   const baseId = sets[0]?.id ?? null;
   const groupId = choice.groupSetId ?? baseId;
-  const setsOf = (role: VrGlobalOptionSetRole) => sets.filter((set) => set.role === role);
+  // Visitors could never press the button of an option set that has no panoramas yet.
+  const isUsed = (id: string) =>
+    [baseId, groupId, ...choice.toggleSetIds].includes(id) ||
+    entries.some(({ scene: { images } }) => memberOf(images, id)?.assetId);
+  const setsOf = (role: VrGlobalOptionSetRole) =>
+    sets.filter((set) => set.role === role && (isEditing || isUsed(set.id)));
   const isEmpty = (id: string) => !scene || !memberOf(scene.images, id)?.assetId;
   const groupButtons = setsOf('group').length > 1 && (
     <OptionButtons
