@@ -309,6 +309,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   await untilCut();
   waiting.finish();
   if (waiting.isCanceled()) return;
+  canvas.board.clearRedo();
   // Not earlier: the cut is an edit of its own, and undo only cancels what was started after the last edit.
   const addition = startAddition(canvas.board);
   const selectedBefore = canvas.selectedIds();

@@ -13,7 +13,7 @@ import { createOpenBoard } from '../store/openBoard.ts';
 import { type BoardClip, clipSelection } from './boardClip.ts';
 import { followClipboard } from './boardClipboard.ts';
 import { cutItems } from './cutItems.ts';
-import { bringDocuments } from './files.ts';
+import { addFiles, bringDocuments } from './files.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { addPictures } from './pictures.ts';
 
@@ -79,6 +79,15 @@ test('lets the user redo an edit that was undone while a dropped image was being
   expect(await added).toBe(true);
   redo();
   expect(types().sort()).toEqual(['referenceNode', 'stickerNode']);
+});
+
+test('redoes nothing that was undone before files were dropped', async () => {
+  const { canvas, types, undo, redo } = openBoard();
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  undo();
+  await addFiles(canvas, [new File(['image'], 'oak.png', { type: 'image/png' })], { x: 0, y: 0 });
+  redo();
+  expect(types()).toEqual(['referenceNode']);
 });
 
 test.each([

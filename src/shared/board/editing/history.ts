@@ -150,6 +150,9 @@ export function createBoardHistory({ limit = 200 } = {}) {
     /** Reverts the latest step, or the latest one for which `isMeant` returns true. */
     undo: (...given: Move): HistoryMove | null => move([undoEntries, redoEntries], ...given),
     redo: (...given: Move): HistoryMove | null => move([redoEntries, undoEntries], ...given),
+    clearRedo(): void {
+      redoEntries.length = 0;
+    },
     destroy(): void {
       undoEntries.length = 0;
       redoEntries.length = 0;
