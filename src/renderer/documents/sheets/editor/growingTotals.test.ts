@@ -324,6 +324,15 @@ test('changes all formulas with the same range, but not running totals and sums 
   close();
 });
 
+test('keeps the total of a list beside the new item out of the sum of both lists', () => {
+  const { write, formula, close } = openWorkbook({
+    Kitchen: [[5, 4, '=SUM(A1:A2)+SUM(B1:B2)'], [7, 8], [null, '=SUM(B1:B2)'], ['=SUM(A1:A2)']],
+  });
+  write(2, 0, [[9]]);
+  expect([formula(0, 2), formula(3)]).toEqual(['=SUM(A1:A3)+SUM(B1:B2)', '=SUM(A1:A3)']);
+  close();
+});
+
 test.each([
   ['begin in its empty rows', 1, '=SUM(A2:A6)'],
   ['end in its empty rows', 0, '=SUM(A2:A6)'],

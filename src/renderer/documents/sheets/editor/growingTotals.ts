@@ -82,7 +82,10 @@ interface Items {
   edges: Span;
   /** The first row of their list, if no total is below them. Then only ranges of the whole list grow. */
   listStart?: number;
+  isNew: IsNew;
 }
+
+type IsNew = (row: number, column: number) => boolean;
 
 /** These shift or sort all cells of an area, and the editor adjusts the formulas. */
 const SHIFTING_COMMANDS: readonly string[] = [
@@ -162,13 +165,17 @@ export function addNewRowsToTotals(injector: Injector): void {
 
   function totalsAfter(workbook: Workbook, step: UndoStep): Total[] {
     if (command === InsertColCommand.id) return totalsWithNewColumns(workbook, step);
-    const items = amountsAddedBy(workbook, step).flatMap(({ sheet, column, rows }) => {
+    const amounts = amountsAddedBy(workbook, step);
+    const items = amounts.flatMap(({ sheet, column, rows }) => {
       const isTotal = (row: number) => readsOtherRows(formulaIn(sheet, row, column), { row, column });
       // Sections are copied together with their subtotals.
       if (columnsWithTotal.includes(column) || rows.some(isTotal)) return [];
-      const added = new Set(rows);
-      const hasOldAmount = (row: number) => !added.has(row) && hasAmount(sheet.getCellRaw(row, column));
-      return spansOf(rows, hasOldAmount).flatMap((span) => newItems(sheet, column, span, added) ?? []);
+      const added = new Map(
+        amounts.filter((other) => other.sheet === sheet).map((other) => [other.column, new Set(other.rows)]),
+      );
+      const isNew: IsNew = (row, ofColumn) => added.get(ofColumn)?.has(row) ?? false;
+      const hasOldAmount = (row: number) => !isNew(row, column) && hasAmount(sheet.getCellRaw(row, column));
+      return spansOf(rows, hasOldAmount).flatMap((span) => newItems(sheet, column, span, isNew) ?? []);
     });
     if (items.length === 0) return [];
     return changedFormulas(workbook, (total) => {
@@ -236,15 +243,12 @@ export function addNewRowsToTotals(injector: Injector): void {
     return changed;
   }
 
-  /**
-   * Returns the new amounts if they belong to a table: they are next to its items, or only empty cells are between them.
-   * `added` contains all new rows of the column.
-   */
-  function newItems(sheet: Worksheet, column: number, rows: Span, added: ReadonlySet<number>): Items | null {
+  /** Returns the new amounts if they belong to a table: they are next to its items, or only empty cells are between them. */
+  function newItems(sheet: Worksheet, column: number, rows: Span, isNew: IsNew): Items | null {
     const [first, last] = rows;
     const end = sheet.getLastRowWithContent();
     const cellAt = (row: number) => sheet.getCellRaw(row, column);
-    const hasOldAmount = (row: number) => hasAmount(cellAt(row)) && !added.has(row);
+    const hasOldAmount = (row: number) => hasAmount(cellAt(row)) && !isNew(row, column);
     let above = first - 1;
     while (above >= 0 && !hasOldAmount(above)) above -= 1;
     let below = last + 1;
@@ -252,7 +256,7 @@ export function addNewRowsToTotals(injector: Injector): void {
     // In =SUM(E2:E7)-E8, the last cell is a discount, not an item.
     for (let row = below; row <= end; row += 1) if (readsCell(formulaIn(sheet, row, column), column, rows)) return null;
 
-    const lastItems: Items = { sheet, column, rows, side: 'end', edges: [above, last - 1] };
+    const lastItems: Items = { sheet, column, rows, side: 'end', edges: [above, last - 1], isNew };
     const total = { sheet, row: below, column, formula: formulaIn(sheet, below, column) };
     if (formulaWithItems(total, lastItems) !== total.formula) return lastItems;
 
@@ -266,7 +270,7 @@ export function addNewRowsToTotals(injector: Injector): void {
       (reference) => reference.isRange && !reference.tab && reference.rows[0] > above,
     );
     const isNewSection = isTotal(above) && (above < first - 1 || below === last + 1 || isAboveItems);
-    if (heading > above || isNewSection) return { sheet, column, rows, side: 'start', edges: [first + 1, next] };
+    if (heading > above || isNewSection) return { sheet, column, rows, side: 'start', edges: [first + 1, next], isNew };
 
     // The total can also be above the list, in another column or in another tab.
     const isItem = (row: number) => hasOldAmount(row) && !isTotal(row);
@@ -434,7 +438,8 @@ function spansOf(rows: readonly number[], isSeparator: (row: number) => boolean)
 }
 
 /** Returns the formula with ranges that include the new items, or unchanged if it isn't a total of them. */
-function formulaWithItems(total: Total, { sheet, column, rows, side, edges, listStart }: Items): string {
+function formulaWithItems(total: Total, items: Items): string {
+  const { sheet, column, rows, side, edges, listStart } = items;
   const isRowOfTable = total.sheet === sheet && total.row >= rows[0] && total.row <= rows[1];
   const end = side === 'start' ? 0 : 1;
   let grows = false;
@@ -456,10 +461,19 @@ function formulaWithItems(total: Total, { sheet, column, rows, side, edges, list
     // Sums of a part of the list, and those that the user has written beside it, stay as they are.
     const isBeside = total.sheet === sheet && total.row >= reference.rows[0] && total.row <= rows[1];
     if (listStart !== undefined && (isBeside || reference.rows[0] > listStart)) return reference;
+    if (!isOfColumn && hasOldAmount(items, reference.columns)) return reference;
     grows ||= isOfColumn;
     return { ...reference, rows: side === 'start' ? [rows[0], reference.rows[1]] : [reference.rows[0], rows[1]] };
   });
   return grows && !readsItems ? formula : total.formula;
+}
+
+/** In =SUM(B2:B9)+SUM(E2:E9), the total of the second list may be beside the new item of the first one. */
+function hasOldAmount({ sheet, rows, isNew }: Items, columns: Span): boolean {
+  for (let column = columns[0]; column <= columns[1]; column += 1)
+    for (let row = rows[0]; row <= rows[1]; row += 1)
+      if (!isNew(row, column) && hasAmount(sheet.getCellRaw(row, column))) return true;
+  return false;
 }
 
 function isOfSheet({ tab }: Reference, sheet: Worksheet, total: Total): boolean {
