@@ -92,13 +92,18 @@ test('keeps following LibreOffice if its process id cannot be stored', async () 
 });
 
 test('follows a document that LibreOffice is recovering after a crash', async () => {
-  const [lock, profile] = [join(folder, '.~lock.text.docx#'), join(folder, 'profile')];
+  const [lock, profile] = [join(folder, 'session/.~lock.text.docx#'), join(folder, 'profile')];
   await mkdir(join(profile, 'user'), { recursive: true });
-  const list = (change: string) =>
-    writeFile(join(profile, 'user/registrymodifications.xcu'), `<node oor:name="recovery_item_1" oor:op="${change}"/>`);
-  await list('replace');
+  const list = (change: string, file: string) =>
+    writeFile(
+      join(profile, 'user/registrymodifications.xcu'),
+      `<node oor:name="recovery_item_1" oor:op="${change}"><value>file:///${file}</value></node>`,
+    );
+  await list('replace', 'session/text.docx');
   expect(await isDocumentOpen(lock, profile)).toBe(true);
-  await list('remove');
+  await list('replace', 'Documents/other.docx');
+  expect(await isDocumentOpen(lock, profile)).toBe(false);
+  await list('remove', 'session/text.docx');
   expect(await isDocumentOpen(lock, profile)).toBe(false);
 });
 

@@ -99,13 +99,17 @@ export async function followLibreOffice(
  * If the document counted as closed, its copy would be deleted, and LibreOffice could not open it again.
  */
 export async function isDocumentOpen(lock: string, profile: string): Promise<boolean> {
-  return (await files.exists(lock)) || (await isListedForRecovery(profile));
+  return (await files.exists(lock)) || (await isListedForRecovery(path.dirname(lock), profile));
 }
 
-/** LibreOffice keeps a list of its open documents in the settings, also of those without unsaved text. */
-async function isListedForRecovery(profile: string): Promise<boolean> {
+/**
+ * LibreOffice keeps a list of its open documents in the settings, also of those without unsaved text. The user may have
+ * closed this document and opened another one, so look for the folder of this one.
+ */
+async function isListedForRecovery(folder: string, profile: string): Promise<boolean> {
   const settings = await files.readFile(settingsFileOf(profile), 'utf8').catch(() => '');
-  return /oor:name="recovery_item_\d+" oor:op="replace"/.test(settings);
+  const open = settings.split('\n').filter((line) => /oor:name="recovery_item_\d+" oor:op="replace"/.test(line));
+  return open.some((line) => line.includes(`/${path.basename(folder)}/`));
 }
 
 /** Returns the paths of copies with unsaved text. LibreOffice deletes them when the document is saved or closed. */
