@@ -1,6 +1,6 @@
 /**
- * The image of an AI job replaces its placeholder with a new id. Comments, undo steps and selections that name the
- * placeholder use this file to find the image.
+ * The image of an AI job has another id than the placeholder that it replaces. Its `placeholderId` tells undo steps,
+ * comments and selections which image to use instead.
  */
 
 import type { BoardNode, Point, Size } from '../model.ts';
