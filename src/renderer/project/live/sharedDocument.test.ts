@@ -109,6 +109,8 @@ it('keeps unsynced words that were merged with those of a colleague when sharing
   const { shared, binding } = openDocument(state);
   mergeRowEdits(binding, { base: binding.snapshot, mine: written('red sofa') });
   const colleague = createCollaborationBinding({ boardId: 'house', state });
+  // The edit with the higher id replaces the other one, and the window whose edit was replaced merges both.
+  colleague.doc.clientID = binding.doc.clientID + 1;
   mergeRowEdits(colleague, { base: colleague.snapshot, mine: written('sofa of oak') });
   shared.take(Y.encodeStateAsUpdate(colleague.doc));
   await vi.advanceTimersByTimeAsync(1_000);
