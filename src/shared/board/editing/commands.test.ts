@@ -215,6 +215,14 @@ it('restores a node to the board if its frame no longer exists', () => {
   expect(undo(theirs, start, mine).content.nodes).toContainEqual(node('inner', { position: { x: 105, y: 105 } }));
 });
 
+it('keeps the content of a deleted frame outside a new frame with the same id, where it would cover other items', () => {
+  const mine = edited(start, [{ commandId: 'c', type: 'nodes.remove', ids: ['frame'] }]);
+  const again = { ...frame, position: { x: 900, y: 100 } };
+  const nodes = [again, node('new', { parentId: 'frame', position: { x: 5, y: 5 } })];
+  const theirs = edited(mine, [{ commandId: 'c', type: 'nodes.add', nodes }]);
+  expect(undo(theirs, start, mine).content).toEqual(theirs);
+});
+
 it('undoes the last edit, and not the images that have arrived since', () => {
   const history = createBoardHistory();
   const add = (id: string): BoardCommand[] => [{ commandId: id, type: 'nodes.add', nodes: [node(id)] }];

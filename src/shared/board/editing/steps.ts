@@ -261,7 +261,12 @@ function removeAddedNodes(content: BoardContent, step: ListStep): BoardContent {
 
 function revertNodes(nodes: readonly BoardNode[], step: ListStep): readonly BoardNode[] {
   if (!step.changes.length) return nodes;
-  const present = new Set([...nodes, ...step.changes.filter(({ after }) => !after)].map(({ id }) => id));
+  const present = new Set(nodes.map(({ id }) => id));
+  for (const { id, after } of step.changes) {
+    // If a deleted frame exists, it was added again, like the frame for a day's photos. Returning the old content to it
+    // would cover the new content, so only frames that this step restores count.
+    if (!after && !present.delete(id)) present.add(id);
+  }
   const changes = step.changes.map((change): RecordChange => {
     const frame = change.before?.parentId;
     if (typeof frame !== 'string' || present.has(frame)) return change;
