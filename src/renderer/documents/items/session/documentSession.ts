@@ -103,10 +103,11 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
    */
   async function separateDraft(doc: Doc): Promise<void> {
     if (doc.ownsDraft) return;
+    const { writtenDrafts } = doc;
     const shared = drafts.of(doc.id, doc.account);
     const isTaken = (await drafts.isHeldElsewhere(doc.id)) && (await shared.read()) !== null;
-    // A save may have written a draft in the meantime. It would never be removed.
-    if (doc.ownsDraft) return;
+    // In the meantime, a save may have written a draft, and removed it again. The draft that was read can be that one.
+    if (doc.writtenDrafts !== writtenDrafts) return;
     const [prefix] = doc.id.split('_', 1);
     doc.draft = isTaken ? drafts.of(`${prefix}_${crypto.randomUUID()}`, doc.account) : shared;
   }

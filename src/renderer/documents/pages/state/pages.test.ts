@@ -275,6 +275,23 @@ test('keeps the last words if a slow computer reads a draft that was sent in the
   expect([state().contentSaveStatus, server.draftsOf('a')]).toEqual(['saved', []]);
 });
 
+test('continues with the last words of a killed window whose own draft was read slowly', async () => {
+  const server = createServer();
+  const [killed, other] = [server.openWindow('a1'), server.openWindow('a2')];
+  for (const { detail } of [killed, other]) await detail.openPage('p');
+  Object.assign(server, { delayMs: 200, draftReadMs: [900, 500] });
+  killed.detail.change(() => text('one'));
+  await vi.advanceTimersByTimeAsync(5_000);
+  Object.assign(server, { isOffline: true, draftReadMs: [0, 0] });
+  killed.detail.change(() => text('one two'));
+  void killed.detail.closePage();
+  await vi.advanceTimersByTimeAsync(100);
+  killed.kill();
+  Object.assign(server, { isOffline: false, holder: null });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(other.detail.blocks()).toEqual(text('one two'));
+});
+
 test('leaves no draft that could look like a conflict when a page is shown as saved', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
