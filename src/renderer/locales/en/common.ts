@@ -218,7 +218,8 @@ const common: English<typeof korean> = {
     lostEdits: {
       title: 'Your changes to “{{name}}” weren’t saved',
       titleWithoutName: 'Some of your changes weren’t saved',
-      detail: 'It was deleted, or you no longer have access to it. Your changes are only on this computer.',
+      detail:
+        'It was deleted or edited in another window, or you no longer have access to it. Your changes are only on this computer.',
       save: 'Save as a new project',
       discard: 'Discard changes',
       discardQuestion: 'Discard your unsaved changes?',
