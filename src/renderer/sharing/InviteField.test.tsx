@@ -42,7 +42,10 @@ test.each([
   vi.useRealTimers();
 });
 
-test('invites a second address after the running invitation of the first', async () => {
+test.each([
+  ['before', 0],
+  ['after', 500],
+])('invites a second address after the first if Enter is pressed %s its result arrives', async (_, pauseMs) => {
   vi.useFakeTimers();
   const invite = vi.fn(() => new Promise<boolean>((resolve) => setTimeout(() => resolve(true), 2_000)));
   const search = async (email: string) => [{ email, availability: 'available' }];
@@ -50,7 +53,9 @@ test('invites a second address after the running invitation of the first', async
   const root = createRoot(place);
   act(() => root.render(<InviteField target={{ kind: 'team', search } as never} invite={invite} />));
   for (const email of ['jun@example.com', 'mina@example.com']) {
-    enter(place, email);
+    type(place, email);
+    await act(() => vi.advanceTimersByTimeAsync(pauseMs));
+    pressEnter(place);
     await act(() => vi.advanceTimersByTimeAsync(500));
   }
   expect(invite).toHaveBeenCalledOnce();
@@ -81,17 +86,21 @@ test('ignores a click on a row in which another person has just appeared', async
   vi.useRealTimers();
 });
 
-function type(place: HTMLElement, text: string): HTMLInputElement {
+function type(place: HTMLElement, text: string): void {
   const field = place.querySelector('input') as HTMLInputElement;
   act(() => {
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, text);
     field.dispatchEvent(new Event('input', { bubbles: true }));
   });
-  return field;
 }
 
 /** Types the text and presses Enter at once. */
 function enter(place: HTMLElement, text: string): void {
-  const field = type(place, text);
-  act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
+  type(place, text);
+  pressEnter(place);
+}
+
+function pressEnter(place: HTMLElement): void {
+  const field = place.querySelector('input');
+  act(() => void field?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
 }

@@ -37,7 +37,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   const [text, setText] = useState('');
   const [chosen, setChosen] = useState(0);
   const [inviting, setInviting] = useState<string | null>(null);
-  /** The address for which Enter was pressed before its result arrived. */
+  /** The address for which Enter was pressed before its result arrived, or while another person was being invited. */
   const [entered, setEntered] = useState<string | null>(null);
   const listId = useId();
   const query = searchedPerson(text);
@@ -78,7 +78,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return;
     // Only for whole addresses: the first result for a name could be somebody else.
-    if (event.key === 'Enter' && !isCurrent && query.includes('@')) {
+    if (event.key === 'Enter' && (!isCurrent || inviting) && query.includes('@')) {
       event.preventDefault();
       setEntered(query);
       return;
