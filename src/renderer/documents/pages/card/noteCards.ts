@@ -96,7 +96,9 @@ export function storeNote(canvas: BoardCanvasCore, nodeId: string, { isNaming = 
     const create = () =>
       attempt(async () => {
         const { boardId } = canvas.board;
-        const page = await pages.lists.createPage(boardId, noteOf(node).title).catch((error: unknown) => {
+        const newPageId = await pageIdForCard([boardId, canvas.viewId, nodeId]);
+        const creating = pages.lists.createPageOfCard(boardId, noteOf(node).title, newPageId);
+        const page = await creating.catch((error: unknown) => {
           if (isNaming && commonFailureOf(error) === 'offline') return null;
           throw error;
         });
@@ -109,6 +111,12 @@ export function storeNote(canvas: BoardCanvasCore, nodeId: string, { isNaming = 
     await finishOnBoard(canvas, create);
     return pageId;
   });
+}
+
+/** Returns the same id in every window. Cards of duplicated boards have the same node id, but need pages of their own. */
+async function pageIdForCard(place: readonly string[]): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(place.join(' ')));
+  return `page_${new Uint8Array(digest).toHex()}`;
 }
 
 export const noteCards = createDocumentCards({ type: 'noteNode', idField: 'pageId', idPrefix: 'note' });

@@ -53,3 +53,22 @@ test('keeps the new title of a page if an earlier list arrives late', async () =
   await reading;
   expect(store.getState().pagesByBoard.board).toMatchObject([{ title: 'New' }]);
 });
+
+test.each([
+  ['opens the same page', {}],
+  ['opens the page in which the other one is already writing', { revision: 1 }],
+])('%s when two people open a new card at the same moment', async (_, change) => {
+  const stored = new Map<string, object>();
+  const invoke = async (channel: string, { pageId = '', boardId = '' }) => {
+    if (channel === 'pages:list') return { success: true, pages: [...stored.values()] };
+    if (channel === 'pages:create' && stored.has(pageId)) return { success: false, error: 'page_already_exists' };
+    const page = { id: pageId, boardId, title: 'Notes', revision: 0 };
+    stored.set(pageId, { ...page, ...change });
+    return { success: true, page };
+  };
+  const [mina, jun] = [1, 2].map(() => createPages({ invoke: invoke as unknown as InvokeMain }).lists);
+  const open = (lists = mina) => lists?.createPageOfCard('board', 'Notes', 'page_of_card');
+  const [first, second] = [await open(), await open(jun)];
+  expect(second?.id).toBe(first?.id);
+  expect(stored.size).toBe(1);
+});

@@ -119,6 +119,27 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       return page;
     },
 
+    /**
+     * Creates the page of a card. If several people open a new card at the same moment, all of them request the same id and
+     * get the same page. With an id of their own, each would write in a page that the others don't see on the board.
+     */
+    async createPageOfCard(boardId: ProjectId, title: string, pageId: string): Promise<PageRecord> {
+      const request = { boardId, title, initialContent: [], pageId };
+      const answer = await invoke('pages:create', request);
+      // A colleague may already be writing in the page.
+      if (!answer.success && ['page_already_exists', 'pages_create_failed'].includes(answer.error)) {
+        const isRead = await loadPages(boardId);
+        const created = findPage(pageId);
+        if (created) return created;
+        // The page was deleted, or belongs to the project from which this one was duplicated.
+        if (isRead && answer.error === 'page_already_exists') return this.createPage(boardId, title);
+      }
+      const { page } = accepted(answer);
+      adoptChange(page);
+      await invoke('pages:release-edit', { pageId }).catch(() => {});
+      return page;
+    },
+
     async renamePage(pageId: string, title: string): Promise<void> {
       const renamed = await leases.withPageEditLease(pageId, () => invoke('pages:rename', { pageId, title }));
       adoptChange(accepted(renamed).page);
