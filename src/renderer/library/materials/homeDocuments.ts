@@ -30,7 +30,7 @@ export async function removeDocuments(rows: readonly MaterialRow[]): Promise<voi
     const isFinal = rows.some(({ officeKind }) => officeKind);
     const isAgreed = await confirm({
       title: i18n.t('fileLibrary:documents.removeQuestion', { count: rows.length }),
-      message: i18n.t(isFinal ? 'fileLibrary:documents.removeDetailOffice' : 'sheets:removeDetail'),
+      message: i18n.t(isFinal ? 'fileLibrary:documents.removeDetailOffice' : 'markup:documents.removeDetail'),
       confirmLabel: i18n.t('fileLibrary:remove'),
       danger: true,
     });
