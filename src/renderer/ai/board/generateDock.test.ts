@@ -1,5 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { changeSettings, generateDock, reusePromptInDock } from './generateDock.ts';
+import {
+  changeSettings,
+  claimDockFocus,
+  closeDock,
+  generateDock,
+  reusePromptInDock,
+  toggleDock,
+} from './generateDock.ts';
 
 const offerReplacedText = vi.hoisted(() => vi.fn<(text: string, restore: () => void) => void>());
 vi.mock('../kit/presets/offerReplacedText.ts', () => ({ offerReplacedText }));
@@ -18,4 +25,13 @@ test('offers to restore a typed prompt that an earlier one has replaced', () => 
   const [text, restore] = offerReplacedText.mock.lastCall ?? [];
   restore?.();
   expect([text, generateDock.getState().settings.prompt]).toEqual(['A chair', 'A chair']);
+});
+
+test('takes the focus when the dock is opened, but not when the next board shows it', () => {
+  closeDock();
+  toggleDock();
+  const [onThisBoard, onNextBoard] = [claimDockFocus(), claimDockFocus()];
+  expect([onThisBoard, onNextBoard]).toEqual([true, false]);
+  reusePromptInDock({ prompt: 'A lamp' }, 'here');
+  expect(claimDockFocus(), 'the dock was already open').toBe(false);
 });

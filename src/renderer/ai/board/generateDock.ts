@@ -10,6 +10,8 @@ import { type CreateReference, type CreateSettings, createModelsOn, readCreateSe
 
 export interface GenerateDockState {
   isOpen: boolean;
+  /** True from the moment the user opens the dock or selects a tool until the prompt has received the focus. */
+  wantsFocus: boolean;
   /** The id of the selected tool. */
   tool: string;
   settings: CreateSettings;
@@ -17,6 +19,7 @@ export interface GenerateDockState {
 
 export const generateDock = createStore<GenerateDockState>(() => ({
   isOpen: false,
+  wantsFocus: false,
   tool: 'create',
   settings: readCreateSettings({}),
 }));
@@ -44,14 +47,26 @@ export function reusePromptInDock(made: PlainRecord, boardId: ProjectId): void {
 
 /** Opens the dock with other settings. If the user has typed a prompt, they can restore it. */
 export function openDockWith(settings: CreateSettings): void {
-  const { settings: before } = generateDock.getState();
-  generateDock.setState({ isOpen: true, tool: 'create', settings });
+  const { settings: before, isOpen, tool } = generateDock.getState();
+  const wantsFocus = !isOpen || tool !== 'create';
+  generateDock.setState({ isOpen: true, wantsFocus, tool: 'create', settings });
   if (before.prompt !== settings.prompt)
     offerReplacedText(before.prompt, () => generateDock.setState({ settings: before }));
 }
 
-export const toggleDock = () => generateDock.setState(({ isOpen }) => ({ isOpen: !isOpen }));
+export const toggleDock = () => generateDock.setState(({ isOpen }) => ({ isOpen: !isOpen, wantsFocus: !isOpen }));
 export const closeDock = () => generateDock.setState({ isOpen: false });
+export const selectDockTool = (tool: string) => generateDock.setState({ tool, wantsFocus: true });
+
+/**
+ * Returns true once after the user has opened the dock or selected a tool. A dock that is still open when another board
+ * appears must not take the focus: the next shortcuts and pasted items would end up in its prompt.
+ */
+export function claimDockFocus(): boolean {
+  const { wantsFocus } = generateDock.getState();
+  if (wantsFocus) generateDock.setState({ wantsFocus: false });
+  return wantsFocus;
+}
 
 /**
  * Returns true if AI tools can use the node as a source: it must show a stored picture, and must be neither a

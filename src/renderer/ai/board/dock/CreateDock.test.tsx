@@ -18,6 +18,7 @@ vi.mock('../../run/runs.ts', () => ({ startRun }));
 vi.mock('../CreateFields.tsx', () => ({ AspectChoice: () => null, ModelChoice: () => null, References: () => null }));
 vi.mock('../generateDock.ts', () => ({
   changeSettings: vi.fn(),
+  claimDockFocus: () => true,
   suggestedReference: () => null,
   useSettingsOn: () => ({ prompt: 'a chair', references: [] }),
 }));

@@ -16,7 +16,7 @@ import { storedReferences } from '../../kit/source/storedReferences.ts';
 import { startRun } from '../../run/runs.ts';
 import type { DockPanelProps } from '../../tools/registry.ts';
 import { AspectChoice, ModelChoice, References } from '../CreateFields.tsx';
-import { addReference, changeSettings, suggestedReference, useSettingsOn } from '../generateDock.ts';
+import { addReference, changeSettings, claimDockFocus, suggestedReference, useSettingsOn } from '../generateDock.ts';
 import { placeInView } from '../places.ts';
 import { withShownPicture } from '../shownPicture.ts';
 import styles from './Dock.module.css';
@@ -37,7 +37,9 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   const offered = suggestedReference(selected, settings.references);
   const fields = { boardId, settings, onChange: changeSettings };
 
-  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    if (claimDockFocus()) field.current?.focus({ preventScroll: true });
+  }, []);
 
   /** Adds the picture as the board shows it, including its rotation. */
   async function addPicture({ id }: BoardNode): Promise<void> {

@@ -11,7 +11,7 @@ import { textOf } from '../../../locales/index.ts';
 import { ActionMenu } from '../../../ui/index.ts';
 import { canGenerateOn } from '../../run/teamScope.ts';
 import { allAiTools } from '../../tools/registry.ts';
-import { closeDock, generateDock } from '../generateDock.ts';
+import { closeDock, generateDock, selectDockTool } from '../generateDock.ts';
 import styles from './Dock.module.css';
 
 export function GenerateDock() {
@@ -42,7 +42,7 @@ function Dock({ boardId }: { boardId: ProjectId }) {
     label: textOf(label),
     icon,
     checked: id === tool.id,
-    run: () => generateDock.setState({ tool: id }),
+    run: () => selectDockTool(id),
   }));
   const menu = (
     <ActionMenu align="start" groups={() => [{ heading: t('allTools'), entries }]}>
