@@ -81,8 +81,8 @@ export async function createTeam(name: string): Promise<string | null> {
 }
 
 export async function removeMember({ organizationId }: TeamOrganization, member: TeamMember): Promise<void> {
-  // Admins see all guest links of the team. Clients use these links, too, so the server only revokes those that the removed
-  // person has created.
+  // Admins see all guest links of the team. Clients use these links, too, so the server only revokes the edit links that
+  // the removed person has created.
   const mayKnowLinks = member.role === 'admin';
   const isAgreed = await confirm({
     title: i18n.t('team:remove.question', { name: nameOfMember(member) }),
@@ -103,10 +103,10 @@ export async function offerOwnership({ organizationId }: TeamOrganization, membe
   if (isAgreed) await changeTeam(() => teams.requestOwnerTransfer(organizationId, member.userId));
 }
 
-export async function leaveTeam({ organizationId, name }: TeamOrganization, userId: string): Promise<void> {
+export async function leaveTeam({ organizationId, name, role }: TeamOrganization, userId: string): Promise<void> {
   const isAgreed = await confirm({
     title: i18n.t('team:leave.question', { name }),
-    message: i18n.t('team:leave.detail'),
+    message: [i18n.t('team:leave.detail'), role === 'admin' && i18n.t('team:leave.linksEnd')].filter(Boolean).join(' '),
     confirmLabel: i18n.t('team:leave.confirm'),
     danger: true,
   });
