@@ -89,7 +89,8 @@ const project: English<typeof korean> = {
       'pictures-uploading': 'Your changes are saved. Some images are still uploading.',
       'pictures-team-full':
         'Your team’s storage is full, so some images are only on this computer. Free up space, then click “Try again” on them.',
-      'pictures-failed': 'Some images are only on this computer. Click “Try again” on them.',
+      'pictures-failed':
+        'Some images are only on this computer. Click “Try again” on them. If that doesn’t help, your storage may be full.',
       'documents-uploading': 'Your changes are saved. Some documents are still uploading.',
       'documents-failed': 'Some documents are only on this computer. Click “Try again” on them.',
     },
