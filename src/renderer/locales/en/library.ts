@@ -37,7 +37,8 @@ const library: English<typeof korean> = {
   dropHere: 'Drop files here to add them to your library',
   failed: 'Couldn’t open your library.',
   empty: 'Save the images and documents you use often',
-  emptyDetail: 'Add files from your computer, or select items on a board and choose “Add to library”.',
+  emptyDetail:
+    'Add files from your computer, or select items on a board and choose “Add to library”. Each computer has its own library.',
   emptyFavorites: 'No favorites yet',
   emptyFavoritesDetail: 'Star an item to find it here.',
   emptyFolder: 'This folder is empty',
