@@ -16,13 +16,12 @@ interface FirstPageTarget {
 export async function addFirstPage(
   { id, board, saveImage }: FirstPageTarget,
   { picture, pageCount, ratio }: FirstPage,
-  undo: 'none' | 'with-addition',
 ): Promise<void> {
   const node = findNode(board, id);
   if (!node) return;
   const saved = await saveImage(picture, { id, ...node.position, ...BOARD_NODE_KINDS.documentFileNode.size });
   const set = { data: { previewAssetId: saved.assetId, pageCount }, style: fittedCard(node, ratio) };
-  board.edit([{ type: 'nodes.patch', patches: [{ id, set }] }], undo);
+  board.edit([{ type: 'nodes.patch', patches: [{ id, set }] }], 'with-addition');
 }
 
 /** The image is missing if the card was copied, or the program was closed, right after the document had been added. */
@@ -35,7 +34,7 @@ export async function addMissingFirstPage(
   const node = findNode(board, id);
   if (!node || !canvas.isEditable() || documentOf(node)?.previewAssetId !== null) return;
   try {
-    await addFirstPage({ id, board, saveImage: assets.saveImage }, await read(), 'none');
+    await addFirstPage({ id, board, saveImage: assets.saveImage }, await read());
   } catch (error) {
     // For example, the viewer was closed. It tries again when it is opened the next time.
     console.warn('[board] the first page of a document could not be added:', messageOf(error));

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
+import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
+import { type BoardEdit, createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
 import { showDocumentOnBoard } from './documentOnBoard.ts';
 
 const node = (id: string, type: string, [x, y, width, height]: readonly number[], parentId?: string) =>
@@ -53,4 +54,19 @@ test('keeps another document from whose image this one was made', async () => {
   const id = await showDocumentOnBoard(board, save, { nodeId: 'original', besideNodeId: 'original', label: 'Room' });
   expect(nodeOf('original')).toBe(shown);
   expect(nodeOf(id)?.data).toMatchObject({ imageDocRef: { docId: 'doc' } });
+});
+
+test('undoes the duplication of a document in one step after the duplicate was saved', async () => {
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [] } });
+  const board = createOpenBoard({ boardId: 'board', backEnd, account: () => ({ userId: 'mina' }) });
+  const copy = {
+    ...node('copy', 'imageDocNode', [0, 0, 300, 200]),
+    data: { imageDocRef: { docId: 'doc', saveId: '1' } },
+  };
+  board.edit([{ type: 'nodes.add', nodes: [copy] }]);
+  await showDocumentOnBoard(board, save, { nodeId: 'copy', label: 'Room' });
+  board.undo();
+  expect(backEnd.content.nodes).toEqual([]);
+  board.redo();
+  expect(backEnd.content.nodes).toMatchObject([{ data: { imageDocRef: { saveId: 'save' } } }]);
 });

@@ -29,7 +29,7 @@ export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, 
   const known = documents.find(({ id }) => id === shown.nodeId) ?? documents.find((node) => imageDocRefOf(node));
   const nodeId = known?.id ?? `image_doc_${crypto.randomUUID()}`;
   const result = known
-    ? board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save) }] }], 'none')
+    ? board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save) }] }], 'with-addition')
     : board.edit([{ type: 'nodes.add', nodes: [newNode(nodeId, board, save, shown)] }]);
   return (await confirmImageDocNodeSave(board, result, nodeId, save)) ? nodeId : null;
 }

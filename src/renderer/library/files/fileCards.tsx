@@ -55,7 +55,7 @@ export function renameFileCards(canvas: BoardCanvasCore, files: readonly Library
       set: { data: { fileName: name, ...formatOf(name), ...(data.label === data.fileName && { label: name }) } },
     };
   });
-  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], 'none');
+  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], 'with-addition');
 }
 
 function formatOf(name: string): { fileGroup: string; fileExtension: string } {

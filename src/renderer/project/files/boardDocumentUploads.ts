@@ -180,7 +180,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       const file = files.get(id) ?? new File([await readFile(assetId)], fileName);
       const pages = await openPages(file, { kind, assetId });
       const firstPage = await firstPageOf(pages).finally(() => pages.loadingTask.destroy());
-      if (!isClosed) await addFirstPage({ id, board, saveImage }, firstPage, 'with-addition');
+      if (!isClosed) await addFirstPage({ id, board, saveImage }, firstPage);
     } catch (error) {
       console.warn('[board] a document has no picture of its first page:', codeOf(error) ?? messageOf(error));
     } finally {
