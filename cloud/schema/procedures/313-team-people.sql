@@ -125,6 +125,17 @@ end $$;
 create trigger revoke_links_of_former_member after delete on organization_members
   for each row execute function internal.revoke_links_of_former_member();
 
+-- A former member can't release the lease of a tour any more, so colleagues would have to wait until it expires.
+create function internal.release_tours_of_former_member() returns trigger
+language plpgsql security definer set search_path = public as $$
+begin
+  update api.vr_sources set session_id = null, editor_id = null, lease_expires_at = null
+  where organization_id = old.organization_id and editor_id = old.user_id;
+  return null;
+end $$;
+create trigger release_tours_of_former_member after delete on organization_members
+  for each row execute function internal.release_tours_of_former_member();
+
 -- Deleting an account also clears its id in its invitations and links. The triggers above must find them before that.
 create function internal.leave_teams_of_deleted_account() returns trigger
 language plpgsql security definer set search_path = public as $$

@@ -5,13 +5,14 @@ import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../../src/shared/constan
 import { family as accountDeletion, deleteAccounts } from '../../accountDeletion/index.ts';
 import { family as boardLinks } from '../../boardLinks/index.ts';
 import { startTestCloud, type TestUser } from '../../testCloud.ts';
+import { family as vrSources } from '../../vrSources/index.ts';
 import { family } from './index.ts';
 
 let server: Awaited<ReturnType<typeof startTestCloud>>;
 let people = 0;
 
 beforeAll(async () => {
-  server = await startTestCloud(family, accountDeletion, boardLinks);
+  server = await startTestCloud(family, accountDeletion, boardLinks, vrSources);
 });
 afterAll(() => server.stop());
 
@@ -367,6 +368,20 @@ test('ends the edit links of former admins, who can restore earlier items when i
     ),
   );
   expect(trash?.ids).toEqual(['page_by-the-admin']);
+});
+
+test('lets the team edit a tour at once after removing the member who had it open', async () => {
+  const { owner, organizationId } = await createTeam();
+  const member = await join(owner, organizationId);
+  const projectId = 'vr_project_1';
+  const tour = async (user: TestUser, action: string, body: object) =>
+    (await ask(user, '/api/vr/team/source', { action, organizationId, projectId, ...body })).receipt;
+  await tour(owner, 'create', { project: { id: projectId } });
+  await tour(member, 'acquire', { sessionId: randomUUID() });
+  const sessionId = randomUUID();
+  expect(await tour(owner, 'acquire', { sessionId })).toMatchObject({ acquired: false });
+  await changePeople(owner, 'revoke', { organizationId, targetUserId: member.id });
+  expect(await tour(owner, 'acquire', { sessionId })).toMatchObject({ acquired: true });
 });
 
 test("lists the usage on the team's boards in pages of 50 entries", async () => {
