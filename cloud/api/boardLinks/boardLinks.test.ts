@@ -208,6 +208,34 @@ test('shows guests the beginning of a page only if its card is on their board', 
   expect((await read(PAGES[LOBBY])).status).toBe(404);
 });
 
+test.each([
+  ['a guest', true],
+  ['a member', false],
+])('lets guests add a card again that %s has removed: %s', async (remover, isAllowed) => {
+  const guest = connect(await enter((await createLink()).token, 'Kim'));
+  await guest.arrived();
+  const url = `${cloud.environment.PAID_AI_SERVER_BASE_URL.replace('http', 'ws')}/api/collaboration`;
+  const member = connect({ ticket: ownerToken, guest: null }, LOBBY, new HocuspocusProviderWebsocket({ url }));
+  await member.arrived();
+  const listOf = ({ document }: typeof guest) => documentTypes(document).collections.nodes;
+  const { document } = remover === 'a guest' ? guest : member;
+  const card = Object.entries(guest.nodes().get('sofa')?.toJSON() ?? {});
+  document.transact(() => {
+    documentTypes(document).collections.nodes.records.delete('sofa');
+    documentTypes(document).collections.nodes.order.delete(0, 1);
+  });
+  await vi.waitFor(() => expect([guest.nodes().size, member.nodes().size]).toEqual([0, 0]), PATIENCE);
+  const addCard = (person: typeof guest) =>
+    person.document.transact(() => {
+      listOf(person).records.set('sofa', new Y.Map(card));
+      listOf(person).order.push(['sofa']);
+    });
+  addCard(guest);
+  if (isAllowed) return member.arrived();
+  await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_400), PATIENCE);
+  addCard(member);
+});
+
 test('shows guests the first page of slides without review comments, and no hidden page', async () => {
   const id = 'drawing_of-the-cellar';
   const bodyOf = (pageId: string, objects: object[]) => ({ id: pageId, documentId: id, overlayJson: { objects } });

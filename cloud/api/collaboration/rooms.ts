@@ -97,7 +97,10 @@ export function openRooms(cloud: Cloud) {
   const receipts = new Map<string, StateReceipt>();
   const trials = new WeakMap<Document, DocumentTrial>();
   const pictures = new WeakMap<Document, BoardPictures>();
-  /** The documents of all cards since the board was opened, so that guests can undo the deletion of a card. */
+  /**
+   * The documents whose cards guests may add. Includes those of cards that a guest has removed, so that guests can undo that,
+   * but not those of cards that a member has removed: the document may be internal now.
+   */
   const cardDocumentsOf = new WeakMap<Document, Set<string>>();
   /** Shared documents with image documents that their rows don't show yet. */
   const withNewImageDocuments = new Set<string>();
@@ -245,7 +248,13 @@ export function openRooms(cloud: Cloud) {
       // Store the board soon: project lists show its pictures, and the row defines which pictures and documents people can
       // open.
       if (newPictures.length || imageDocuments.length) storeThrottle.end(document.name);
+      const isRemovedByMember = !guest && removedNodeIds.length > 0;
+      const documentsBefore = isRemovedByMember ? [...readCardDocuments(documentTypes(document)).keys()] : [];
       Y.applyUpdate(document, repaired, { source: 'connection', connection });
+      if (isRemovedByMember) {
+        const remaining = readCardDocuments(documentTypes(document));
+        for (const id of documentsBefore) if (!remaining.has(id)) shownDocuments.delete(id);
+      }
       for (const id of named) known.named.add(id);
       for (const id of shown) known.shown.add(id);
       for (const id of cardDocuments) shownDocuments.add(id);

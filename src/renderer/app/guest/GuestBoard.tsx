@@ -22,7 +22,7 @@ import { GuestTicket } from './documentPreviews.tsx';
 import styles from './GuestPage.module.css';
 import { createGuestAssets } from './guestAssets.ts';
 import { connectGuest, type GuestConnection } from './guestConnection.ts';
-import { guestFeature, viewerFeature } from './guestFeature.ts';
+import { editorFeature, viewerFeature } from './guestFeature.ts';
 
 interface GuestBoardProps {
   opened: OpenedGuestBoard;
@@ -75,7 +75,7 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
     const recent = createRecentPictures(connection.binding.snapshot);
     connection.subscribe(() => recent.follow(connection.binding.snapshot));
     const assets = { ...createGuestAssets(opened), isArriving: recent.has };
-    const features = [guest ? guestFeature : viewerFeature];
+    const features = [guest ? editorFeature(connection) : viewerFeature];
     const assetContext = () => ({ canvasId });
     const view = { viewId: canvasId, projectName: () => opened.title, hasPhoneBar: guest === null, fillsWindow: true };
     const created = createCanvas({ board, assets, features, ...view, publishDrag: presence.drag, assetContext });

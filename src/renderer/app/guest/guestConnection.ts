@@ -27,6 +27,7 @@ import { GUEST_ROUTES, type OpenedGuestBoard } from '../../../shared/board/guest
 import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
 import type { CollaborationParticipant, CollaborationPresence } from '../../../shared/channels/boardCollaboration.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { documentIdOf } from '../../board/clipboard/prepareNodes.ts';
 import { createPresenceFeed } from '../../project/live/presenceFeed.ts';
 
 /** Renders simultaneous changes by several people together. */
@@ -83,6 +84,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
    */
   let base: BoardContent | null = null;
   const showing = createDebouncedRun(showForeign, FOREIGN_TIMES);
+  const removedDocuments = new Set<string>();
 
   const socket = new HocuspocusProviderWebsocket({
     url: `${location.origin.replace(/^http/, 'ws')}${GUEST_ROUTES.socket}`,
@@ -167,6 +169,9 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
       const mine = applyRemoteUpdate(binding, Y.mergeUpdates(updates));
       // Otherwise, the edits of others would later be merged as edits of this guest.
       if (base) base = withRowEdits(base, { base: before, mine });
+      const shown = documentsOn(mine);
+      for (const id of documentsOn(before)) if (!shown.has(id)) removedDocuments.add(id);
+      for (const id of shown) removedDocuments.delete(id);
       for (const listener of [...listeners]) listener(false);
     } catch (error) {
       fail(error);
@@ -206,6 +211,8 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
+    /** Documents whose cards others have removed. The server rejects edits in which a guest adds them again. */
+    removedDocuments: removedDocuments as ReadonlySet<string>,
     /** Guests have no local copy, so edits are only saved on the server. */
     receipt: (): CommitReceipt => ({
       savedLocally: Promise.resolve(),
@@ -226,3 +233,5 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     },
   };
 }
+
+const documentsOn = ({ nodes }: BoardContent) => new Set(nodes.flatMap((node) => documentIdOf(node) ?? []));

@@ -9,6 +9,7 @@ import type { NodeView } from '../../board/nodes/nodeView.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { PREVIEW_TEXTS, previewViews } from './documentPreviews.tsx';
+import type { GuestConnection } from './guestConnection.ts';
 import { clipForGuest } from './guestPaste.ts';
 import { unfinishedImageView } from './UnfinishedImage.tsx';
 
@@ -25,7 +26,7 @@ const { open: _open, ...closedDocument } = documentView;
 
 type NodeViews = NonNullable<BoardFeature['nodeViews']>;
 
-export const guestFeature: BoardFeature = {
+const guestFeature: BoardFeature = {
   ...coreFeature,
   id: 'guest',
   texts: ['guest', 'video', ...PREVIEW_TEXTS],
@@ -43,16 +44,19 @@ export const guestFeature: BoardFeature = {
     showNoFiles();
     return [];
   },
+};
+
+/** The feature for guests who may edit the board. */
+export const editorFeature = ({ removedDocuments }: Pick<GuestConnection, 'removedDocuments'>): BoardFeature => ({
+  ...guestFeature,
   limitPaste(canvas, clip) {
-    const allowed = clipForGuest(clip, {
-      boardId: canvas.board.boardId,
-      canvasId: canvas.viewId,
-      content: canvas.content(),
-    });
+    const { board, viewId: canvasId } = canvas;
+    const target = { boardId: board.boardId, canvasId, content: canvas.content(), removedDocuments };
+    const allowed = clipForGuest(clip, target);
     if (allowed.nodes.length < clip.nodes.length) showNoFiles();
     return allowed;
   },
-};
+});
 
 function showNoFiles(): void {
   addToast({ type: 'info', message: textOf('guest:noFiles'), replaceKey: 'guest-files' });

@@ -25,6 +25,7 @@ const target = {
   content: toBoardContent({
     nodes: [node('p', 'referenceNode', { assetId: here }), node('n', 'noteNode', { pageId: 'page_here' })],
   }),
+  removedDocuments: new Set<string>(),
 };
 
 test.each([
@@ -37,4 +38,11 @@ test.each([
   expect(allowed.boardId).toBe('house');
   expect(allowed.nodes.map(({ id }) => id)).toEqual(nodeIds);
   expect(allowed.edges.map(({ id }) => id)).toEqual(edgeIds);
+});
+
+test('leaves out cards of documents that others have removed from the board', () => {
+  const clip = { userId: null, boardId: 'house', scope: snapshotAssetImportScope({ canvasId: 'first' }), strokes: [] };
+  const removedDocuments = new Set(['page_here', 'page_elsewhere']);
+  const allowed = clipForGuest({ ...clip, nodes, edges }, { ...target, removedDocuments });
+  expect(allowed.nodes.map(({ id }) => id)).toEqual(['text', 'photo', 'foreignPhoto', 'page']);
 });

@@ -10,20 +10,27 @@ interface PasteTarget {
   boardId: ProjectId;
   canvasId: BoardId;
   content: BoardContent;
+  /** Documents whose cards somebody else has removed from this board. */
+  removedDocuments: ReadonlySet<string>;
 }
 
 /**
  * The server rejects an edit in which a guest adds images or documents that are not on the board yet, and the texts of
  * the same paste would be lost with them.
  */
-export function clipForGuest(clip: BoardClip, { boardId, canvasId, content }: PasteTarget): BoardClip {
-  // Copied here. The items may have been deleted since, and the server still accepts them.
-  if (clip.scope?.canvasId === canvasId) return clip;
+export function clipForGuest(clip: BoardClip, target: PasteTarget): BoardClip {
+  const { boardId, canvasId, content, removedDocuments } = target;
   const shown = JSON.stringify(content);
+  // The items may have been deleted since. The server still accepts them, except for documents that others have removed.
+  const isCopiedHere = clip.scope?.canvasId === canvasId;
   const nodes = clip.nodes.filter((node) => {
-    const files = [documentIdOf(node) ?? [], JSON.stringify(node).match(ASSET_IDS) ?? []].flat();
+    const documents = [documentIdOf(node) ?? []].flat();
+    const files = isCopiedHere
+      ? documents.filter((id) => removedDocuments.has(id))
+      : [...documents, ...(JSON.stringify(node).match(ASSET_IDS) ?? [])];
     return files.every((id) => shown.includes(id));
   });
+  if (isCopiedHere && nodes.length === clip.nodes.length) return clip;
   const ids = new Set(nodes.map(({ id }) => id));
   const edges = clip.edges.filter(({ source, target }) => ids.has(source) && ids.has(target));
   // Without files, there is nothing to copy from another project, which would require an account.
