@@ -53,7 +53,10 @@ export function duplicateSelection(canvas: BoardCanvasCore): void {
   const travel = isPhoneLayout() ? travelToFreePlace(canvas, clip) : { x: COPY_OFFSET, y: COPY_OFFSET };
   const isInserted = insertClip(canvas, movedClip(clip, travel));
   // In the lists of pages and sheets, "Duplicate" copies the document. Users would write in both cards and expect two texts.
-  const hasDocument = clip.nodes.some((node) => node.type !== 'fileLinkNode' && documentIdOf(node));
+  // Guests can't open documents and have no lists.
+  const hasDocument = clip.nodes.some(
+    (node) => node.type !== 'fileLinkNode' && documentIdOf(node) && canvas.features.viewOf(node).open,
+  );
   if (isInserted && hasDocument) showBoardNotice('canvas:notices.sameDocument', { type: 'info' });
 }
 
