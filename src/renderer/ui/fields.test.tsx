@@ -7,7 +7,7 @@ import { NumberField } from './fields.tsx';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-test('reads whole numbers as they are meant', () => {
+test('selects the number when a dialog focuses it, and reads whole numbers as they are meant', async () => {
   vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
   const onChange = vi.fn();
   const root = createRoot(document.body);
@@ -19,6 +19,8 @@ test('reads whole numbers as they are meant', () => {
     ),
   );
   const field = document.querySelector('input') as HTMLInputElement;
+  act(() => field.focus());
+  await expect.poll(() => [field.selectionStart, field.selectionEnd]).toEqual([0, 1]);
   const enter = (text: string) => {
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, text);
     field.dispatchEvent(new Event('input', { bubbles: true }));

@@ -74,8 +74,15 @@ export function TextArea({ hint, error, onChange, ...rest }: TextAreaProps) {
 /** A click selects the number, so that typing replaces it. Another click sets the caret. */
 export function NumberField(props: MantineNumberInputProps) {
   const hadFocus = useRef(false);
+  const isNew = useRef(true);
   const selecting: MantineNumberInputProps = {
     ...props,
+    // A dialog focuses its first field. Without the selection, the typed digits would be added to the number.
+    onFocusCapture(event) {
+      if (isNew.current) event.currentTarget.select();
+      isNew.current = false;
+      props.onFocusCapture?.(event);
+    },
     onPointerDown(event) {
       hadFocus.current = document.activeElement === event.currentTarget;
       props.onPointerDown?.(event);
