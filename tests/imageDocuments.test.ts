@@ -323,6 +323,28 @@ test('opens a photo again with its unsaved changes, and selects the saved image 
   expect(await copies()).toEqual([]);
 });
 
+test('adds a Photoshop file as an image if it was saved without a flattened picture', async () => {
+  const board = { id: 'board_entry', name: 'Entry', nodes: [] };
+  await program.invoke('board:create', { expectedUserId: userId, projectId: 'proj_house', board });
+  await page.evaluate(() => location.assign('#/board?id=board_entry'));
+  await page.reload();
+  await page.locator('[data-board-canvas]').waitFor(SOON);
+  const file = join(await makeSharedFolder(), 'entry.psd');
+  const versionInfo = { hasRealMergedData: false, writerName: '', readerName: '', fileVersion: 1 };
+  const sofa = {
+    name: 'Sofa',
+    left: 0,
+    top: 0,
+    right: 300,
+    bottom: 200,
+    imageData: pixels(300, 200, [200, 40, 30, 255]),
+  };
+  await writeFile(file, writePsdBuffer({ width: 300, height: 200, imageResources: { versionInfo }, children: [sofa] }));
+  await dropFiles(page, [file], { x: 700, y: 450 });
+  await page.getByRole('button', { name: '이미지로 추가' }).click(SOON);
+  await page.locator('.react-flow__node').waitFor(SOON);
+});
+
 test('finishes a save when the user returns from another board of the project', async () => {
   const board = { id: 'board_hall', name: 'Hall', nodes: [] };
   await program.invoke('board:create', { expectedUserId: userId, projectId: 'proj_house', board });

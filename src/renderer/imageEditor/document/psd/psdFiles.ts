@@ -1,10 +1,19 @@
 /** Imports and exports Photoshop files. Each call uses a new worker, so that its memory is freed afterwards. */
+import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { mapLayers, type TextLayer, walkLayers } from '../../../../shared/imageEditor/imageDocument.ts';
 import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
+import { composeDocument } from '../compositing/composeDocument.ts';
 import { drawTextLayer, textBounds } from '../compositing/textLayers.ts';
 import { createRasterLayer } from '../documentActions.ts';
 import type { EditorDocument, SurfaceTriple } from '../editorDocument.ts';
-import { type Canvas, canvasOfPixels, createCanvas, penOf, type SurfaceField } from '../surfaces.ts';
+import {
+  type Canvas,
+  canvasOfPixels,
+  createCanvas,
+  createSurfaceStore,
+  penOf,
+  type SurfaceField,
+} from '../surfaces.ts';
 import type { MovedSurface, PsdTasks } from './psdMessages.ts';
 import type { PsdImport } from './psdToImageDocument.ts';
 
@@ -32,10 +41,19 @@ export async function importPsd(file: Blob, { untitled, onProgress }: ImportOpti
   });
 }
 
-/** Returns the flattened picture that is stored in the file. Rejects with "psd_unreadable". */
+/** Returns the whole picture as PNG. Rejects with "psd_unreadable" or "psd_too_large". */
 export async function flattenPsd(file: Blob): Promise<Blob> {
   const bytes = await file.arrayBuffer();
-  return inWorker((worker) => worker.run('flat', bytes, { transfer: [bytes] }));
+  try {
+    return await inWorker((worker) => worker.run('flat', bytes, { transfer: [bytes] }));
+  } catch (error) {
+    if (codeOf(error) !== 'psd_unreadable') throw error;
+    // Photoshop stores no flattened picture if "Maximize compatibility" is off, so draw the layers instead.
+    const { doc, canvases } = await importPsd(file, { untitled: '' });
+    const surfaces = createSurfaceStore();
+    for (const [layerId, field, canvas] of canvases) surfaces.assign(layerId, field, canvas);
+    return composeDocument(doc, surfaces).convertToBlob({ type: 'image/png' });
+  }
 }
 
 export async function exportPsd({ state, surfaces }: Pick<EditorDocument, 'state' | 'surfaces'>): Promise<Blob> {
