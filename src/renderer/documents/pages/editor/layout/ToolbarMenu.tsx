@@ -1,13 +1,20 @@
 import { useComponentsContext, usePortalElement } from '@blocknote/react';
 import type { ReactNode } from 'react';
 
+interface ToolbarMenuProps {
+  label: string;
+  icon: ReactNode;
+  onOpen?: () => void;
+  children: ReactNode;
+}
+
 /** A menu under a button of the editor's toolbar or ribbon. */
-export function ToolbarMenu({ label, icon, children }: { label: string; icon: ReactNode; children: ReactNode }) {
+export function ToolbarMenu({ label, icon, onOpen, children }: ToolbarMenuProps) {
   const { Generic, FormattingToolbar } = useComponentsContext() ?? {};
   const portalElement = usePortalElement();
   if (!Generic || !FormattingToolbar) return null;
   return (
-    <Generic.Menu.Root portalElement={portalElement}>
+    <Generic.Menu.Root portalElement={portalElement} onOpenChange={(isOpen: boolean) => isOpen && onOpen?.()}>
       <Generic.Menu.Trigger>
         <FormattingToolbar.Button className="bn-button" label={label} mainTooltip={label} icon={icon} />
       </Generic.Menu.Trigger>
