@@ -20,18 +20,17 @@ import { refusalKeyOf } from '../refusals.ts';
 import { isLibraryMedia, putMedia } from './libraryMedia.ts';
 import { copyOnlineItem } from './onlineItems.ts';
 import { placesOfMedia, sizeOfRows } from './placesInRows.ts';
-import { type Refusal, showBoard, shownBoard } from './shownBoard.ts';
+import { type Refusal, type ShownBoard, showBoard } from './shownBoard.ts';
 
 /** A `File` comes from the online library, so it has no local path. */
 type Arriving = DraggedItem | File;
 
-interface Arrival {
-  item: Arriving;
+interface Arrival<Item> {
+  item: Item;
   /** Called when the item is being added. The promise is wrapped, so that awaiting the start doesn't await the end. */
   start: (adding: { refusal: Promise<Refusal> }) => void;
 }
 
-/** Items that were selected together arrive one by one. They are collected and added to the board together. */
 const GATHERING = { delayMs: 80, maxWaitMs: 1_000 };
 
 /** Makes the open board receive items from the library. */
@@ -40,49 +39,67 @@ export function useShownToLibrary(canvas: BoardCanvasCore): void {
 }
 
 function showToLibrary(canvas: BoardCanvasCore): () => void {
-  let arrivals: Arrival[] = [];
-  const gathered = createDebouncedRun(() => {
-    const together = arrivals;
-    arrivals = [];
-    const refusals = putInView(
-      canvas,
-      together.map(({ item }) => item),
-    );
-    for (const [index, { start }] of together.entries()) {
-      start({ refusal: refusals.then((all) => all[index] ?? null) });
-    }
-  }, GATHERING);
-  const leave = showBoard({
+  const addToView = gatherItems<Arriving>(canvas, async (items) => {
+    return canvas.isEditable() ? put(canvas, items, showFreePlace(canvas, items.length)) : refuseAll(items);
+  });
+  const copyToView = gatherItems<string>(canvas, async (ids) => {
+    return canvas.isEditable()
+      ? copyOnlineItems(canvas, board, ids, showFreePlace(canvas, ids.length))
+      : refuseAll(ids);
+  });
+  const board: ShownBoard = {
     boardId: canvas.board.boardId,
     isEditable: canvas.isEditable,
     keepOpen: (work) => finishOnBoard(canvas, work),
     async putDown(item, at, merge) {
-      if (at) return canvas.isEditable() ? ((await put(canvas, [item], at, merge))[0] ?? null) : 'board_read_only';
-      const started = Promise.withResolvers<{ refusal: Promise<Refusal> }>();
-      arrivals.push({ item, start: started.resolve });
-      gathered.schedule();
-      const { refusal } = await finishOnBoard(canvas, () => started.promise);
-      return refusal;
+      if (!at) return addToView(item);
+      return canvas.isEditable() ? ((await put(canvas, [item], at, merge))[0] ?? null) : 'board_read_only';
     },
-  });
+    copyOnlineItem: copyToView,
+  };
+  const leave = showBoard(board);
   const ending = new AbortController();
   // Runs before the board's own listener, which would treat the drop as pasted content.
-  addEventListener('drop', (event) => void takeDrop(canvas, event), { capture: true, signal: ending.signal });
+  addEventListener('drop', (event) => void takeDrop(canvas, board, event), { capture: true, signal: ending.signal });
   return () => {
     leave();
     ending.abort();
   };
 }
 
-/** Adds the items in a free place in the visible part of the board. */
-async function putInView(canvas: BoardCanvasCore, items: readonly Arriving[]): Promise<Refusal[]> {
-  if (!canvas.isEditable()) return items.map(() => 'board_read_only');
-  const area = freeInView(canvas, sizeOfRows(items.length));
-  canvas.viewport.reveal(area);
-  return put(canvas, items, { x: area.x + area.width / 2, y: area.y + area.height / 2 });
+/** Items that were selected together arrive one by one. They are collected and added to the board together. */
+function gatherItems<Item>(
+  canvas: BoardCanvasCore,
+  add: (items: readonly Item[]) => Promise<Refusal[]>,
+): (item: Item) => Promise<Refusal> {
+  let arrivals: Arrival<Item>[] = [];
+  const gathered = createDebouncedRun(() => {
+    const together = arrivals;
+    arrivals = [];
+    const refusals = add(together.map(({ item }) => item));
+    for (const [index, { start }] of together.entries()) {
+      start({ refusal: refusals.then((all) => all[index] ?? null) });
+    }
+  }, GATHERING);
+  return async (item) => {
+    const started = Promise.withResolvers<{ refusal: Promise<Refusal> }>();
+    arrivals.push({ item, start: started.resolve });
+    gathered.schedule();
+    const { refusal } = await finishOnBoard(canvas, () => started.promise);
+    return refusal;
+  };
 }
 
-async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void> {
+const refuseAll = (items: readonly unknown[]): Refusal[] => items.map(() => 'board_read_only');
+
+/** Finds a free place for the items in the visible part of the board or near it, and returns its center. */
+function showFreePlace(canvas: BoardCanvasCore, count: number): Point {
+  const area = freeInView(canvas, sizeOfRows(count));
+  canvas.viewport.reveal(area);
+  return { x: area.x + area.width / 2, y: area.y + area.height / 2 };
+}
+
+async function takeDrop(canvas: BoardCanvasCore, board: ShownBoard, event: DragEvent): Promise<void> {
   const onlineItems = readDraggedOnlineItems(event.dataTransfer);
   const items = onlineItems ?? readDraggedItems(event.dataTransfer);
   if (!items || !(event.target instanceof Element) || !event.target.closest('[data-board-canvas]')) return;
@@ -94,7 +111,7 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
   }
   const at = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
   const refusals: Refusal[] = [];
-  if (onlineItems) refusals.push(...(await copyOnlineItems(canvas, onlineItems, at)));
+  if (onlineItems) refusals.push(...(await copyOnlineItems(canvas, board, onlineItems, at)));
   else refusals.push(...(await put(canvas, readDraggedItems(event.dataTransfer) ?? [], at)));
   const failed = refusals.filter((refusal) => refusal !== null);
   const known = failed.map(refusalKeyOf).find((key) => key !== 'other');
@@ -106,14 +123,20 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
   }
 }
 
-/** Copies one item after the other, because each looks for a free place beside those before it. */
-async function copyOnlineItems(canvas: BoardCanvasCore, ids: readonly string[], at: Point): Promise<Refusal[]> {
+/** Copies one item after the other. If the place of one is taken, it looks for another beside those before it. */
+async function copyOnlineItems(
+  canvas: BoardCanvasCore,
+  board: ShownBoard,
+  ids: readonly string[],
+  at: Point,
+): Promise<Refusal[]> {
   const addition = startAddition(canvas.board);
   const refusals: Refusal[] = [];
-  // The user may open another board before the last item is downloaded.
-  const board = shownBoard();
+  const places = placesOfMedia(ids.length, { at, files: 0 });
   await finishOnBoard(canvas, async () => {
-    for (const id of ids) if (!addition.isCanceled()) refusals.push(await copyOnlineItem(id, board, { at, addition }));
+    for (const [index, id] of ids.entries()) {
+      if (!addition.isCanceled()) refusals.push(await copyOnlineItem(id, board, { at: places[index] ?? at, addition }));
+    }
   });
   addition.finish();
   return addition.isCanceled() ? [] : refusals;

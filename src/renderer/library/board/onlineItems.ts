@@ -13,21 +13,20 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { followTransfer } from '../boardTransfer.ts';
 import { type Refusal, type ShownBoard, shownBoard } from './shownBoard.ts';
 
-/** Where an item was dropped, and the addition with which undo can cancel it. */
+/** Where an item is placed, and the addition with which undo can cancel it. */
 interface Drop {
   at: Point;
   addition: PendingAddition;
 }
 
 /** For each picture that the main process is downloading, the board for which it was requested, by request id. */
-const requests = new Map<string, { board: ShownBoard; drop: Drop | undefined }>();
+const requests = new Map<string, { board: ShownBoard; drop: Drop }>();
 
 /**
  * The main process downloads the picture and sends it back to this window for the board. It only does so for the
  * account's own synced boards. For other boards, this window checks the access rights, as for any other picture.
  */
-export async function copyOnlineItem(itemId: string, board = shownBoard(), drop?: Drop): Promise<Refusal> {
-  if (!board) return 'no_open_board';
+export async function copyOnlineItem(itemId: string, board: ShownBoard, drop: Drop): Promise<Refusal> {
   if (!board.isEditable()) return 'board_read_only';
   return board.keepOpen(async () => {
     const refusal = isOwnBoard(board) ? await copyThroughMain(board, itemId, drop) : 'board_import_target_unconfirmed';
@@ -35,7 +34,7 @@ export async function copyOnlineItem(itemId: string, board = shownBoard(), drop?
   });
 }
 
-async function copyThroughMain(board: ShownBoard, itemId: string, drop: Drop | undefined): Promise<Refusal> {
+async function copyThroughMain(board: ShownBoard, itemId: string, drop: Drop): Promise<Refusal> {
   let requestId = '';
   const refusal = await followTransfer((boardTransferRequestId) => {
     requestId = boardTransferRequestId;
@@ -45,7 +44,7 @@ async function copyThroughMain(board: ShownBoard, itemId: string, drop: Drop | u
       expectedBoardId: board.boardId,
       expectedUserId: currentExpectedUserId(),
       boardTransferRequestId,
-      ...(drop && { dropPos: drop.at }),
+      dropPos: drop.at,
     });
   });
   requests.delete(requestId);
@@ -71,9 +70,9 @@ export async function placeCopiedItem(item: OnlineItemForBoard): Promise<Refusal
   }
 }
 
-async function putPicture(board: ShownBoard, itemId: string, drop: Drop | undefined): Promise<Refusal> {
+async function putPicture(board: ShownBoard, itemId: string, { at, addition }: Drop): Promise<Refusal> {
   try {
-    return await putFile(board, await readOnlinePicture(itemId), drop?.at, drop?.addition);
+    return await putFile(board, await readOnlinePicture(itemId), at, addition);
   } catch (error) {
     return codeOf(error) ?? messageOf(error);
   }

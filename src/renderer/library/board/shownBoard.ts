@@ -17,6 +17,8 @@ export interface ShownBoard {
    * the pending addition that it belongs to.
    */
   putDown: (item: DraggedItem | File, at?: Point, merge?: string) => Promise<Refusal>;
+  /** Adds an item of the online library in a free part of the view, together with others that are requested with it. */
+  copyOnlineItem: (itemId: string) => Promise<Refusal>;
 }
 
 let shown: ShownBoard | null = null;

@@ -10,8 +10,8 @@ import { openPage } from '../../platform/pages/navigation.ts';
 import { folderNameOf } from '../../project/folderNames.ts';
 import { projects } from '../../project/index.ts';
 import { type BoardKind, editedAt, kindOf, type ProjectItem } from '../../project/projectItems.ts';
-import { copyOnlineItem, placeCopiedItem } from './onlineItems.ts';
-import { putOnShownBoard, type Refusal } from './shownBoard.ts';
+import { placeCopiedItem } from './onlineItems.ts';
+import { putOnShownBoard, type Refusal, shownBoard } from './shownBoard.ts';
 
 export function useLibraryRequests(): void {
   useMainEvent('library:add-to-canvas', async ({ boardTransferRequestId: requestId, ...item }) => {
@@ -22,7 +22,7 @@ export function useLibraryRequests(): void {
     const { boardTransferRequestId: requestId } = item;
     if (!('_onlineLibraryCopyIntent' in item)) return report(requestId, await placeCopiedItem(item));
     reportStart(item.boardTransferRequestId);
-    report(requestId, await copyOnlineItem(item.itemId));
+    report(requestId, await (shownBoard()?.copyOnlineItem(item.itemId) ?? 'no_open_board'));
   });
   useMainEvent('library:open-project-request', ({ boardId }) => openPage('board', { id: boardId }));
   useMainEvent('library:project-catalog-request', async ({ requestId }) => {

@@ -1,5 +1,4 @@
 /** The actions for online items. */
-import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
@@ -16,23 +15,18 @@ import { noteUsedItems } from './usedItems.ts';
 
 type Item = Pick<OnlineLibraryListItem, 'id' | 'name' | 'tags' | 'thumbnailUrl' | 'updatedAt'>;
 
-/** Items are added one after the other, because each looks for a free place beside those before it. */
-const placing = createKeyedQueue();
-
 export function putOnlineItemsOnBoard(items: readonly Item[], chooseProject: () => void): Promise<void> {
-  return putOnBoard(items, chooseProject, (itemId) =>
-    placing.run('', async () => {
-      const request = { itemId, boardTransferRequestId: crypto.randomUUID(), openMaterialTool: true };
-      try {
-        const { success, error } = await invokeMain('online-library:request-copy-to-board', request);
-        if (!success) return error ?? 'board_import_failed';
-        noteUsedItems(currentAccount().userId ?? '', [itemId]);
-        return null;
-      } catch (error) {
-        return codeOf(error) ?? messageOf(error);
-      }
-    }),
-  );
+  return putOnBoard(items, chooseProject, async (itemId) => {
+    const request = { itemId, boardTransferRequestId: crypto.randomUUID(), openMaterialTool: true };
+    try {
+      const { success, error } = await invokeMain('online-library:request-copy-to-board', request);
+      if (!success) return error ?? 'board_import_failed';
+      noteUsedItems(currentAccount().userId ?? '', [itemId]);
+      return null;
+    } catch (error) {
+      return codeOf(error) ?? messageOf(error);
+    }
+  });
 }
 
 export async function downloadOnlineItem({ id }: Pick<Item, 'id'>): Promise<void> {
