@@ -1,8 +1,9 @@
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton } from './Button.tsx';
 import { useEscape } from './escape.ts';
+import { useFocusOfRemoved } from './focusInside.ts';
 import styles from './SidePanel.module.css';
 
 export interface SidePanelProps {
@@ -22,10 +23,12 @@ export interface SidePanelProps {
  */
 export function SidePanel({ open, onClose, title, width = 320, tools, footer, children }: SidePanelProps) {
   const { t } = useTranslation();
+  const panel = useRef<HTMLElement>(null);
   useEscape(open, onClose);
+  useFocusOfRemoved(panel, open);
   if (!open) return null;
   return (
-    <aside className={styles.panel} style={{ width }} aria-label={title}>
+    <aside ref={panel} className={styles.panel} style={{ width }} aria-label={title}>
       <header className={styles.header}>
         <h2 className={styles.title}>{title}</h2>
         {tools}

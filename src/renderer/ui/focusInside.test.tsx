@@ -2,7 +2,7 @@
 import { act, useRef, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { useFocusInside } from './focusInside.ts';
+import { useFocusInside, useFocusOfRemoved } from './focusInside.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -30,4 +30,30 @@ test('keeps the focus in the layer when the focused element is removed or disabl
   act(() => button?.click());
   await vi.waitFor(() => expect(document.activeElement).toBe(frame));
   act(() => root.unmount());
+});
+
+function Panel({ files }: { files: string[] }) {
+  const panel = useRef<HTMLElement>(null);
+  useFocusOfRemoved(panel, true);
+  return (
+    <aside ref={panel}>
+      {files.map((name) => (
+        <button type="button" key={name} id={name} />
+      ))}
+    </aside>
+  );
+}
+
+test('keeps the focus in a panel when the focused row is deleted, and leaves it alone otherwise', async () => {
+  const root = createRoot(document.body);
+  const show = (...files: string[]) => act(async () => root.render(<Panel files={files} />));
+  await show('plan', 'house', 'site');
+  document.getElementById('plan')?.focus();
+  await show('house', 'site');
+  expect(document.activeElement?.tagName).toBe('ASIDE');
+  document.getElementById('house')?.focus();
+  document.getElementById('house')?.blur();
+  await show('site');
+  expect(document.activeElement).toBe(document.body);
+  await act(async () => root.unmount());
 });

@@ -20,3 +20,40 @@ export function keepFocusInside(layer: HTMLElement, target: HTMLElement = layer)
   observer.observe(layer, { subtree: true, childList: true, attributeFilter: ['disabled'] });
   return () => observer.disconnect();
 }
+
+/**
+ * Moves the focus to the panel if the focused element in it is removed, for example the row of a deleted file. Otherwise,
+ * the next Delete would remove what is selected on the board beside it.
+ */
+export function useFocusOfRemoved(panel: RefObject<HTMLElement | null>, isOpen: boolean): void {
+  useEffect(() => {
+    const element = panel.current;
+    if (!isOpen || !element) return;
+    let focused: Element | null = null;
+    const arrive = ({ target }: FocusEvent) => {
+      focused = target as Element;
+    };
+    // The browser also sends this event while it removes the element. Only the next microtask can tell the difference.
+    const leave = ({ target }: FocusEvent) =>
+      queueMicrotask(() => {
+        if (focused === target && focused?.isConnected) focused = null;
+      });
+    const observer = new MutationObserver(() => {
+      if (!focused || focused.isConnected) return;
+      focused = null;
+      if (document.activeElement !== document.body) return;
+      // Only for this moment: a click on the background of the panel must not take the keyboard from the board.
+      element.tabIndex = -1;
+      element.focus({ preventScroll: true });
+      element.addEventListener('blur', () => element.removeAttribute('tabindex'), { once: true });
+    });
+    observer.observe(element, { subtree: true, childList: true });
+    element.addEventListener('focusin', arrive);
+    element.addEventListener('focusout', leave);
+    return () => {
+      observer.disconnect();
+      element.removeEventListener('focusin', arrive);
+      element.removeEventListener('focusout', leave);
+    };
+  }, [panel, isOpen]);
+}
