@@ -78,7 +78,7 @@ function openWorkbook(tabs: Record<string, Value[][]>) {
   const wholeRow = (row: number) => ({ ...cell(row, 0, row, 8), rangeType: RANGE_TYPE.ROW });
   return {
     hook: () => addClipboardHook.mock.lastCall?.[0],
-    formula: (row: number, column = 0, tab = shown) => formulas.getFormulaStringByCell(row, column, tab, 'w'),
+    formula: (row: number, column = 0, tab = shown) => formulas.getFormulaStringByCell(row, column, tab, 'w') ?? null,
     value: (row: number, column = 0, tab = shown) =>
       workbook.getSheetBySheetId(tab)?.getCellRaw(row, column)?.v ?? null,
     write: (row: number, column: number, rows: Value[][]) =>
