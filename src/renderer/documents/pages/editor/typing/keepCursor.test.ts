@@ -118,6 +118,27 @@ test.each([
   expect(textsOf(editor)).toEqual(['a', 'b', 'c', text]);
 });
 
+test.each([
+  ['ArrowLeft', ['!a', 'b']],
+  ['Home', ['!a', 'b']],
+  ['ArrowRight', ['a', 'b!']],
+  ['End', ['a', 'b!']],
+])('%s leaves a page that is selected as a whole, so that the next letter does not replace it', (key, texts) => {
+  const initialContent = [{ type: 'estimate' }, ...['a', 'b'].map((content) => ({ type: 'paragraph', content }))];
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: initialContent as PagePartialBlock[],
+    extensions: [keepCursor()],
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const view = editor.prosemirrorView;
+  editor.transact((change) => change.setSelection(new AllSelection(change.doc)));
+  view?.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key })));
+  editor.insertInlineContent('!');
+  expect(editor.document[0]?.type).toBe('estimate');
+  expect(textsOf(editor as unknown as PageEditorCore)).toEqual(texts);
+});
+
 test('keeps the texts of merged cells when the user writes on', () => {
   const { editor } = openTable();
   const cells: number[] = [];

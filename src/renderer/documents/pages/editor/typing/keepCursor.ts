@@ -24,9 +24,16 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       Escape: () => !editor.getExtension(SuggestionMenu)?.shown(),
       'Mod-Enter': leaveTable,
       Enter: () => isInLastRow(editor) && leaveTable(),
-      ArrowLeft: () => collapseInCell(editor, 'from'),
-      ArrowRight: () => collapseInCell(editor, 'to'),
-      ArrowDown: () => isInLastRow(editor) && editor.prosemirrorView?.endOfTextblock('down') === true && leaveTable(),
+      ArrowLeft: () => leaveWholePage(editor, 'start') || collapseInCell(editor, 'from'),
+      ArrowRight: () => leaveWholePage(editor, 'end') || collapseInCell(editor, 'to'),
+      ArrowUp: () => leaveWholePage(editor, 'start'),
+      ArrowDown: () =>
+        leaveWholePage(editor, 'end') ||
+        (isInLastRow(editor) && editor.prosemirrorView?.endOfTextblock('down') === true && leaveTable()),
+      Home: () => leaveWholePage(editor, 'start'),
+      End: () => leaveWholePage(editor, 'end'),
+      'Mod-Home': () => leaveWholePage(editor, 'start'),
+      'Mod-End': () => leaveWholePage(editor, 'end'),
       Tab() {
         const area = selectedCellRect(editor.prosemirrorState);
         if (area?.bottom !== area?.map.height || area?.right !== area?.map.width) return false;
@@ -150,6 +157,19 @@ function selectEstimateBeside(editor: PageEditorCore, side: 'above' | 'below'): 
   const beside = side === 'above' ? prevBlock : below;
   if (beside?.type !== 'estimate') return false;
   editor.setTextCursorPosition(beside);
+  return true;
+}
+
+/**
+ * The browser can't move the cursor out of the selection if the page starts or ends with an image or estimate. The next
+ * letter would then replace the whole page.
+ */
+function leaveWholePage(editor: PageEditorCore, end: 'start' | 'end'): boolean {
+  const { doc, selection } = editor.prosemirrorState;
+  if (!(selection instanceof AllSelection)) return false;
+  const start = Selection.findFrom(doc.resolve(0), 1, true) ?? Selection.atStart(doc);
+  if (end === 'end') moveCursorToEnd(editor);
+  else editor.transact((change) => change.setSelection(start).scrollIntoView());
   return true;
 }
 
