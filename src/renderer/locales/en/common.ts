@@ -204,7 +204,7 @@ const common: English<typeof korean> = {
     moveMenuLabel: 'Move {{name}}',
     moveQuestion: 'Move to “{{folder}}”?',
     moveAdds: 'These people share the folder and will be able to edit the project: {{names}}.',
-    moveRemoves: 'These people will no longer have access to the project: {{names}}.',
+    moveRemoves: 'These people will lose the access they had through the folder: {{names}}.',
     moved: 'Moved to “{{folder}}”.',
     toTrash: 'Move to trash',
     trashed: 'Moved to trash.',
@@ -219,7 +219,7 @@ const common: English<typeof korean> = {
       title: 'Your changes to “{{name}}” weren’t saved',
       titleWithoutName: 'Some of your changes weren’t saved',
       detail:
-        'It was deleted or edited in another window, or you no longer have access to it. Your changes are only on this computer.',
+        'The original was deleted or edited in another window, or you no longer have access to it. Your changes are only on this computer.',
       save: 'Save as a new project',
       discard: 'Discard changes',
       discardQuestion: 'Discard your unsaved changes?',
