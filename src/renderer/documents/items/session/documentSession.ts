@@ -360,6 +360,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       // The other window sends these changes itself. As our own, they would become a conflict as soon as it has saved.
       if (await drafts.isHeldElsewhere(id)) Object.assign(doc, { isDirty: false, title: null, revision: -1 });
       doc.ownsDraft = hasUnsentChanges(doc);
+      // Without a connection, `load` fails only after several retries. The user can already continue with the draft.
+      if (doc.isDirty) show(doc, { detailLoading: false, unsentTitle: doc.title });
       if (open === doc) await Promise.all([load(doc), lease.lookForHolder(doc)]);
     },
 

@@ -302,6 +302,25 @@ test('leaves no draft that could look like a conflict when a page is shown as sa
   expect([state().contentSaveStatus, server.draftsOf('a')]).toEqual(['saved', []]);
 });
 
+test('shows unsent changes at once while the server does not answer', async () => {
+  const server = createServer();
+  const killed = server.openWindow('a1');
+  await killed.detail.openPage('p');
+  server.isOffline = true;
+  killed.detail.change(() => text('mine'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  killed.kill();
+
+  Object.assign(server, { isOffline: false, holder: null, readMs: 7_000 });
+  const again = server.openWindow('a2');
+  void again.detail.openPage('p');
+  await vi.advanceTimersByTimeAsync(100);
+  expect([again.state().detailLoading, again.detail.blocks()]).toEqual([false, text('mine')]);
+  again.detail.change(() => text('mine, continued'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([server.page.content, again.state().contentSaveStatus]).toEqual([text('mine, continued'), 'saved']);
+});
+
 test('keeps a title that was typed offline', async () => {
   const server = createServer();
   const killed = server.openWindow('a1');
