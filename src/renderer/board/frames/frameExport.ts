@@ -27,6 +27,8 @@ export interface ExportProgress {
 
 export interface FrameExportRun {
   frames: readonly SceneItem[];
+  /** Returns the frame as it is on the board now, or undefined if it was deleted. */
+  find: (id: string) => SceneItem | undefined;
   options: ExportOptions;
   projectName: string;
   /** The name of a frame without a name. */
@@ -72,11 +74,15 @@ export function exportFrames(run: FrameExportRun): Promise<number | null> {
 }
 
 async function exportPages(run: FrameExportRun): Promise<number | null> {
-  const { frames, options, projectName, tell, signal } = run;
+  const { find, options, projectName, tell, signal } = run;
+  const frames = run.frames.filter(({ id }) => find(id));
   const pages: ExportedPage[] = [];
   let missing = 0;
-  for (const [index, frame] of frames.entries()) {
-    const exported = await exportPage(run, frame, index);
+  for (const [index, { id }] of frames.entries()) {
+    // Other people may move or delete frames in the meantime. At its old place, the page would be empty.
+    const frame = find(id);
+    if (!frame) continue;
+    const exported = await exportPage({ ...run, frames }, frame, index);
     pages.push(exported.page);
     missing += exported.missing;
   }
