@@ -1,7 +1,7 @@
 import { useBlockNoteEditor, useDictionary, useEditorState } from '@blocknote/react';
 import { TextAlignCenter, TextAlignEnd, TextAlignStart } from 'lucide-react';
 import { setCellAttr } from 'prosemirror-tables';
-import { textOf } from '../../../../../shared/records/looseValues.ts';
+import { recordOf, textOf } from '../../../../../shared/records/looseValues.ts';
 import { selectedCellFormatting } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { RibbonButton } from './RibbonButton.tsx';
@@ -39,8 +39,9 @@ export function AlignButtons() {
 function alignmentOf(editor: PageEditorCore): string {
   const cell = selectedCellFormatting(editor);
   if (cell) return cell.alignment;
-  const [first] = selectedBlocks(editor);
-  return first && 'textAlignment' in first.props ? textOf(first.props.textAlignment) : '';
+  // A selection can start with a table or an estimate, which has no alignment.
+  const first = selectedBlocks(editor).find(({ props }) => 'textAlignment' in props);
+  return textOf(recordOf(first?.props).textAlignment);
 }
 
 function selectedBlocks(editor: PageEditorCore) {
