@@ -57,6 +57,17 @@ test('reports a conflict of a closed document once, until its changes are sent o
   expect(dismissToast).toHaveBeenCalledTimes(1);
 });
 
+test('reports no conflict of a page that is open, but reports it after the user has left', async () => {
+  vi.mocked(addToast).mockClear();
+  const draft = { kind: 'page', documentId: 'open', readProjectId: async () => 'b', readTitle: async () => '' };
+  location.hash = '#/pages?id=b&page=open';
+  await showConflicts([{ ...draft, hasConflict: true }]);
+  expect(addToast).not.toHaveBeenCalled();
+  location.hash = '#/home';
+  await showConflicts([{ ...draft, hasConflict: true }]);
+  expect(addToast).toHaveBeenCalledTimes(1);
+});
+
 test('lets the user open a page again that was left with a conflict, and reports it once', async () => {
   vi.mocked(addToast).mockClear();
   await leavePage();

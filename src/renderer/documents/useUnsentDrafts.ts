@@ -8,6 +8,7 @@ import {
   sendDrafts,
   type UnsentDraft,
 } from '../platform/drafts/draftSenders.ts';
+import { placeOf } from '../platform/pages/navigation.ts';
 import { untilImported } from '../project/files/runningImports.ts';
 import { isConflictReported, keepConflictNotices, showConflictNotice } from './conflictNotice.ts';
 
@@ -93,6 +94,13 @@ export async function showConflicts(unsent: readonly UnsentDraft[]): Promise<voi
     await i18n.loadNamespaces(['pages', 'sheets']);
     // The home screen offers to save the changes of deleted documents.
     if (!projectId || !isAccountScopeCurrent(scope)) continue;
+    // The user has opened the document in the meantime, and it shows the conflict itself.
+    if (isOpen(documentId)) continue;
     showConflictNotice({ kind: kind === 'page' ? 'page' : 'sheet', documentId, projectId, title });
   }
+}
+
+function isOpen(documentId: string): boolean {
+  const { page, sheet } = placeOf(location.hash).params;
+  return documentId === page || documentId === sheet;
 }
