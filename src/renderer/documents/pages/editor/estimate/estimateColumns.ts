@@ -67,12 +67,18 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
   const amount = separate?.amount ?? columns.amount;
   // Each section can repeat the header.
   const items = lines.filter((line) => line !== header && !isHeading(line));
-  return items.map((line) => {
-    const texts = description.map((column) => line[column]?.trim()).filter(Boolean);
+  return items.map((copiedLine) => {
+    const texts = description.map((column) => copiedLine[column]?.trim()).filter(Boolean);
     const isNumbered = texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
-    // The title of a section is often in the column with the row numbers.
-    const title = line.slice(0, Math.max(0, price)).find((cell) => cell.trim() && !isPlainNumber(cell)) ?? '';
-    const text = description.length > 0 ? texts.slice(isNumbered ? 1 : 0).join(' ') || title.trim() : undefined;
+    // The title of a section is often in the column with the row numbers, and that of a total right before its amount.
+    const isTitle = (cell: string, column: number) =>
+      column < Math.max(price, amount) && Boolean(cell.trim()) && !isPlainNumber(cell);
+    const titleColumn = description.length > 0 && texts.length === 0 ? copiedLine.findIndex(isTitle) : -1;
+    const line = titleColumn < 0 ? copiedLine : copiedLine.with(titleColumn, '');
+    const text =
+      description.length > 0
+        ? (copiedLine[titleColumn]?.trim() ?? texts.slice(isNumbered ? 1 : 0).join(' '))
+        : undefined;
     // A larger total behind the amount shows that the table has other prices, too, and that the pasted amount is wrong.
     const total = line
       .slice(amount + 1)
