@@ -112,8 +112,18 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [DOOR, row('기업이윤', '', '', '70000')],
   ],
   [
+    'lump sums and titles that only the total tells apart',
+    ['Item|Qty|Unit price|Amount', 'Waste fee|||700000', 'Door|2|350000|700000', '||Delivery|80000', '||Total|780000'],
+    [row('Waste fee', '', '', ''), row('Door', '2', '', '350000'), row('Delivery', '', '', '80000')],
+  ],
+  [
+    'percentages and missing prices',
+    ['합판|10|장|45000|450000', '페인트|5|L||50000', '일반관리비|7|%||35000', '합계||||535000'],
+    [row('합판', '10', '장', '45000'), row('페인트', '5', 'L', '10000'), row('일반관리비 7%', '', '', '35000')],
+  ],
+  [
     'a total that includes a missing amount',
-    ['Door|2|ea|350000|700000', 'Sign||||80000', 'Total||||780000'],
+    ['Door|2|ea|350000|700000', 'Sign||||80000', 'Total||||790000'],
     [DOOR, row('Sign', '', '', ''), row('Total', '', '', '')],
     2,
   ],

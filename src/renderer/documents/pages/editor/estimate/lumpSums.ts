@@ -9,6 +9,20 @@ type Amounts = readonly (number | null)[];
 
 const OVERHEAD =
   /이윤|관리비|잡비|처리비|운반비|청소비|설계비|감리비|보험료|수수료|overhead|profit|contingency|insurance|\bfee\b/i;
+
+interface Guess {
+  /** Whether a name such as "Waste disposal fee" can be the title of a section. */
+  hasOverheadSections?: boolean;
+  /** Whether rows such as "Installation" are lump sums, although they only have an amount. */
+  hasOtherLumpSums?: boolean;
+}
+
+const GUESSES: readonly Guess[] = [
+  { hasOtherLumpSums: true },
+  { hasOverheadSections: true },
+  { hasOtherLumpSums: true, hasOverheadSections: true },
+];
+
 /** Totals are often rounded. */
 const ROUNDING = 0.01;
 const WITH_VAT = 1.1;
@@ -34,16 +48,48 @@ export function withLumpSumsAsPrices(
     const isItem = priceOf(line) !== 0 && !TOTAL.test(line[textPlace] ?? '');
     return isItem ? amountOf(line) || priceOf(line) * quantityOf(line) : null;
   };
-  const amounts = rows.map(itemAmount);
-  const priced = rows.map((line, row) => {
-    const [text = '', quantity, unit] = [line[textPlace], line[quantityPlace]?.trim(), line[unitPlace]?.trim()];
-    const amount = amountOf(line);
-    if (!amount || priceOf(line) || quantityOf(line) !== 1 || TOTAL.test(text)) return line;
-    const isTitle = Boolean(text) && !OVERHEAD.test(text) && isSumOfRows(amounts, row, text, amount);
-    if (isTitle) return [text, '', '', '', String(amount)];
-    const isLumpSum = amount < 0 || Boolean(quantity || unit) || OVERHEAD.test(text);
-    return isLumpSum ? line.with(pricePlace, line[fields.length]) : line;
-  });
+  const withPrices = (amounts: Amounts, guess: Guess) =>
+    rows.map((line, row) => {
+      const [text = '', quantity = '', unit = ''] = [
+        line[textPlace],
+        line[quantityPlace]?.trim(),
+        line[unitPlace]?.trim(),
+      ];
+      const amount = amountOf(line);
+      if (!amount || priceOf(line) || TOTAL.test(text)) return line;
+      const isOverhead = OVERHEAD.test(text);
+      const canBeTitle = Boolean(text) && (!isOverhead || guess.hasOverheadSections);
+      if (canBeTitle && isSumOfRows(amounts, row, text, amount, isOverhead)) return [text, '', '', '', String(amount)];
+      // Overheads often have their percentage in place of a quantity.
+      if (text && (unit === '%' || quantity.endsWith('%'))) {
+        const percentage = quantity && !text.includes('%') ? ` ${quantity.replace('%', '')}%` : '';
+        return [text + percentage, '', '', String(amount), String(amount)];
+      }
+      if (quantityOf(line) !== 1) {
+        const price = amount / quantityOf(line);
+        return Number.isInteger(price) ? line.with(pricePlace, String(price)) : line;
+      }
+      const isLumpSum = amount < 0 || Boolean(quantity || unit) || isOverhead || guess.hasOtherLumpSums;
+      return isLumpSum ? line.with(pricePlace, line[fields.length]) : line;
+    });
+  const rateTotals = (lines: readonly EstimateCells[]) => {
+    const amounts = lines.map(itemAmount);
+    const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
+    const correct = lines.flatMap((line, row) => {
+      const [text = '', total] = [line[textPlace], amountOf(line) || priceOf(line)];
+      return TOTAL.test(text) && total && isSumOfRows(amounts, row, text, total, true) ? total : [];
+    });
+    // A total can also be the sum of the last rows by chance, so one that includes everything counts twice.
+    const isComplete = correct.some((total) => Math.abs(total - sum) <= lines.length);
+    return correct.length + Number(isComplete);
+  };
+  let priced = withPrices(rows.map(itemAmount), {});
+  const amounts = priced.map(itemAmount);
+  // Rows with only a name and an amount can be lump sums or titles. The copied totals tell which.
+  for (const guess of GUESSES) {
+    const guessed = withPrices(amounts, guess);
+    if (rateTotals(guessed) > rateTotals(priced)) priced = guessed;
+  }
   const allAmounts = priced.map(itemAmount);
   return priced.map((line, row) => {
     const [text = '', total] = [line[textPlace], amountOf(line) || priceOf(line)];
