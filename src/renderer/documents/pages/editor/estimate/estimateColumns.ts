@@ -25,7 +25,7 @@ interface SeparatePrices {
 
 const HEADERS: Record<keyof Columns, RegExp> = {
   description: /^(?:품명|품목|항목|내역|내용|공종|자재명?|규격|사양|description|items?|name|spec(?:ification)?|size)$/,
-  quantity: /^(?:수량|quantity|qty\.?)$/,
+  quantity: /^(?:수량|인원|quantity|qty\.?)$/,
   unit: /^(?:단위|units?)$/,
   price: /^(?:단가|(?:unit)?(?:price|cost)|rate)$/,
   amount: /^(?:금액|공급가액|합계|amount|total)$/,
@@ -88,8 +88,21 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
     if (quantity < 0 && TOTAL.test(text ?? '')) return [text, '', '', '', line[price]];
     // The other values of an overwritten row belong to its earlier name.
     const missing = text === undefined ? undefined : '';
-    return [text, line[quantity] ?? missing, line[unit] ?? missing, unitPrice ?? missing, total ?? line[amount]];
+    const count = separate ? line[quantity] : quantityWithDays(line, { quantity, price, amount });
+    return [text, count ?? missing, line[unit] ?? missing, unitPrice ?? missing, total ?? line[amount]];
   });
+}
+
+/** Labor is often listed as people × days × price, but an estimate has one quantity. */
+function quantityWithDays(
+  line: readonly string[],
+  { quantity, price, amount }: Pick<Columns, 'quantity' | 'price' | 'amount'>,
+): string | undefined {
+  const [count = 0, unitPrice, sum] = [line[quantity], line[price], line[amount]].map(numberIn);
+  if (isProduct(count, unitPrice, sum)) return line[quantity];
+  const between = line.slice(quantity + 1, Math.max(quantity + 1, price)).map(numberIn);
+  const days = between.find((number) => isProduct(count * (number ?? 0), unitPrice, sum));
+  return days ? String(Number((count * days).toFixed(3))) : line[quantity];
 }
 
 export function isPlainNumber(text = ''): boolean {
