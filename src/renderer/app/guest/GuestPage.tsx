@@ -123,6 +123,8 @@ function Questions({ kind, asked, knownName, hasUnsentEdits, isBusy, open }: Que
   const [password, setPassword] = useState('');
   const asksName = questions.includes('name');
   const asksPassword = questions.includes('password');
+  // Guests who were on the board before are only asked again if the password has changed.
+  const detail = asksPassword && knownName ? 'newPasswordDetail' : asksName ? 'nameDetail' : 'passwordDetail';
   const isComplete = (!asksName || name.trim() !== '') && (!asksPassword || password !== '');
   return (
     <main className={styles.door}>
@@ -130,7 +132,7 @@ function Questions({ kind, asked, knownName, hasUnsentEdits, isBusy, open }: Que
         <BrandMark size={28} />
         <div>
           <h1 className={styles.title}>{t(`invited.${kind}`)}</h1>
-          <p className={styles.detail}>{t(asksName ? 'nameDetail' : 'passwordDetail')}</p>
+          <p className={styles.detail}>{t(detail)}</p>
           {hasUnsentEdits && <p className={styles.detail}>{t('editsWaiting')}</p>}
         </div>
         {asksName && (

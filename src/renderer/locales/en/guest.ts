@@ -21,6 +21,7 @@ const guest: English<typeof korean> = {
   invited: { view: 'View board', edit: 'Join board' },
   nameDetail: 'People on the board will see this name.',
   passwordDetail: 'You need a password to open this board.',
+  newPasswordDetail: 'This link has a new password. Ask the person who sent it.',
   name: 'Your name',
   password: 'Password',
   wrongPassword: 'Incorrect password.',

@@ -18,6 +18,7 @@ const guest = {
   invited: { view: '보드 보기', edit: '보드에 참여하기' },
   nameDetail: '보드에 있는 사람들에게 이 이름이 보여요.',
   passwordDetail: '이 보드를 열려면 비밀번호가 필요해요.',
+  newPasswordDetail: '링크의 비밀번호가 바뀌었어요. 링크를 보낸 분에게 문의해 주세요.',
   name: '이름',
   password: '비밀번호',
   wrongPassword: '비밀번호가 맞지 않아요.',
