@@ -45,3 +45,10 @@ test('writes amounts in Korean words', async () => {
   ]);
   expect(cells.map((cell) => cell?.v)).toEqual(['일금 일천삼백오십만일천오원정', '영', '이영이육']);
 });
+
+test('returns the text and address of links', async () => {
+  const [link] = await calculated([{ f: '=HYPERLINK("https://example.com","Oak")' }]);
+  expect(link?.p).toMatchObject({
+    body: { dataStream: 'Oak\r\n', customRanges: [{ properties: { url: 'https://example.com' } }] },
+  });
+});

@@ -60,7 +60,8 @@ function withResults(workbook: WorkbookSnapshot, calculated: Workbook): Workbook
         if (!cell || !next || !(cell.f || cell.si)) continue;
         // Files of other programs may use functions that are unknown here. Their stored results are better than an error.
         if (next.v === UNKNOWN_FUNCTION && cell.v != null) continue;
-        Object.assign(cell, { v: next.v, t: next.t });
+        // Links have their result only in `p`. Without it, each card would calculate the sheet again.
+        Object.assign(cell, { v: next.v, t: next.t, p: next.p });
         // Dates get their format from the calculation.
         if (next.s !== cell.s) cell.s = calculated.getStyles().getStyleByCell(next as ICellData) as CellStyle;
       }
