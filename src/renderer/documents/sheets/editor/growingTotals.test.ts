@@ -269,6 +269,7 @@ test.each([
   ['=SUMIFS(E2:E9,$B$2:$B$9,"E2:E9")', 5, '=SUMIFS(E2:E10,$B$2:$B$10,"E2:E9")'],
   ['=SUM(E2:E9)', '=C10*$H$1', '=SUM(E2:E10)'],
   ['=SUM(E2:E9)', "=거실!E20+SUM('Bath 2'!E2:E9)", '=SUM(E2:E10)'],
+  ['=SUM(E2:E9)', '=IF(C10="A4",D10,D10*LOG10(100))', '=SUM(E2:E10)'],
   // These are no items of the table, or not the range above.
   ['=SUM(E2:E9)', '=SUM(E2:E9)*0.1', '=SUM(E2:E9)'],
   ['=SUM(E2:E9)', '=$D$8*0.1', '=SUM(E2:E9)'],

@@ -44,7 +44,6 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import { columnName } from '../../../../shared/office/sheetFormulas.ts';
 import {
   contains,
   mapReferences,
@@ -535,17 +534,15 @@ function readsCell(formula: string, column: number, rows: Span): boolean {
   );
 }
 
-/** A cell or range of another tab, such as the sum of a room in =Kitchen!E20. */
-const OTHER_TAB = /(?:'(?:[^']|'')+'|[\p{L}\d_.]+)!\$?[A-Z]{1,3}\$?\d+(?::\$?[A-Z]{1,3}\$?\d+)?/giu;
-
 /**
  * Returns whether the formula is a total, a subtotal or a tax, not an item of the table. An item can also read a fixed cell,
  * such as the exchange rate in =C10*$H$1, and other tabs.
  */
 export function readsOtherRows(formula: string, { row, column }: { row: number; column: number }): boolean {
-  const name = columnName(column);
-  const read = [...formula.replace(OTHER_TAB, '').matchAll(/\$?([A-Z]{1,3})(\$?)(\d+)/gi)];
-  const others = read.filter(([, , , number]) => Number(number) !== row + 1);
-  const areFixed = others.every(([, letters, dollar]) => dollar && letters?.toUpperCase() !== name);
+  const read = referencesIn(formula).filter(({ tab }) => tab === null);
+  const others = read.filter(({ rows }) => rows[0] !== row || rows[1] !== row);
+  const areFixed = others.every(
+    ({ areRowsFixed, columns }) => areRowsFixed.every(Boolean) && !contains(columns, [column, column]),
+  );
   return others.length > 0 && (others.length === read.length || !areFixed);
 }
