@@ -21,7 +21,7 @@ import {
 const AFTER_EDITOR = 1_000;
 
 /** These keep the values of the cells, but the editor runs the hooks for them too. */
-export const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'];
+const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'];
 
 /**
  * Replaces cells from other programs that the editor misreads. `convert` returns null for all others. `keepsFormat` is
