@@ -44,6 +44,14 @@ test('reads the images of a copied selection, and the texts without the names of
   const copied = readCopiedFromBoard(clipToHtml({ ...clip, nodes }), assetsOf);
   expect(copied?.text).toBe('Oak floor\n\n600*1200\nContract');
   expect(copied?.html).toContain('<p>Oak floor</p><p><br></p><p>600*1200</p><p>Contract</p>');
+  const table = {
+    id: '6',
+    type: 'tableNode',
+    position,
+    data: { table: { rows: 1, columns: 1, cells: [{ text: 'Oak' }] } },
+  };
+  const withTable = readCopiedFromBoard(clipToHtml({ ...clip, nodes: [table, ...nodes] }), assetsOf);
+  expect(withTable?.parts.map(({ text }) => text)).toEqual(['Oak floor\n\n600*1200\nContract', 'Oak']);
   const images = await copied?.readImages();
   expect(images?.map(({ name, type }) => [name, type])).toEqual([
     ['Sofa', 'image/png'],

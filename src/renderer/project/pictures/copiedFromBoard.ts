@@ -13,6 +13,8 @@ export interface CopiedFromBoard {
   /** The texts and tables that were copied together with the images. */
   text: string;
   html: string;
+  /** The same, but with each table on its own, for slides: their texts can't contain tables. */
+  parts: { text: string; html: string }[];
   /** Leaves out images that are not available now, and tells the user. Rejects if none is available. */
   readImages(): Promise<File[]>;
 }
@@ -26,11 +28,16 @@ export function readCopiedFromBoard(
   if (!clip || clip.userId !== currentAccount().userId) return null;
   const images = clip.nodes.filter(isImage);
   if (images.length === 0) return null;
-  const others: BoardClip = { ...clip, nodes: clip.nodes.filter((node) => !isImage(node)) };
-  const text = clipToText(others);
+  const others = clip.nodes.filter((node) => !isImage(node));
+  const contentOf = (nodes: BoardNode[]) => {
+    const part: BoardClip = { ...clip, nodes };
+    const text = clipToText(part);
+    return { text, html: text && clipToHtml(part) };
+  };
+  const [tables, texts] = [others.filter(isTable), others.filter((node) => !isTable(node))];
   return {
-    text,
-    html: text && clipToHtml(others),
+    ...contentOf(others),
+    parts: [texts, ...tables.map((table) => [table])].map(contentOf).filter(({ text }) => text),
     async readImages() {
       const assets = assetsOf(clip.boardId);
       const read = await Promise.allSettled(images.map((node) => readImage(assets, node)));
@@ -42,6 +49,8 @@ export function readCopiedFromBoard(
     },
   };
 }
+
+const isTable = ({ type }: BoardNode) => type === 'tableNode';
 
 async function reportMissing(count: number): Promise<void> {
   await i18n.loadNamespaces('pages');

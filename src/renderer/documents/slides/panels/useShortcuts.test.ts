@@ -12,7 +12,11 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.mock('../../../project/pictures/copiedFromBoard.ts', () => ({
   readCopiedFromBoard: (html: string) =>
     html.startsWith('board')
-      ? { text: 'Oak floor', html: html.slice(5), readImages: () => 'images of the board' }
+      ? {
+          text: 'Oak floor',
+          parts: html.split('|').map((part) => ({ text: 'Oak floor', html: part.replace('board', '') })),
+          readImages: () => 'images of the board',
+        }
       : null,
 }));
 
@@ -64,8 +68,10 @@ test('pastes the content that was copied last', async () => {
     expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', { isBelowSelection: true }),
   );
 
-  paste({ html: 'board<table><tr><td>Oak</td><td>12</td></tr></table>', text: 'Oak\t12' });
+  workspace.insertText.mockClear();
+  paste({ html: 'board<p>Oak floor</p>|<table><tr><td>Oak</td><td>12</td></tr></table>', text: 'Oak floor\nOak\t12' });
   const below = [expect.objectContaining({ rows: 1, columns: 2 }), { isBelowSelection: true }];
+  await vi.waitFor(() => expect(workspace.insertText).toHaveBeenCalledOnce());
   await vi.waitFor(() => expect(workspace.insertTable).toHaveBeenLastCalledWith(...below));
 
   const cells = { html: '<table><tr><td>oak</td><td>12</td></tr></table>', text: 'oak\t12', files: [picture] };

@@ -98,7 +98,9 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   const copied = copiedObjects(transfer?.getData('text/html') ?? '');
   const plain = transfer?.getData('text/plain').trim() ?? '';
   const fromBoard = copied ? null : readCopiedFromBoard(transfer?.getData('text/html') ?? '');
-  const boardTable = fromBoard && readWholeTable({ getData: (type) => (type === 'text/html' ? fromBoard.html : '') });
+  const boardParts = (fromBoard?.parts ?? []).map(({ text, html }) => {
+    return { text, table: readWholeTable({ getData: (type) => (type === 'text/html' ? html : '') }) };
+  });
   const other = copied || fromBoard ? null : transfer;
   const cells = other && readCells(other);
   const table = other && readWholeTable(other);
@@ -114,9 +116,12 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
     if (copied) void commands.paste(copied);
     else if (fromBoard) {
       const insertOthers = () => {
+        // Each part is selected after it was added, so the next one is placed below it.
         const place = { isBelowSelection: true };
-        if (boardTable?.isWhole) insertTable(boardTable.table, place);
-        else if (fromBoard.text) insertText(fromBoard.text, place);
+        for (const { text, table } of boardParts) {
+          if (table?.isWhole) insertTable(table.table, place);
+          else insertText(text, place);
+        }
       };
       // The text comes last, or the images would cover it.
       void insertPictures(fromBoard.readImages(), undefined, fromBoard.text).then((isWanted) => {
