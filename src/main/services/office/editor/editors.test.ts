@@ -113,6 +113,7 @@ test('starts LibreOffice again if it was killed while it had unsaved text', asyn
   const recoveryCopy = join(officeUserDataDir(app, 'docs', filePath), 'user/backup/killed.docx_0.odt');
   await mkdir(dirname(recoveryCopy), { recursive: true });
   await writeFile(recoveryCopy, 'text');
+  await writeFile(join(dirname(recoveryCopy), 'killed.bak'), 'earlier version');
   let starts = 0;
   const opened = await openFileInOffice({
     app,
@@ -126,6 +127,7 @@ test('starts LibreOffice again if it was killed while it had unsaved text', asyn
       // The user recovers the text in the second run.
       setImmediate(async () => {
         if (starts === 2) await rm(recoveryCopy);
+        if (starts > 2) await rm(dirname(recoveryCopy), { recursive: true, force: true });
         child.emit('exit');
       });
       return child;

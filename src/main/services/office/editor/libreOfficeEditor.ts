@@ -112,11 +112,14 @@ async function isListedForRecovery(folder: string, profile: string): Promise<boo
   return open.some((line) => line.includes(`/${path.basename(folder)}/`));
 }
 
-/** Returns the paths of copies with unsaved text. LibreOffice deletes them when the document is saved or closed. */
+/**
+ * Returns the paths of copies with unsaved text. LibreOffice deletes them when the document is saved or closed. With the
+ * option "Always create backup copy", the folder also contains `.bak` files, which are never deleted.
+ */
 export async function listRecoveryCopies(profile: string): Promise<string[]> {
   const folder = path.join(profile, 'user', 'backup');
   const names = await files.readDir(folder).catch(() => []);
-  return names.map((name) => path.join(folder, name));
+  return names.filter((name) => !/\.bak$/i.test(name)).map((name) => path.join(folder, name));
 }
 
 async function untilClosed(isDocumentOpen: () => Promise<boolean>, hasEnded: () => boolean): Promise<void> {
