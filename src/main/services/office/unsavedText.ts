@@ -26,7 +26,9 @@ export function restoreUnsavedText(
   isOpen: (fileId: string) => boolean,
   convert: (source: string, target: string) => Promise<unknown> = convertOfficeFile,
 ): Promise<void> {
-  running = running.then(async () => {
+  // After a failure, later calls must still work: files can't be opened without them.
+  const previous = running.catch(() => {});
+  running = previous.then(async () => {
     const folders = await findCopiesOfAccount(userId);
     const closed = folders.filter((folder) => !isOpen(files.basename(files.dirname(folder))));
     await forEachIndependently(closed, '[office-files] unsaved text not recovered:', async (folder) => {
