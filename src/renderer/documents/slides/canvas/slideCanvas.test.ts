@@ -88,13 +88,14 @@ test('changes the style of a speech bubble, and keeps it when the text changes',
   expect(changed && selectionRecordOf([changed])?.text).toMatchObject({ bold: true, align: 'center' });
 });
 
-test('changes the color of an imported line together with its arrowhead', () => {
+test('changes the color and opacity of an imported line together with its arrowhead', () => {
   const surface = createSurface();
   const line = new Rect({ id: 'line', stroke: '#E5484D' });
   const arrowhead = new Rect({ sornLabelOf: 'line', fill: '#E5484D' });
   surface.add(line, arrowhead);
-  changeLook(surface, [line], { color: '#E3B341' }, WORDS);
-  expect([line.stroke, arrowhead.fill]).toEqual(['#E3B341', '#E3B341']);
+  changeLook(surface, [line], { color: '#E3B341', opacity: 0.5 }, WORDS);
+  expect(line).toMatchObject({ stroke: '#E3B341', opacity: 0.5 });
+  expect(arrowhead).toMatchObject({ fill: '#E3B341', opacity: 0.5 });
 });
 
 test('widens the columns of a table at its side handle, and does not stretch its letters', () => {

@@ -222,7 +222,8 @@ export function toggleTextStyle(
 
 function changeObject(surface: SlideCanvas, object: FabricObject, change: LookChange, words: MeasureTexts): void {
   const { color, strokeWidth, opacity, dash, filled, text } = change;
-  if (opacity !== undefined) object.set({ opacity });
+  const arrowheads = arrowheadsOf(object, surface);
+  if (opacity !== undefined) for (const part of [object, ...arrowheads]) part.set({ opacity });
   const page = surface.page();
   if (object.sornMeasure && color && page) {
     const scale = object.sornMarkScale ?? surface.markScale();
@@ -248,7 +249,7 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
     const isFilled = filled ?? (object.fill !== 'transparent' && object.fill !== null);
     const style = dash ?? dashStyleOf(object.strokeDashArray, object.strokeWidth);
     if (color && object.stroke) {
-      for (const arrowhead of arrowheadsOf(object, surface)) arrowhead.set({ fill: color });
+      for (const arrowhead of arrowheads) arrowhead.set({ fill: color });
       object.set({ stroke: color });
     }
     if ((color || filled !== undefined) && object.sornTool === 'shape') {
@@ -266,6 +267,7 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
 
 /** Returns the arrowheads of an imported line, which are objects of their own. */
 function arrowheadsOf({ id, stroke }: FabricObject, surface: SlideCanvas): FabricObject[] {
+  if (!stroke) return [];
   return surface
     .ownObjects()
     .filter((part) => part.sornLabelOf === id && part.fill === stroke && !(part instanceof FabricText));
