@@ -76,7 +76,8 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
       {leaving && (
         <Suspense fallback={null}>
           <PagePaper
-            title={title}
+            // Clients should not read "Untitled" above an estimate.
+            title={page.title.trim()}
             blocks={pages.detail.blocks()}
             boardId={page.boardId}
             onDocument={(html) => void leaving(html, page).finally(() => setLeaving(null))}

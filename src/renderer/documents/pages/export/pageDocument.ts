@@ -43,11 +43,14 @@ export async function pageDocumentOf(surface: HTMLElement, title: string): Promi
   page.documentElement.dataset.mantineColorScheme = 'light';
   const style = page.createElement('style');
   style.textContent = styles + PAPER;
-  const heading = page.createElement('h1');
-  heading.className = 'paper-title';
-  heading.textContent = title;
   page.head.append(style);
-  page.body.append(heading, page.importNode(surface, true));
+  if (title) {
+    const heading = page.createElement('h1');
+    heading.className = 'paper-title';
+    heading.textContent = title;
+    page.body.append(heading);
+  }
+  page.body.append(page.importNode(surface, true));
   removeEmptyEnd(page);
   for (const table of page.querySelectorAll('.bn-editor table')) repeatHeader(table as HTMLTableElement);
   // Open all toggles, because their content would be missing on paper.
