@@ -26,7 +26,7 @@ test('keeps the text and formula of merged cells when their first row is deleted
   univer.registerPlugin(UniverSheetsFormulaPlugin);
   const merged = (column: number) => ({ startRow: 0, endRow: 2, startColumn: column, endColumn: column });
   const cellData = {
-    0: { 0: { v: 'Kitchen' }, 1: { v: 5 }, 2: { f: '=SUM(B1:B3)' } },
+    0: { 0: { v: 'Kitchen', s: { bl: 1 } }, 1: { v: 5 }, 2: { f: '=SUM(B1:B3)' } },
     1: { 1: { v: 6 } },
     2: { 1: { v: 7 } },
   };
@@ -48,6 +48,6 @@ test('keeps the text and formula of merged cells when their first row is deleted
   expect(texts()).toEqual(['Kitchen', '=SUM(B1:B2)']);
   commands.syncExecuteCommand(UndoCommand.id);
   expect(texts()).toEqual(['Kitchen', '=SUM(B1:B3)']);
-  expect([cellAt(1, 0)?.v, cellAt(1, 2)?.f]).toEqual([undefined, undefined]);
+  expect([cellAt(1, 0)?.v, cellAt(1, 0)?.s, cellAt(1, 2)?.f]).toEqual([undefined, undefined, undefined]);
   univer.dispose();
 });

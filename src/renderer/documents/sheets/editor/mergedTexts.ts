@@ -22,7 +22,7 @@ import {
   type Workbook,
 } from '@univerjs/presets';
 
-const EMPTY: ICellData = { v: null, t: null, f: null, si: null, p: null };
+const EMPTY: ICellData = { v: null, t: null, f: null, si: null, p: null, s: null };
 
 export function keepMergedTexts(injector: Injector): void {
   const units = injector.get(IUniverInstanceService);
