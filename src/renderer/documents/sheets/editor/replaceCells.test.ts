@@ -38,6 +38,7 @@ test.each<[string, ICellData, string, string, string | number | undefined, numbe
   ['the separators of a date', number(46_037, 'yyyy-mm-dd'), '-', '', '2026-01-15'],
   ['a part of a rounded amount', number(12_345.67, '#,##0'), '12,', '13,', '13,346', 13_345.67],
   ['a rounded amount', number(12_345.67, '#,##0'), '12346', '13000', '13,000', 13_000],
+  ['the minus sign of a rounded amount', number(-12_345.67, '#,##0'), '-12,', '12,', '12,346', 12_345.67],
   ['a date', number(46_037, 'yyyy-mm-dd'), '2026-01-15', '2026-01-17', '2026-01-17'],
   ['an amount, by a percentage', number(10, '#,##0'), '10', '10%', '10%'],
   ['an amount, by a text', number(99_000, '#,##0'), '99,000', 'TBD', 'TBD'],

@@ -141,8 +141,11 @@ function typedCell(text: string, pattern: string, language: EditorLanguage): ICe
 function withHiddenDecimals(cell: ICellData, { value, pattern, shown }: FormattedNumber, language: EditorLanguage) {
   const read = readNumber(shown, language)?.v;
   if (typeof cell.v !== 'number' || cell.s || typeof read !== 'number' || numfmt.isDateFormat(pattern)) return cell;
+  const hidden = value - read;
+  // The replacement can also remove the minus sign.
+  const exact = cell.v * read < 0 ? cell.v - hidden : cell.v + hidden;
   // Without rounding, the result could be 13345.669999999998.
-  return { ...cell, v: Number((cell.v + value - read).toPrecision(15)) };
+  return { ...cell, v: Number(exact.toPrecision(15)) };
 }
 
 const readNumber = (text: string, language: EditorLanguage) =>
