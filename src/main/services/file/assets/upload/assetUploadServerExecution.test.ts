@@ -58,6 +58,7 @@ it('sends an image after the next start if the session had expired offline when 
 
 it.each([
   ['asset_upload_server_already_running', 0],
+  ['asset_write_account_changed', 0],
   ['quota_exceeded', 1],
 ])('counts only refusals of the server, which delay the next attempt: %s', async (code, refused) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -83,4 +84,22 @@ it('keeps an interrupted image that the server refuses, because it only exists o
   await finishInterruptedUploads(scope, { journal, settle });
   expect(records).toEqual([expect.objectContaining({ ...image, state: 'prepared' })]);
   expect(await hasInterruptedUploads(scope.userId, journal, async () => true)).toBe(true);
+});
+
+it.each([
+  ['damaged', Buffer.from('a tile pattexx')],
+  ['empty', Buffer.alloc(0)],
+])('gives up an interrupted image whose local file is %s, instead of trying again forever', async (_state, bytes) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const record = { assetId, sizeBytes: buffer.length, mimeType: 'image/png', fileExt: 'png', writeId: ID };
+  let records: object[] = [{ ...record, userId: scope.userId, state: 'acquired' }];
+  const journal = { list: async () => records as never, createPrepared: vi.fn() };
+  const settle = async () => {
+    // The lease has expired, which ends the record.
+    records = [];
+    return { settled: true, alreadyReleased: false, result: null } as const;
+  };
+  const { upload } = createAssetUploadServerExecution({ env: { ASSET_UPLOAD_SERVER_CUTOVER_ENABLED: '1' } });
+  await finishInterruptedUploads(scope, { journal, settle, upload, loadBuffer: async () => bytes });
+  expect(journal.createPrepared).not.toHaveBeenCalled();
 });

@@ -21,6 +21,10 @@ const LOCAL_CODES: readonly (string | null)[] = [
   'asset_upload_server_cutover_disabled',
   'asset_upload_server_account_changed',
   'asset_upload_server_recovery_buffer_unavailable',
+  'asset_write_account_changed',
+  // The local file is damaged or empty, so this image can never be uploaded.
+  'asset_upload_server_checksum_mismatch',
+  'asset_upload_server_input_invalid',
   'ENOENT',
 ];
 
