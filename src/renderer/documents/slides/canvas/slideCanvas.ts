@@ -199,7 +199,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
 
   /**
    * Does the same as `commit` for objects that were loading while the user may have edited the page. Set `isScaled` if
-   * they have brought their scale.
+   * the page has taken over their scale (`adoptScale`).
    */
   function commitArrived(arrived: readonly FabricObject[], startedAt: number, { isScaled = false } = {}): void {
     changeCount += 1;

@@ -339,7 +339,10 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     surface.commitArrived(drafts, startedAt);
   }
 
-  /** The undo steps of a page begin when it is shown. Before that, the last change may have been a deleted page. */
+  /**
+   * Deleting a page ends the undo history of all pages. So if the open page has no undo steps, the last change may have been
+   * a deleted page.
+   */
   async function undo(): Promise<void> {
     if (editor.undoPoint()) return;
     surface.endTextEditing();

@@ -37,7 +37,7 @@ async function add(session: Session, clickedId: string, change: Change): Promise
   const pageIds = ids.filter((id) => id !== added);
   pageIds.splice(pageIds.indexOf(pageId) + 1, 0, added);
   if (pageIds.join() !== ids.join()) await session.changePages({ operation: 'reorder-pages', pageIds });
-  // While the master page is open, its texts appear on every page. The user means the new one.
+  // Also leave the master page. Otherwise, what the user adds next would appear on every page.
   const { isMasterOpen } = session.store.getState();
   if (isMasterOpen || added !== document.activePageId) await session.openPage(added);
 }

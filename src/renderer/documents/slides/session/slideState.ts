@@ -27,8 +27,8 @@ export interface PageSource {
   waitForInserts: () => Promise<unknown>;
   content: () => PageContent;
   /**
-   * Returns the saved content of the page as `content` returned it then. The stored objects of an imported page lack fields
-   * that the canvas adds, so all of them would look edited.
+   * Returns the objects that are already saved, in the same form as `content`. The stored objects of an imported page lack
+   * fields that the canvas adds, so all of them would look edited.
    */
   savedOverlay: () => unknown;
   preview: () => string | null;
