@@ -41,7 +41,12 @@ export function withLumpSumsAsPrices(
     fields.indexOf(field),
   );
   const priceOf = (line: EstimateCells) => Number(FIELD_FORMATS.price.read(line[pricePlace] ?? '')) || 0;
-  const quantityOf = (line: EstimateCells) => Number(line[quantityPlace]?.trim().replace(',', '') || 1);
+  const quantityOf = (line: EstimateCells) => {
+    const text = line[quantityPlace]?.trim() ?? '';
+    const quantity = Number(text.replace(',', '') || 1);
+    // Quantities such as "1식" contain their unit.
+    return Number.isNaN(quantity) ? Number(FIELD_FORMATS.quantity.read(text)) : quantity;
+  };
   const amountOf = (line: EstimateCells) =>
     isPlainNumber(line[fields.length]) ? Number(cleanEstimatePriceText(line[fields.length])) : 0;
   const itemAmount = (line: EstimateCells) => {
