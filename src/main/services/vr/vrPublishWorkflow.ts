@@ -73,11 +73,11 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
 
   async function start(projectId: TourId, sent: unknown, event: ChannelEvent) {
     if (projectId.startsWith(TEAM_PROJECT_PREFIX)) {
-      return teamSourceOf(projectId).then((source) => bridge.start(event, sent, source), publishFailure);
+      return bridge.start(event, sent, () => teamSourceOf(projectId));
     }
-    if (personal.has(projectId)) return bridge.start(event, sent, null);
+    if (personal.has(projectId)) return bridge.start(event, sent, async () => null);
     return personal.keepSession({ projectId }, async () => {
-      const result = await bridge.start(event, sent, null);
+      const result = await bridge.start(event, sent, async () => null);
       // A publication that failed or was canceled can have created the cloud copy, too.
       const hasCopy = result.success || personal.has(projectId);
       return hasCopy ? { ...result, ...(await openPersonalSession(projectId)) } : result;

@@ -404,21 +404,27 @@ it('opens a tour whose first publication is still sending its files', async () =
   expect(status).toMatchObject({ readOnly: false, dirty: false });
 });
 
-it('reports a running publication to a builder window that was opened since', async () => {
+it('continues a publication without its window, and reports it to the next builder window', async () => {
   const { project } = await run(() => tours.create({ title: 'Loft', organizationId: 'org_studio' }));
   await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
-  const event = { sender: {}, senderFrame: { url: 'http://app.localhost/?mode=vr-builder', parent: null } } as never;
+  const sender = {};
+  const senderFrame = { url: 'http://app.localhost/?mode=vr-builder', parent: null };
+  const [first, event] = [{ sender, senderFrame } as never, { sender: {}, senderFrame } as never];
   const request = { projectId: project.id, slug: 'loft', months: 3, mode: 'new', isPaused: true };
   const { hasBegun, finish } = holdRequests('save');
   await run(async () => {
     const { 'vr-builder:publish-v2-start': start, 'vr-builder:publish-v2-pending': pending } = tours.publishing;
-    const started = start(request, event);
+    const started = start(request, first);
     await hasBegun;
     expect(await pending(null, event)).toMatchObject({ running: request });
     const followed = start({ ...request, follow: true }, event);
     expect(await start(request, event)).toMatchObject({ code: 'vr_publish_already_running' });
+    // The first window closes before the edits of the tour are sent.
+    Object.assign(sender, { destroyed: true });
     finish();
     expect(await followed).toBe(await started);
+    // The publication went on until it needed a setting that this test lacks.
+    expect(await started).toMatchObject({ code: 'vr_incremental_execution_ingress_disabled' });
     expect(await pending(null, event)).not.toHaveProperty('running');
   });
 });

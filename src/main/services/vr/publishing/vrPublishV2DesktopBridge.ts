@@ -18,7 +18,12 @@ import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { finiteNumberOf, isRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../shared/records/shapes.ts';
 import { organizationId } from '../../../../shared/teams/teamValues.ts';
-import { pageSlug, publishMonths, publishProjectId } from '../../../../shared/vr/publishing/publishShapes.ts';
+import {
+  pageSlug,
+  publishMonths,
+  publishProjectId,
+  type VrTeamSource,
+} from '../../../../shared/vr/publishing/publishShapes.ts';
 import { assertValidSlug } from '../../../../shared/vr/publishing/vrPublishSlugPolicy.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import { rendererBridgeRoleFromUrl } from '../../../security/rendererBridgePolicy.ts';
@@ -183,14 +188,24 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
       };
     },
 
-    /** The main process must determine `teamSource`. Never pass on a value from the window. */
-    start: (event: ChannelEvent, sent: unknown, teamSource: unknown): Answer<VrPublishResult> =>
+    /**
+     * The main process must determine the team source. Never pass on a value from the window. `readTeamSource` sends the
+     * edits of a team tour first. Call it only after the check of the window, which may close in the meantime.
+     */
+    start: (
+      event: ChannelEvent,
+      sent: unknown,
+      readTeamSource: () => Promise<VrTeamSource | null>,
+    ): Answer<VrPublishResult> =>
       answer(event, async (scope) => {
         const { mode, ...asked } = readInput(inputs.start, sent);
-        const source = normalizeTeamSource(teamSource ?? undefined, asked.projectId);
         requireFreeName(asked.slug);
-        const input: VrPublishInput = Object.freeze({ ...asked, ...(source && { teamSource: source }) });
-        return runExclusively(() => publish(input, mode, scope, reportTo(event)));
+        return runExclusively(async () => {
+          const report = reportTo(event);
+          const source = normalizeTeamSource((await readTeamSource()) ?? undefined, asked.projectId);
+          const input: VrPublishInput = Object.freeze({ ...asked, ...(source && { teamSource: source }) });
+          return publish(input, mode, scope, report);
+        });
       }),
 
     /** Reports the progress of the running publication to this window, because the one that started it was closed. */
