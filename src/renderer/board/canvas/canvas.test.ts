@@ -70,6 +70,24 @@ test('moves the image that replaces its placeholder during a drag', () => {
   expect(canvas.state.getState().selection.nodes).toEqual(new Set(['image']));
 });
 
+test('does not repaint the board with every pointer event while a drawn stroke is dragged', () => {
+  const { canvas } = open();
+  const points = [
+    { x: 0, y: 0 },
+    { x: 9, y: 9 },
+  ];
+  canvas.edit([{ type: 'strokes.add', strokes: [{ id: 'line', points }] }]);
+  canvas.select({ nodes: ['note'], strokes: ['line'] });
+  const gesture = beginMove(canvas, { x: 0, y: 0 });
+  const movedTo = (x: number) => {
+    gesture?.move({ x, y: 0 }, keys);
+    return canvas.state.getState().draft?.moving?.ids;
+  };
+  const ids = movedTo(50);
+  expect(ids).toEqual(new Set(['note', 'line']));
+  expect(movedTo(60)).toBe(ids);
+});
+
 test('sends keys to table cells only while the table exists and is the only selected node', () => {
   const { canvas } = open();
   const table = createTableNode({});

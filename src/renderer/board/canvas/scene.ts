@@ -46,10 +46,20 @@ export function findItem({ byId, items }: Scene, nodeId: string): SceneItem | un
   return byId.get(nodeId) ?? items.find(({ node }) => node.data.placeholderId === nodeId);
 }
 
-/** Replaces the ids of placeholders by those of their images. Otherwise, moving a selection would leave them behind. */
-export function withReplacements(ids: ReadonlySet<string>, scene: Scene): ReadonlySet<string> {
-  const isComplete = [...ids].every((id) => scene.byId.has(id));
-  return isComplete ? ids : new Set([...ids].map((id) => findItem(scene, id)?.id ?? id));
+/**
+ * Replaces the ids of placeholders by those of their images. Otherwise, moving a selection would leave them behind. Returns
+ * the same set if nothing was replaced, so that nothing rerenders. The set may also contain the ids of strokes.
+ */
+export function withReplacements(ids: ReadonlySet<string>, { byId, items }: Scene): ReadonlySet<string> {
+  if ([...ids].every((id) => byId.has(id))) return ids;
+  const imageIds = new Map<string, string>();
+  for (const { id, node } of items) {
+    const { placeholderId } = node.data;
+    if (typeof placeholderId === 'string' && ids.has(placeholderId) && !byId.has(placeholderId)) {
+      imageIds.set(placeholderId, id);
+    }
+  }
+  return imageIds.size ? new Set([...ids].map((id) => imageIds.get(id) ?? id)) : ids;
 }
 
 /** Frames are below other nodes unless the user has changed the order. */

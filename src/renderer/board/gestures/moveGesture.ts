@@ -23,7 +23,7 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
     ...itemsWithContent(scene, items),
     ...strokesOfSelection(scene, selection, canvas.content().flowStrokes),
   ];
-  const ids = new Set(carried.map(({ id }) => id));
+  let ids: ReadonlySet<string> = new Set(carried.map(({ id }) => id));
   const visible = canvas.viewport.visible();
   const near = scene.items.filter((item) => ids.has(item.id) || overlaps(item, visible)).map(canvasNodeOf);
   const snap = beginSnap(near, {
@@ -55,8 +55,9 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
       const wanted = constrainedToAxis({ x: point.x - start.x, y: point.y - start.y }, event);
       const { delta, guides } = isModified(event) ? { delta: wanted, guides: [] } : applySnapToDragDelta(wanted, snap);
       travel = event.shiftKey ? constrainedToAxis(delta, event) : delta;
-      const { scene: current } = canvas.state.getState();
-      canvas.setDraft({ moving: { ids: withReplacements(ids, current), ...travel }, guides });
+      // Keep the same set while nothing is replaced: a new one would repaint the whole board with every pointer event.
+      ids = withReplacements(ids, canvas.state.getState().scene);
+      canvas.setDraft({ moving: { ids, ...travel }, guides });
       show(false);
     },
     end(event) {
