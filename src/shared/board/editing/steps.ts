@@ -151,9 +151,10 @@ export function keepPlacesInResizedFrames(
  * leave an image behind that has arrived since.
  */
 export function withReplacedPlaceholders(step: BoardStep, { nodes }: BoardContent): BoardStep {
+  const present = new Set(nodes.map(({ id }) => id));
   return step.map((change) => {
     const { list, id, before, after } = change;
-    if (list !== 'nodes' || !before || !after || nodes.some((node) => node.id === id)) return change;
+    if (list !== 'nodes' || !before || !after || present.has(id)) return change;
     const replacement = findReplacement(nodes, id);
     return replacement ? changeOfReplacement(change, replacement) : change;
   });
