@@ -118,11 +118,15 @@ test('keeps a title and a heading above an item without a price', () => {
   expect(items.map(([name]) => name)).toEqual(['Item', 'Chair', 'Hidden', 'Lamp', 'Tile']);
 });
 
-test('sorts only the section of the selected cell in a table with subtotals', () => {
+test.each([
+  '=SUM(B2:B2)',
+  // The editor writes this after other items were deleted.
+  '=SUM(B2)',
+])('sorts only the section of the selected cell in a table with the subtotal %s', (subtotal) => {
   const first = [
     ['Item', 'Price'],
     ['Tile', 30],
-    ['Sum', '=SUM(B2:B2)'],
+    ['Sum', subtotal],
   ];
   const second = [
     ['Lamp', 20],

@@ -23,6 +23,7 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
+import { referencesIn, type Span } from './formulaReferences.ts';
 import { readsOtherRows } from './growingTotals.ts';
 
 export interface SortTexts {
@@ -154,10 +155,9 @@ function itemRows(
   while (last > first && isTotal(last)) last -= 1;
   // If subtotals moved with the items, they would add up other rows than before.
   const [top, end] = [first, last];
-  const names = columns.map(columnName);
   const rangesAt = (row: number) =>
     columns
-      .flatMap((column) => rangesIn(formulaAt(row, column), names))
+      .flatMap((column) => rangesIn(formulaAt(row, column), columns))
       .filter(([from, to]) => from >= top && to <= end);
   const isAboveItems = (row: number) => rangesAt(row).some(([from]) => from > row);
   const isSubtotal = (row: number) => rangesAt(row).some(([from, to]) => from > row || to < row);
@@ -174,16 +174,14 @@ function itemRows(
 }
 
 function rowsIn(formula: string): number[] {
-  const references = formula.matchAll(/(?<![\p{L}\d_.$!'])\$?[A-Z]{1,3}\$?(\d+)/giu);
-  return [...references].map(([, number]) => Number(number) - 1);
+  return referencesIn(formula).flatMap(({ tab, rows }) => (tab === null ? rows : []));
 }
 
 /** Returns the first and the last row of each range that begins in these columns. A price list beside the table doesn't. */
-function rangesIn(formula: string, columns: readonly string[]): [from: number, to: number][] {
-  const ranges = formula.matchAll(/(?<![\p{L}\d_.$!'])\$?([A-Z]{1,3})\$?(\d+):\$?[A-Z]{1,3}\$?(\d+)/giu);
-  return [...ranges]
-    .filter(([, column = '']) => columns.includes(column.toUpperCase()))
-    .map(([, , from, to]) => [Number(from) - 1, Number(to) - 1]);
+function rangesIn(formula: string, columns: readonly number[]): Span[] {
+  return referencesIn(formula)
+    .filter((reference) => reference.isRange && reference.tab === null && columns.includes(reference.columns[0]))
+    .map(({ rows }) => rows);
 }
 
 /** Numbers come before texts, and empty cells are always last. */
