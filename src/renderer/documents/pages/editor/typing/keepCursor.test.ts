@@ -123,7 +123,9 @@ test.each([
   ['Home', ['!a', 'b']],
   ['ArrowRight', ['a', 'b!']],
   ['End', ['a', 'b!']],
-])('%s leaves a page that is selected as a whole, so that the next letter does not replace it', (key, texts) => {
+  ['Control ArrowUp', ['!a', 'b']],
+  ['Control ArrowRight', ['a', 'b!']],
+])('%s leaves a page that is selected as a whole, so that the next letter does not replace it', (keys, texts) => {
   const initialContent = [{ type: 'estimate' }, ...['a', 'b'].map((content) => ({ type: 'paragraph', content }))];
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
@@ -133,7 +135,8 @@ test.each([
   editor.mount(document.body.appendChild(document.createElement('div')));
   const view = editor.prosemirrorView;
   editor.transact((change) => change.setSelection(new AllSelection(change.doc)));
-  view?.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key })));
+  const pressed = new KeyboardEvent('keydown', { key: keys.split(' ').at(-1), ctrlKey: keys.startsWith('Control') });
+  view?.someProp('handleKeyDown', (handle) => handle(view, pressed));
   editor.insertInlineContent('!');
   expect(editor.document[0]?.type).toBe('estimate');
   expect(textsOf(editor as unknown as PageEditorCore)).toEqual(texts);

@@ -17,6 +17,10 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
     return true;
   }
 
+  // Both return false unless the whole page is selected.
+  const moveToPageStart = () => leaveWholePage(editor, 'start');
+  const moveToPageEnd = () => leaveWholePage(editor, 'end');
+
   return {
     key: 'keepCursor',
     keyboardShortcuts: {
@@ -24,16 +28,21 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       Escape: () => !editor.getExtension(SuggestionMenu)?.shown(),
       'Mod-Enter': leaveTable,
       Enter: () => isInLastRow(editor) && leaveTable(),
-      ArrowLeft: () => leaveWholePage(editor, 'start') || collapseInCell(editor, 'from'),
-      ArrowRight: () => leaveWholePage(editor, 'end') || collapseInCell(editor, 'to'),
-      ArrowUp: () => leaveWholePage(editor, 'start'),
+      ArrowLeft: () => moveToPageStart() || collapseInCell(editor, 'from'),
+      ArrowRight: () => moveToPageEnd() || collapseInCell(editor, 'to'),
+      ArrowUp: moveToPageStart,
       ArrowDown: () =>
-        leaveWholePage(editor, 'end') ||
+        moveToPageEnd() ||
         (isInLastRow(editor) && editor.prosemirrorView?.endOfTextblock('down') === true && leaveTable()),
-      Home: () => leaveWholePage(editor, 'start'),
-      End: () => leaveWholePage(editor, 'end'),
-      'Mod-Home': () => leaveWholePage(editor, 'start'),
-      'Mod-End': () => leaveWholePage(editor, 'end'),
+      Home: moveToPageStart,
+      End: moveToPageEnd,
+      'Mod-Home': moveToPageStart,
+      'Mod-End': moveToPageEnd,
+      // On macOS, these are the usual keys for the start and end of a line or page.
+      'Mod-ArrowLeft': moveToPageStart,
+      'Mod-ArrowUp': moveToPageStart,
+      'Mod-ArrowRight': moveToPageEnd,
+      'Mod-ArrowDown': moveToPageEnd,
       Tab() {
         const area = selectedCellRect(editor.prosemirrorState);
         if (area?.bottom !== area?.map.height || area?.right !== area?.map.width) return false;
