@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import * as Y from 'yjs';
+import { createCollaborationBinding } from '../../../shared/board/collaboration/collaborationBinding.ts';
 import { commitCollaborationEnvelope } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
@@ -98,4 +99,34 @@ test('keeps edits that were not sent while sharing was restarted, and merges the
     expect(node).toMatchObject({ position: isSent ? { x: 0, y: 0 } : { x: 5, y: 7 }, data: { text: 'version 2' } });
     next.connection.dispose();
   }
+});
+
+test('keeps unsent words of a guest that were merged with those of a colleague', async () => {
+  vi.stubGlobal('location', { origin: 'http://cloud' });
+  const note = { id: 'a', type: 'textNode', position: { x: 0, y: 0 }, data: { textHtml: 'sofa' } };
+  const documentId = 'board_collab_1b9c6d9e-6f1c-4c58-9c1c-0b9c6d9e6f1c';
+  const content = toBoardContent({ nodes: [note] });
+  const state = Y.encodeStateAsUpdate(createBoardCollaborationDocument({ boardId, documentId, content }));
+  const opened = { boardId, canvasId: 'cv1_board_a', guest: { id: 'A'.repeat(22), name: 'Jun' }, ticket: 't' } as never;
+  const connection = connectGuest({ opened, onReady: () => {}, onEnded: () => {} });
+  const [provider] = providers.splice(0);
+  if (!provider) throw new Error('The guest has not connected.');
+  const { document, onSynced } = provider.options;
+  Y.applyUpdate(document, state, provider);
+  onSynced({ state: true });
+
+  const colleague = createCollaborationBinding({ boardId, state });
+  // The edit with the higher id replaces the other one, and the window whose edit was replaced merges both.
+  colleague.doc.clientID = connection.binding.doc.clientID + 1;
+  const write = (binding: typeof colleague, textHtml: string) => {
+    const patch = { type: 'nodes.patch', commandId: 'c', patches: [{ id: 'a', set: { data: { textHtml } } }] };
+    commitCollaborationEnvelope(binding, { boardId, commands: [patch as BoardCommand] });
+  };
+  write(connection.binding, 'red sofa');
+  write(colleague, 'sofa of oak');
+  Y.applyUpdate(document, Y.encodeStateAsUpdate(colleague.doc), provider);
+  const textOf = ({ nodes }: typeof content) => nodes[0]?.data.textHtml;
+  await vi.waitFor(() => expect(textOf(connection.binding.snapshot)).toBe('red sofa of oak'));
+  expect(textOf(connection.readUnsentEdits()?.base ?? content)).toBe('sofa of oak');
+  connection.dispose();
 });

@@ -17,7 +17,7 @@ import {
 import {
   mergeRowEdits,
   type RowEdits,
-  withRowEdits,
+  withChangesOfOthers,
 } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { writesDocumentId } from '../../../shared/board/collaboration/documentLayout.ts';
 import { fitPresence } from '../../../shared/board/collaboration/presence/fitPresence.ts';
@@ -168,7 +168,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
       const before = binding.snapshot;
       const mine = applyRemoteUpdate(binding, Y.mergeUpdates(updates));
       // Otherwise, the edits of others would later be merged as edits of this guest.
-      if (base) base = withRowEdits(base, { base: before, mine });
+      if (base) base = withChangesOfOthers(base, { base: before, mine });
       const shown = documentsOn(mine);
       for (const id of documentsOn(before)) if (!shown.has(id)) removedDocuments.add(id);
       for (const id of shown) removedDocuments.delete(id);
