@@ -7,9 +7,9 @@ import { ensureAssetDir, extensionOf, findAssetFile, mimeTypeOfFile } from '../a
 import { findOwnAssetFile } from '../assetOwners.ts';
 import { assetStorePorts } from '../assetStorePorts.ts';
 import * as backgroundUploads from '../upload/assetBackgroundUploads.ts';
-import { uploadAssetThroughServer } from '../upload/assetServerUpload.ts';
 import type { AssetUploadRemoteResult } from '../upload/assetUploadContract.ts';
 import { isUploadJournaled } from '../upload/assetUploadRecoveryJournal.ts';
+import { uploadNeededImage } from '../upload/interruptedUploads.ts';
 import { fetchExternalImageBuffer } from '../web/externalImageFetchCopyService.ts';
 import { existsUserAsset } from './assetExistsServerClient.ts';
 import { saveAsset } from './assetSave.ts';
@@ -74,7 +74,7 @@ export async function ensureAssetRemote(input: EnsureAssetRemoteInput): Promise<
   await backgroundUploads.idle(userId, assetId);
   guard.assertCurrent();
   const { expectedAccountScope } = input;
-  const remote = await uploadAssetThroughServer({ userId, hash: assetId, ext, buffer, mimeType, expectedAccountScope });
+  const remote = await uploadNeededImage({ userId, hash: assetId, ext, buffer, mimeType, expectedAccountScope });
   backgroundUploads.done(userId, assetId);
   guard.assertCurrent();
   const { assetObjectId, r2Key } = remote;

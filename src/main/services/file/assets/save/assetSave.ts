@@ -7,7 +7,7 @@ import { assetStorePorts, type DraftReferenceMarker } from '../assetStorePorts.t
 import * as backgroundUploads from '../upload/assetBackgroundUploads.ts';
 import { uploadAssetThroughServer } from '../upload/assetServerUpload.ts';
 import type { AssetUploadRemoteResult, AssetUploadTimings } from '../upload/assetUploadContract.ts';
-import { keepRefusedUpload } from '../upload/interruptedUploads.ts';
+import { keepRefusedUpload, uploadNeededImage } from '../upload/interruptedUploads.ts';
 import { prepareAssetLocally } from './assetPreparation.ts';
 import { resolveCreatedRemoteAssetExact, scheduleUnreturnedCreatedAsset } from './createdAssetCleanup.ts';
 import { type MarkerAnswer, maybeMarkDraftNormalizedReference } from './draftReferences.ts';
@@ -82,9 +82,10 @@ async function publishToAccount(prepared: PreparedLocalAsset, options: PublishAs
 }
 
 async function uploadNow(prepared: PreparedLocalAsset, userId: string): Promise<AssetUploadRemoteResult> {
-  await backgroundUploads.idle(userId, prepared.assetId);
-  const remote = await upload(prepared, userId);
-  backgroundUploads.done(userId, prepared.assetId);
+  const { assetId, ext, buffer, mimeType, expectedAccountScope } = prepared;
+  await backgroundUploads.idle(userId, assetId);
+  const remote = await uploadNeededImage({ userId, hash: assetId, ext, buffer, mimeType, expectedAccountScope });
+  backgroundUploads.done(userId, assetId);
   return remote;
 }
 
@@ -99,9 +100,9 @@ function startBackgroundUpload(prepared: PreparedLocalAsset, userId: string): vo
       const first = retry ? null : held;
       held = null;
       const buffer = first ? first.buffer : await readLocalFile(assetId);
-      const image = { userId, hash: assetId, ext, mimeType, buffer };
+      const expectedAccountScope = first?.expectedAccountScope ?? null;
       try {
-        return await (first ? upload(first, userId) : uploadAssetThroughServer(image));
+        return await uploadAssetThroughServer({ userId, hash: assetId, ext, mimeType, buffer, expectedAccountScope });
       } catch (error) {
         await keepRefusedUpload({ userId, assetId, mimeType, fileExt: ext, sizeBytes: buffer.length }, error);
         throw error;
@@ -114,11 +115,6 @@ async function readLocalFile(assetId: string): Promise<Uint8Array> {
   const file = await findAssetFile(await ensureAssetDir(), assetId);
   if (!file) throw new Error('local_asset_missing');
   return files.readFile(file);
-}
-
-function upload(prepared: PreparedLocalAsset, userId: string): Promise<AssetUploadRemoteResult> {
-  const { assetId: hash, ext, buffer, mimeType, expectedAccountScope } = prepared;
-  return uploadAssetThroughServer({ userId, hash, ext, buffer, mimeType, expectedAccountScope });
 }
 
 function saveResult(

@@ -6,7 +6,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { createAssetUploadRecoveryJournal } from './assetUploadRecoveryJournal.ts';
 import { createAssetUploadServerExecution } from './assetUploadServerExecution.ts';
-import { finishInterruptedUploads, hasInterruptedUploads } from './interruptedUploads.ts';
+import { finishInterruptedUploads, hasInterruptedUploads, uploadNeededImage } from './interruptedUploads.ts';
 
 const ID = '22222222-2222-4222-8222-222222222222';
 const scope = { userId: '11111111-1111-4111-8111-111111111111', generation: 1 };
@@ -14,11 +14,10 @@ const buffer = Buffer.from('a tile pattern');
 const assetId = createHash('sha256').update(buffer).digest('hex');
 const asset = { expectedUserId: scope.userId, expectedAccountScope: scope, assetId, mimeType: 'image/png' };
 
-it('sends an image after the next start if the session had expired offline when it was made', async () => {
+function createExecutions(begin: () => Promise<never>) {
   const userDataDir = fs.mkdtempSync(path.join(os.tmpdir(), 'asset-upload-'));
   onTestFinished(() => fs.rmSync(userDataDir, { recursive: true }));
   const journal = createAssetUploadRecoveryJournal({ userDataDir });
-  const begin = vi.fn(async () => ({ existingAsset: true, uploadId: ID, assetId, assetObjectId: ID }) as never);
   const start = ({ isSessionUsable }: { isSessionUsable: boolean }) =>
     createAssetUploadServerExecution({
       env: { ASSET_UPLOAD_SERVER_CUTOVER_ENABLED: '1' },
@@ -36,7 +35,12 @@ it('sends an image after the next start if the session had expired offline when 
       },
       uploadClient: { begin, put: vi.fn(), finalize: vi.fn() },
     });
+  return { journal, start };
+}
 
+it('sends an image after the next start if the session had expired offline when it was made', async () => {
+  const begin = vi.fn(async () => ({ existingAsset: true, uploadId: ID, assetId, assetObjectId: ID }) as never);
+  const { journal, start } = createExecutions(begin);
   const offline = start({ isSessionUsable: false });
   for (const _attempt of ['first', 'repeated']) {
     const refused = { code: 'asset_upload_server_account_changed' };
@@ -102,4 +106,15 @@ it.each([
   const { upload } = createAssetUploadServerExecution({ env: { ASSET_UPLOAD_SERVER_CUTOVER_ENABLED: '1' } });
   await finishInterruptedUploads(scope, { journal, settle, upload, loadBuffer: async () => bytes });
   expect(journal.createPrepared).not.toHaveBeenCalled();
+});
+
+it('keeps an interrupted image that the server refuses when an AI job needs it', async () => {
+  const refusal = codedError('personal_storage_quota_exceeded');
+  const { journal, start } = createExecutions(() => Promise.reject(refusal));
+  const input = { ...asset, fileExt: 'png', buffer };
+  await expect(start({ isSessionUsable: false }).upload(input)).rejects.toThrow();
+  const { upload } = start({ isSessionUsable: true });
+  const image = { userId: scope.userId, hash: assetId, ext: 'png', mimeType: 'image/png', buffer };
+  await expect(uploadNeededImage(image, journal, () => upload(input))).rejects.toBe(refusal);
+  expect(await journal.list(scope.userId)).toEqual([expect.objectContaining({ assetId, state: 'prepared' })]);
 });

@@ -5,7 +5,7 @@ import { isUncertain } from '../../../../../shared/errors/uncertainFailure.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 import { isNetworkFailure } from '../../../../utils/http.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
-import { uploadAssetThroughServer } from './assetServerUpload.ts';
+import { type ServerUpload, uploadAssetThroughServer } from './assetServerUpload.ts';
 import type { AssetUploadInput, AssetUploadRemoteResult } from './assetUploadContract.ts';
 import { preparedUpload } from './assetUploadRecords.ts';
 import {
@@ -92,6 +92,25 @@ export async function keepRefusedUpload(
   if (!isRefusal(error) || (await journal.list(userId)).some((record) => record.assetId === assetId)) return;
   const ids = { writeId: randomUUID(), beginRequestId: randomUUID(), finalizeRequestId: randomUUID() };
   await journal.createPrepared(preparedUpload({ ...image, scope: { userId } }, ids, Date.now()));
+}
+
+/**
+ * Uploads an image for a caller who waits for it. This continues interrupted uploads of the same image, and a refusal ends
+ * their records. Records the image again in that case, so that it is uploaded later.
+ */
+export async function uploadNeededImage(
+  image: ServerUpload,
+  journal: Journal = openAssetUploadRecoveryJournal(),
+  upload = uploadAssetThroughServer,
+): Promise<AssetUploadRemoteResult> {
+  const records = await journal.list(image.userId);
+  const interrupted = records.find((record) => record.assetId === image.hash && !isStored(record));
+  try {
+    return await upload(image);
+  } catch (error) {
+    if (interrupted) await keepRefusedUpload(interrupted, error, journal);
+    throw error;
+  }
 }
 
 function isRefusal(error: unknown): boolean {
