@@ -17,7 +17,7 @@ import { beginOpening } from '../../platform/pages/navigation.ts';
 import { addToast } from '../../ui/index.ts';
 import { IMAGE_EDITOR_TOOLS } from '../ai/editorTools.ts';
 import '../ai/resultDestination.ts';
-import { copyDocument, copyPastedDocuments } from '../document/copiedDocuments.ts';
+import { type CopyOutcome, copyDocument, copyPastedDocuments } from '../document/copiedDocuments.ts';
 import { imageDocRefOf } from '../document/documentOnBoard.ts';
 import { isPsdFile } from '../document/psd/psdFiles.ts';
 import { readWorkingCopy } from '../document/saving/workingCopy.ts';
@@ -25,6 +25,12 @@ import { openDocument, openInEditor } from '../page/openRequests.ts';
 import { EditorOverlay } from './EditorOverlay.tsx';
 import { moveUnsavedEdits } from './movedEdits.ts';
 import { psdDrops } from './psdDrops.ts';
+
+const NOT_COPIED = {
+  offline: 'imageEditor:notices.notCopied',
+  refused: 'canvas:picture.notCopied',
+  'source-gone': 'imageEditor:notices.originalGone',
+} as const satisfies Record<Exclude<CopyOutcome, 'copied'>, string>;
 
 const placeOf = ({ board, viewId }: BoardCanvasCore) => ({ boardId: board.boardId, canvasId: viewId ?? null });
 
@@ -38,8 +44,7 @@ async function openNode(canvas: BoardCanvasCore, node: BoardNode, tool?: 'crop')
     if (isWanted())
       openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label), tool });
   } else {
-    const text = outcome === 'source-gone' ? 'imageEditor:notices.originalGone' : 'imageEditor:notices.notCopied';
-    addToast({ type: 'error', message: textOf(text) });
+    addToast({ type: 'error', message: textOf(NOT_COPIED[outcome]) });
   }
 }
 
