@@ -7,6 +7,7 @@ import {
   InsertRowCommand,
   type ISheetClipboardHook,
   ISheetClipboardService,
+  MoveColsCommand,
   MoveRangeCommand,
   MoveRowsCommand,
   PREDEFINED_HOOK_NAME,
@@ -97,6 +98,11 @@ function openWorkbook(tabs: Record<string, Value[][]>) {
     dragRows: (from: number, to: number, last = from) => {
       const fromRange = { ...wholeRow(from), endRow: last };
       return commands.executeCommand(MoveRowsCommand.id, { fromRange, toRange: wholeRow(to), range: fromRange });
+    },
+    dragColumn: (from: number, to: number) => {
+      const wholeColumn = (column: number) => ({ ...cell(0, column, 199), rangeType: RANGE_TYPE.COLUMN });
+      const fromRange = wholeColumn(from);
+      return commands.executeCommand(MoveColsCommand.id, { fromRange, toRange: wholeColumn(to), range: fromRange });
     },
     cut: (from: IRange, to: IRange, fromSubUnitId = shown) =>
       commands.executeCommand(MoveRangeCommand.id, { fromRange: from, toRange: to, fromSubUnitId, toSubUnitId: shown }),
@@ -362,6 +368,19 @@ test('adds a new column to the row totals on its right', async () => {
   expect([formula(2, 2), formula(0, 0, 'Summary')]).toEqual(['=SUM(C1:C2)', '=SUM(Kitchen!B1:D2)']);
   undo();
   expect([0, 1, 2].map((row) => formula(row, 3))).toEqual(['=SUM(B1:C1)', '=SUM(B2:C2)', '=SUM(B1:C2)']);
+  close();
+});
+
+test('adjusts row totals and whole columns when a column is dragged', async () => {
+  const { dragColumn, formula, undo, close } = openWorkbook({
+    Kitchen: [['Door', 5, 7, 9, 1, '=SUM(B1:D1)', '=SUM(B1:B9)/SUM(E:E)']],
+  });
+  const totals = () => [formula(0, 5), formula(0, 6)];
+  await dragColumn(1, 4);
+  expect(totals()).toEqual(['=SUM(B1:D1)', '=SUM(D1:D9)/SUM(E:E)']);
+  undo();
+  await dragColumn(4, 1);
+  expect(totals()).toEqual(['=SUM(C1:E1)', '=SUM(C1:C9)/SUM(B:B)']);
   close();
 });
 

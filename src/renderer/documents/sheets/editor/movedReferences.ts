@@ -12,8 +12,12 @@ interface Move {
   own: number | null;
 }
 
-/** Returns null if the editor can adjust the formula itself, because no range contains moved cells. */
+/** References to whole rows and columns, such as 5:5 and E:E. `mapReferences` would leave them at their old place. */
+const WHOLE = { rows: /\d:\$?\d/, columns: /[A-Z]:\$?[A-Z]/i };
+
+/** Returns null if the editor has to adjust the formula itself, for example because no range contains moved cells. */
 export function formulaAfterMove(formula: string, { axis, from, target, isAffected, own }: Move): string | null {
+  if (WHOLE[axis].test(formula)) return null;
   const moved: Span = [Math.min(from[0], target), Math.max(from[1], target)];
   let hasMovedRange = false;
   const result = mapReferences(formula, (reference) => {
