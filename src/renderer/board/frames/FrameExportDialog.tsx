@@ -85,7 +85,7 @@ function ExportSettings({ canvas, frames, isWholeBoard }: FrameExport) {
       const unnamed = t('frame.unnamed');
       const missing = await exportFrames({
         frames,
-        find: (id) => canvas.state.getState().scene.byId.get(id),
+        find: (id) => canvas.storedScene().byId.get(id),
         options,
         unnamed,
         show,
