@@ -421,7 +421,9 @@ it('continues a publication without its window, and reports it to the next build
     expect(await start(request, event)).toMatchObject({ code: 'vr_publish_already_running' });
     // The first window closes before the edits of the tour are sent.
     Object.assign(sender, { destroyed: true });
+    const closed = tours.onWindowClosed();
     finish();
+    await closed;
     expect(await followed).toBe(await started);
     // The publication went on until it needed a setting that this test lacks.
     expect(await started).toMatchObject({ code: 'vr_incremental_execution_ingress_disabled' });
