@@ -76,9 +76,10 @@ export async function removeCandidate(assetId: string): Promise<void> {
   await files.removeDir(candidateFolder(assetId));
 }
 
+/** Ignores the device number. Some drives get another one at every restart, so the waiting time would never end. */
 export function hasChanged({ directoryIdentity: noted }: AssetCandidate, folder: Stats): boolean {
-  const { dev, ino, mtimeMs, ctimeMs } = identityOf(folder);
-  return dev !== noted.dev || ino !== noted.ino || mtimeMs !== noted.mtimeMs || ctimeMs !== noted.ctimeMs;
+  const { ino, mtimeMs, ctimeMs } = folder;
+  return ino !== noted.ino || mtimeMs !== noted.mtimeMs || ctimeMs !== noted.ctimeMs;
 }
 
 function identityOf({ dev, ino, mtimeMs, ctimeMs }: Stats): DirectoryIdentity {

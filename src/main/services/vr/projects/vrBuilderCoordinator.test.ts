@@ -175,6 +175,16 @@ describe('deleting unused assets', () => {
     expect(await assets()).toEqual(['vr_asset_a']);
   });
 
+  it('deletes an asset although its drive got another device number after a restart', async () => {
+    const { id } = await tourOf('Loft', 'vr_asset_a');
+    await run(() => store.deleteProject(id));
+    const candidates = join(await run(vrAssetRoot), '..', 'vr-local-asset-gc', 'candidates');
+    const manifest = join(candidates, 'vr_asset_a', 'manifest.json');
+    writeFileSync(manifest, readFileSync(manifest, 'utf8').replace(/"dev": \d+/, '"dev": 1234567'));
+    vi.setSystemTime(Date.now() + DAY_MS);
+    expect(await collect()).toMatchObject({ deletedCount: 1 });
+  });
+
   it('deletes nothing while one tour can not be read', async () => {
     const project = await tourOf('Loft', 'vr_asset_a');
     const damaged = await run(() => vrConfigPath(project.id));
