@@ -65,6 +65,23 @@ test.each([
   vi.useRealTimers();
 });
 
+test('sends a failed invitation only once if Enter was pressed twice', async () => {
+  vi.useFakeTimers();
+  const invite = vi.fn(() => new Promise<boolean>((resolve) => setTimeout(() => resolve(false), 2_000)));
+  const search = async () => [{ email: 'Jun@example.com', availability: 'available' }];
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  act(() => root.render(<InviteField target={{ kind: 'team', search } as never} invite={invite} />));
+  type(place, 'jun@example.com');
+  await act(() => vi.advanceTimersByTimeAsync(500));
+  pressEnter(place);
+  pressEnter(place);
+  await act(() => vi.advanceTimersByTimeAsync(3_000));
+  expect(invite).toHaveBeenCalledOnce();
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
 test('ignores a click on a row in which another person has just appeared', async () => {
   vi.useFakeTimers();
   const invite = vi.fn(async () => true);

@@ -77,8 +77,10 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return;
+    // If Enter is pressed twice, a failed invitation must not be sent again.
+    const isInvitingOther = inviting !== null && inviting.toLowerCase() !== query.toLowerCase();
     // Only for whole addresses: the first result for a name could be somebody else.
-    if (event.key === 'Enter' && (!isCurrent || inviting) && query.includes('@')) {
+    if (event.key === 'Enter' && (!isCurrent || isInvitingOther) && query.includes('@')) {
       event.preventDefault();
       setEntered(query);
       return;
