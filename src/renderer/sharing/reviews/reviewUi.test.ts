@@ -18,13 +18,16 @@ it('a read-only user gets a message instead of a text field', () => {
 });
 
 it.each([
-  { user: 'another user', isOwnChange: false, draft: { kind: 'board', x: 300, y: 40, nodeId: null } },
-  { user: 'its author', isOwnChange: true, draft: { kind: 'node', x: null, y: null, nodeId: 'sofa' } },
-])('handles a new comment whose item is deleted by $user', ({ isOwnChange, draft }) => {
-  const sofa = { id: 'sofa', type: 'imageNode', position: { x: 100.2, y: 40 }, style: { width: 200 }, data: {} };
+  { nodeId: 'sofa', user: 'another user', draft: { kind: 'board', x: 300, y: 40, nodeId: null } },
+  { nodeId: 'placeholder', user: 'another user', draft: { kind: 'board', x: 300, y: 40, nodeId: null } },
+  { nodeId: 'sofa', user: 'its author', draft: { kind: 'node', x: null, y: null, nodeId: 'sofa' } },
+])('handles a new comment on "$nodeId" whose item is deleted by $user', ({ nodeId, user, draft }) => {
+  const isOwnChange = user === 'its author';
+  const data = { placeholderId: 'placeholder' };
+  const sofa = { id: 'sofa', type: 'imageNode', position: { x: 100.2, y: 40 }, style: { width: 200 }, data };
   const state = createStore(() => ({ scene: createScene([sofa]) }));
   const release = keepDraftPlace({ state, board: { isOwnChange: () => isOwnChange } } as unknown as BoardCanvasCore);
-  commentOn('sofa');
+  commentOn(nodeId);
   state.setState({ scene: createScene([]) });
   expect(reviewUi.getState().draft).toEqual(draft);
   release();

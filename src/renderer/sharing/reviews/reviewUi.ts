@@ -128,7 +128,7 @@ export function keepDraftPlace({ state, board }: BoardCanvasCore): () => void {
     const { draft } = reviewUi.getState();
     if (scene === before.scene || draft?.kind !== 'node' || findItem(scene, draft.nodeId) || board.isOwnChange())
       return;
-    const item = before.scene.byId.get(draft.nodeId);
+    const item = findItem(before.scene, draft.nodeId);
     if (!item) return;
     const [x, y] = [Math.round(item.x + item.width), Math.round(item.y)];
     reviewUi.setState({ draft: { kind: 'board', x, y, nodeId: null } });
