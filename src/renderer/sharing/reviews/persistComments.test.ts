@@ -66,7 +66,12 @@ test('restores the ids of a single comment, because the server may have it after
   const ids = { threadId: 't', commentId: 'c' };
   const comment = { words: 'Oak floor', ids };
   const { store } = openWindow();
-  store.setState({ single: { words: '', sending: [comment] }, several: { words: 'Lamp?', sending: [comment] } });
+  store.setState({
+    single: { words: '', sending: [comment] },
+    several: { words: 'Lamp?', sending: [comment] },
+    // The next comment has only a photo that is still uploading, so it can't be restored.
+    uploading: { words: '', photos: [{ assetId: null }], sending: [comment] },
+  });
   vi.useFakeTimers();
   const closed = windowClose.flush();
   await vi.advanceTimersByTimeAsync(10_000);
@@ -75,6 +80,7 @@ test('restores the ids of a single comment, because the server may have it after
   const { restoreComment } = openWindow();
   expect((await restoreComment('single')).ids).toEqual(ids);
   expect((await restoreComment('several')).ids).toBeNull();
+  expect((await restoreComment('uploading')).ids).toEqual(ids);
 });
 
 test('restores a comment if the window closes before the server has answered', async () => {

@@ -45,7 +45,7 @@ const NOTHING: UnsentComment = { words: '', assetIds: [], ids: null };
 function unsentOf(drafts: readonly CommentDraft[]): UnsentComment {
   const written = drafts
     .flatMap((draft) => [...(draft.sending ?? []), draft])
-    .filter(({ words, photos = [] }) => words.trim() || photos.length > 0);
+    .filter(({ words, photos = [] }) => words.trim() || photos.some(({ assetId }) => assetId));
   return {
     words: written.flatMap(({ words }) => (words.trim() ? words : [])).join('\n\n'),
     assetIds: written.flatMap(({ photos = [] }) => photos.flatMap(({ assetId }) => assetId ?? [])),
