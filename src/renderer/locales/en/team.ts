@@ -36,7 +36,7 @@ const team: English<typeof korean> = {
     question: 'Remove {{name}} from the team?',
     detail: 'They’ll lose access to the team’s projects right away. Their work stays in the team.',
     linksStay:
-      'Edit links that they created for guests will stop working, so send your clients new ones. Other guest links that they got as an admin may keep working. You can revoke them in your account, under “Boards with guest links”.',
+      'Any edit links they created for guests will stop working, so send your clients new ones. Other guest links that they got as an admin may keep working. You can revoke them in your account, under “Boards with guest links”.',
     confirm: 'Remove',
   },
   transfer: {
@@ -55,7 +55,7 @@ const team: English<typeof korean> = {
     action: 'Leave team',
     question: 'Leave “{{name}}”?',
     detail: 'You’ll lose access to the team’s projects. Your work stays in the team.',
-    linksEnd: 'Edit links that you created for guests will stop working.',
+    linksEnd: 'Any edit links you created for guests will stop working.',
     confirm: 'Leave',
     done: 'You left “{{name}}”.',
     owner: 'To leave the team, make another member the owner first.',
