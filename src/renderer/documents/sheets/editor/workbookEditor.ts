@@ -32,6 +32,7 @@ import { EDITOR_THEME } from './editorTheme.ts';
 import { clearEmptyTexts, keepPastedCellsEmpty } from './emptyCells.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
+import { formatNewFormulas } from './formulaFormats.ts';
 import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { addNewRowsToTotals } from './growingTotals.ts';
@@ -241,6 +242,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepLeadingZeros(univer.__getInjector());
         keepTypedLists(univer.__getInjector());
         keepDecimalZeros(univer.__getInjector());
+        formatNewFormulas(univer.__getInjector());
         refuseOutdatedSuggestions(univer.__getInjector());
         addJumpKeys(api, univer.__getInjector());
         forgetOldTabStarts(univer.__getInjector());

@@ -1,0 +1,64 @@
+import { SetRangeValuesCommand, UniverSheetsPlugin } from '@univerjs/preset-sheets-core';
+import {
+  ICommandService,
+  IUniverInstanceService,
+  type IWorkbookData,
+  LocaleType,
+  UndoCommand,
+  Univer,
+  UniverInstanceType,
+  type Workbook,
+} from '@univerjs/presets';
+import { expect, test } from 'vitest';
+import { formatNewFormulas } from './formulaFormats.ts';
+
+const cell = (v: number, pattern?: string) => ({ v, t: 2, ...(pattern && { s: { n: { pattern } } }) });
+
+/** Row 1 has a price, a quantity, a rate, a price in won, one in dollars, a date and a number of pieces. */
+const ROW = [
+  cell(85_000, '#,##0'),
+  cell(24),
+  cell(0.1, '0%'),
+  cell(85_000, '₩#,##0'),
+  cell(100, '$#,##0'),
+  cell(46_385, 'yyyy-mm-dd'),
+  cell(1200, '#,##0" pcs"'),
+];
+
+test.each([
+  ['=A1*B1', '#,##0'],
+  ['=C1*A1', '#,##0'],
+  ['=G1*A1+D1', '₩#,##0'],
+  ['=IF(B1="","",A1*B1)', '#,##0'],
+  ['=SUM(B1:D1)', '₩#,##0'],
+  ['=SUM(D:D)/1.1', '₩#,##0'],
+  ['=A1/SUM(A1:A9)', undefined],
+  ['=COUNT(A1:D1)', undefined],
+  ['=E1*1380', undefined],
+  ['=E1+E1', '$#,##0'],
+  ['=1-C1', '0%'],
+  ['=B1*C1', undefined],
+  ['=F1+B1', undefined],
+  ['=A1*B1', '0.0', '0.0'],
+])('%s has the format %s', async (f, expected, own?: string) => {
+  const univer = new Univer({ locale: LocaleType.KO_KR, locales: { [LocaleType.KO_KR]: {} } });
+  univer.registerPlugin(UniverSheetsPlugin);
+  const result = own ? { s: { n: { pattern: own } } } : {};
+  const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
+    id: 'w',
+    sheetOrder: ['s'],
+    sheets: { s: { id: 's', rowCount: 9, columnCount: 9, cellData: { 0: { ...ROW }, 1: { 0: result } } } },
+  });
+  const injector = univer.__getInjector();
+  injector.get(IUniverInstanceService).focusUnit('w');
+  formatNewFormulas(injector);
+  const commands = injector.get(ICommandService);
+  const range = { startRow: 1, endRow: 1, startColumn: 0, endColumn: 0 };
+  commands.syncExecuteCommand(SetRangeValuesCommand.id, { unitId: 'w', subUnitId: 's', range, value: { f } });
+  const sheet = workbook.getSheetBySheetId('s');
+  expect(sheet?.getComposedCellStyle(1, 0).n?.pattern).toBe(expected);
+  await commands.executeCommand(UndoCommand.id);
+  expect(sheet?.getCellRaw(1, 0)?.f).toBeFalsy();
+  expect(sheet?.getComposedCellStyle(1, 0).n?.pattern).toBe(own);
+  univer.dispose();
+});

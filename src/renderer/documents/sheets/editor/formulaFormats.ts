@@ -1,0 +1,100 @@
+/**
+ * Gives a new formula the number format of the cells it reads, like other spreadsheets. Otherwise, the amount of an item
+ * with the price 85,000 would be shown as 2040000, also to clients who see the sheet on a board.
+ */
+import {
+  factorySetNumfmtUndoMutation,
+  type ISetRangeValuesMutationParams,
+  SetNumfmtMutation,
+  SetRangeValuesCommand,
+  SheetInterceptorService,
+  transformCellsToRange,
+} from '@univerjs/preset-sheets-core';
+import {
+  type Injector,
+  IUniverInstanceService,
+  numfmt,
+  ObjectMatrix,
+  UniverInstanceType,
+  type Workbook,
+  type Worksheet,
+} from '@univerjs/presets';
+import { type Reference, referencesIn } from './formulaReferences.ts';
+
+/** The results of these functions have the same unit as the cells they read. That of COUNT, for example, has not. */
+const KEEPS_UNIT =
+  /^(SUM|SUMIFS?|SUMPRODUCT|SUBTOTAL|PRODUCT|AVERAGE|AVERAGEIFS?|MEDIAN|MIN|MAX|ABS|INT|TRUNC|ROUND|ROUNDUP|ROUNDDOWN|MROUND|CEILING|FLOOR|IF|IFS|IFERROR)$/i;
+const PERCENT_OF_PERCENT = /^(SUM|AVERAGE|MEDIAN|MIN|MAX)$/i;
+
+export function formatNewFormulas(injector: Injector): void {
+  injector.get(SheetInterceptorService).interceptCommand({
+    // The editor calls this after it has written the cells, and adds the changes to the same undo step.
+    getMutations({ id, params }) {
+      if (id !== SetRangeValuesCommand.id) return { redos: [], undos: [] };
+      const { unitId, subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
+      const workbook = injector.get(IUniverInstanceService).getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET);
+      const sheet = workbook?.getSheetBySheetId(subUnitId);
+      const cells: { row: number; col: number; pattern: string }[] = [];
+      new ObjectMatrix(cellValue).forValue((row, col, cell) => {
+        if (!workbook || !sheet || !cell?.f || patternAt(sheet, row, col)) return;
+        const pattern = formatOfFormula(cell.f, (reference) => patternsIn(workbook, sheet, reference));
+        if (pattern) cells.push({ row, col, pattern });
+      });
+      if (cells.length === 0) return { redos: [], undos: [] };
+      const formats = transformCellsToRange(unitId, subUnitId, cells);
+      return {
+        redos: [{ id: SetNumfmtMutation.id, params: formats }],
+        undos: factorySetNumfmtUndoMutation(injector, formats),
+      };
+    },
+  });
+}
+
+/** `patternsOf` returns the number formats of the cells with numbers. Returns null if the result may have another unit. */
+function formatOfFormula(formula: string, patternsOf: (reference: Reference) => (string | undefined)[]): string | null {
+  const code = formula.replace(/"(?:[^"]|"")*"/g, '""');
+  const functions = [...code.matchAll(/([A-Z][A-Z\d.]*)\(/gi)].map(([, name = '']) => name);
+  if (!functions.every((name) => KEEPS_UNIT.test(name))) return null;
+  const read = (part: string) => referencesIn(withRowNumbers(part)).flatMap(patternsOf);
+  const patterns = read(code);
+  const amounts = patterns.filter(isAmount);
+  const amount = amounts.find((pattern) => typeOf(pattern) === 'currency') ?? amounts[0];
+  const isScaled = /[*/]|PRODUCT\(/i.test(code);
+  if (!amount) {
+    const isPercent = !isScaled && functions.every((name) => PERCENT_OF_PERCENT.test(name));
+    return (isPercent && patterns.every((pattern) => typeOf(pattern) === 'percent') && patterns[0]) || null;
+  }
+  // An amount that is divided by another is a ratio, and would be shown as 0.
+  const divisor = code.indexOf('/');
+  if (divisor >= 0 && read(code.slice(divisor)).some(isAmount)) return null;
+  // A price in dollars times the exchange rate is not in dollars.
+  return isScaled && typeOf(amount) === 'currency' && !/[₩원]/.test(amount) ? null : amount;
+}
+
+const typeOf = (pattern: string | undefined) => (pattern ? numfmt.getFormatInfo(pattern).type : undefined);
+
+/** Formats with other units, such as `#,##0" pcs"`, are for quantities. */
+function isAmount(pattern: string | undefined): pattern is string {
+  const units = pattern?.match(/"[^"]*"/g) ?? [];
+  return ['currency', 'grouped'].includes(typeOf(pattern) ?? '') && !units.some((unit) => /[^\P{L}원]/u.test(unit));
+}
+
+/** Writes E:E as E1:E1000, because `referencesIn` ignores whole columns. */
+function withRowNumbers(formula: string): string {
+  return formula.replace(/(?<![A-Z\d$])(\$?[A-Z]{1,3}):(\$?[A-Z]{1,3})(?![A-Z\d(])/gi, (_, first, last) => {
+    return `${first}1:${last}1000`;
+  });
+}
+
+function patternsIn(workbook: Workbook, own: Worksheet, { tab, rows, columns }: Reference): (string | undefined)[] {
+  const sheet = tab === null ? own : workbook.getSheetBySheetName(tab);
+  const patterns = new Set<string | undefined>();
+  for (let row = rows[0]; sheet && row <= Math.min(rows[1], sheet.getRowCount() - 1); row += 1)
+    for (let column = columns[0]; column <= Math.min(columns[1], sheet.getColumnCount() - 1); column += 1) {
+      const cell = sheet.getCellRaw(row, column);
+      if (typeof cell?.v === 'number' || cell?.f || cell?.si) patterns.add(patternAt(sheet, row, column));
+    }
+  return [...patterns];
+}
+
+const patternAt = (sheet: Worksheet, row: number, column: number) => sheet.getComposedCellStyle(row, column).n?.pattern;
