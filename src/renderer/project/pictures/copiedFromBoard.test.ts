@@ -60,6 +60,9 @@ test('reads the images of a copied selection, and the texts without the names of
   ]);
   expect(await images?.at(-1)?.text()).toBe('still of board');
 
+  const withoutImages = readCopiedFromBoard(clipToHtml({ ...clip, nodes: [table, ...nodes.slice(1, 3)] }));
+  expect(withoutImages?.parts.map(({ text }) => text)).toEqual(['Oak floor\n\n600*1200\nContract', 'Oak']);
+  expect(await withoutImages?.readImages()).toEqual([]);
   expect(readCopiedFromBoard(clipToHtml({ ...clip, nodes: nodes.slice(1, 3) }))).toBeNull();
   expect(readCopiedFromBoard(clipToHtml({ ...clip, nodes, userId: 'jun' }))).toBeNull();
 });

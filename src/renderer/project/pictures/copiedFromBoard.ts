@@ -15,11 +15,15 @@ export interface CopiedFromBoard {
   html: string;
   /** The same, but with each table on its own, for slides: their texts can't contain tables. */
   parts: { text: string; html: string }[];
+  hasImages: boolean;
   /** Leaves out images that are not available now, and tells the user. Rejects if none is available. */
   readImages(): Promise<File[]>;
 }
 
-/** `html` is the content of the clipboard. Returns null if it has no images of a board that the account may read. */
+/**
+ * `html` is the content of the clipboard. Returns null if it doesn't come from a board that the account may read, and for
+ * a single table or texts only, which documents can paste like those of other programs.
+ */
 export function readCopiedFromBoard(
   html: string,
   assetsOf: (boardId: string) => Pick<StoredAssets, 'readFile'> = createBoardAssets,
@@ -27,7 +31,6 @@ export function readCopiedFromBoard(
   const clip = clipFromHtml(html);
   if (!clip || clip.userId !== currentAccount().userId) return null;
   const images = clip.nodes.filter(isImage);
-  if (images.length === 0) return null;
   const others = clip.nodes.filter((node) => !isImage(node));
   const contentOf = (nodes: BoardNode[]) => {
     const part: BoardClip = { ...clip, nodes };
@@ -35,15 +38,19 @@ export function readCopiedFromBoard(
     return { text, html: text && clipToHtml(part) };
   };
   const [tables, texts] = [others.filter(isTable), others.filter((node) => !isTable(node))];
+  const parts = [texts, ...tables.map((table) => [table])].map(contentOf).filter(({ text }) => text);
+  const hasImages = images.length > 0;
+  if (!hasImages && parts.length < 2) return null;
   return {
     ...contentOf(others),
-    parts: [texts, ...tables.map((table) => [table])].map(contentOf).filter(({ text }) => text),
+    parts,
+    hasImages,
     async readImages() {
       const assets = assetsOf(clip.boardId);
       const read = await Promise.allSettled(images.map((node) => readImage(assets, node)));
       const files = read.flatMap((result) => (result.status === 'fulfilled' ? result.value : []));
       const failure = read.find((result) => result.status === 'rejected');
-      if (files.length === 0) throw failure?.reason;
+      if (failure && files.length === 0) throw failure.reason;
       if (failure) void reportMissing(images.length - files.length);
       return files;
     },

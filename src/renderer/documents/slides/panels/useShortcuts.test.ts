@@ -14,7 +14,10 @@ vi.mock('../../../project/pictures/copiedFromBoard.ts', () => ({
     html.startsWith('board')
       ? {
           text: 'Oak floor',
-          parts: html.split('|').map((part) => ({ text: 'Oak floor', html: part.replace('board', '') })),
+          parts: html
+            .split('|')
+            .map((part) => ({ text: 'Oak floor', html: part.replace(/^board( without images)?/, '') })),
+          hasImages: !html.startsWith('board without images'),
           readImages: () => 'images of the board',
         }
       : null,
@@ -73,6 +76,12 @@ test('pastes the content that was copied last', async () => {
   const below = [expect.objectContaining({ rows: 1, columns: 2 }), { isBelowSelection: true }];
   await vi.waitFor(() => expect(workspace.insertText).toHaveBeenCalledOnce());
   await vi.waitFor(() => expect(workspace.insertTable).toHaveBeenLastCalledWith(...below));
+
+  workspace.insertPictures.mockClear();
+  paste({ html: 'board without images<p>Oak floor</p>|<table><tr><td>Oak</td><td>12</td></tr></table>' });
+  expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', { isBelowSelection: false });
+  expect(workspace.insertTable).toHaveBeenLastCalledWith(...below);
+  expect(workspace.insertPictures).not.toHaveBeenCalled();
 
   const cells = { html: '<table><tr><td>oak</td><td>12</td></tr></table>', text: 'oak\t12', files: [picture] };
   paste(cells);

@@ -116,13 +116,14 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
     if (copied) void commands.paste(copied);
     else if (fromBoard) {
       const insertOthers = () => {
-        // Each part is selected after it was added, so the next one is placed below it.
-        const place = { isBelowSelection: true };
-        for (const { text, table } of boardParts) {
+        for (const [index, { text, table }] of boardParts.entries()) {
+          // Each part is selected after it was added, so the next one is placed below it.
+          const place = { isBelowSelection: fromBoard.hasImages || index > 0 };
           if (table?.isWhole) insertTable(table.table, place);
           else insertText(text, place);
         }
       };
+      if (!fromBoard.hasImages) return insertOthers();
       // The text comes last, or the images would cover it.
       void insertPictures(fromBoard.readImages(), undefined, fromBoard.text).then((isWanted) => {
         if (isWanted) insertOthers();

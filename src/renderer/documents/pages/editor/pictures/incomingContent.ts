@@ -117,7 +117,7 @@ export const dropWithPictures = createExtension(({ editor }) => ({
 function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: number; to: number }): boolean {
   const html = data.getData('text/html');
   const fromBoard = readCopiedFromBoard(html);
-  if (fromBoard) {
+  if (fromBoard?.hasImages) {
     void insertFromBoard(editor, fromBoard, range);
     return true;
   }
