@@ -13,7 +13,8 @@ it.each([
   ['leaves out the job of an image', 'UPSCALE', 'board_1', undefined],
 ])('%s', async (_, type, boardId, modelJobId) => {
   const entry = { id: 'hist', type, resultAssetId: 'result', previewAssetId: 'preview', apiGenerationId: 'job' };
-  await putOnBoard({ assets: {}, board: { boardId } } as BoardCanvasCore, entry as HistoryEntry);
+  const canvas = { assets: {}, board: { boardId, clearRedo() {} } } as unknown as BoardCanvasCore;
+  await putOnBoard(canvas, entry as HistoryEntry);
   const [, media] = createMediaNode.mock.lastCall as unknown as [unknown, { data: object }];
   expect(media.data).toEqual({ historyId: 'hist', fileName: type, ...(modelJobId && { modelJobId }) });
 });

@@ -38,6 +38,7 @@ export function pictureIdOf(entry: HistoryEntry): string | null | undefined {
 
 /** Returns false if the picture no longer exists. */
 export function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<boolean> {
+  canvas.board.clearRedo();
   // Preparing a video takes seconds. It would be missing if the user opened another board of the project meanwhile.
   return finishOnBoard(canvas, () => addEntry(canvas, entry));
 }

@@ -257,6 +257,7 @@ async function receive(
     await addFiles(canvas, files, at);
     return;
   }
+  if (pictureUrl) canvas.board.clearRedo();
   const download = startAddition(canvas.board);
   const fetched = pictureUrl && (await canvas.assets.fetchImage?.(pictureUrl.url).catch(() => null));
   download.finish();

@@ -47,6 +47,7 @@ export async function putPageOnBoard(
   canvas: BoardCanvasCore,
   { node, pages, number, addition }: PageOfDocument,
 ): Promise<void> {
+  if (!addition) canvas.board.clearRedo();
   try {
     const { pictureOf, renderPage } = await import('./pdfRenderer.ts');
     const picture = await pictureOf(await renderPage(pages, number, PAGE_PICTURE_SIDE), 'image/png');

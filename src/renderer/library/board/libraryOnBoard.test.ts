@@ -56,3 +56,28 @@ test('adds online items that were selected together side by side, as one undo st
   ]);
   expect(new Set(drops.map(({ addition }) => addition)).size).toBe(1);
 });
+
+test('redo copies the online items that had not arrived before undo', async () => {
+  const board = showNewBoard();
+  vi.mocked(copyOnlineItem).mockClear();
+  vi.mocked(copyOnlineItem).mockImplementation(async (id) => {
+    if (id === 'teak') cancelAddition(board);
+    return null;
+  });
+  onTestFinished(() => void vi.mocked(copyOnlineItem).mockImplementation(async () => null));
+  const copied = () => vi.mocked(copyOnlineItem).mock.calls.map(([id]) => id);
+  await Promise.all(['oak', 'teak', 'ash'].map((id) => shownBoard()?.copyOnlineItem(id)));
+  expect(copied()).toEqual(['oak', 'teak']);
+  vi.mocked(copyOnlineItem).mockImplementation(async () => null);
+  expect(resumeAddition(board)).toBe(true);
+  await vi.waitFor(() => expect(copied()).toEqual(['oak', 'teak', 'teak', 'ash']));
+});
+
+test('redoes nothing that was undone before an item was added', async () => {
+  const board = showNewBoard();
+  board.edit([{ type: 'nodes.add', nodes: [{ id: 'a', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} }] }]);
+  board.undo();
+  expect(board.store.getState().canRedo).toBe(true);
+  await shownBoard()?.copyOnlineItem('oak');
+  expect(board.store.getState().canRedo).toBe(false);
+});

@@ -76,6 +76,7 @@ function gatherItems<Item>(
   const gathered = createDebouncedRun(() => {
     const together = arrivals;
     arrivals = [];
+    canvas.board.clearRedo();
     const refusals = add(together.map(({ item }) => item));
     for (const [index, { start }] of together.entries()) {
       start({ refusal: refusals.then((all) => all[index] ?? null) });
@@ -109,6 +110,7 @@ async function takeDrop(canvas: BoardCanvasCore, board: ShownBoard, event: DragE
     showBoardNotice('canvas:notices.commit_failed', { type: 'warning' });
     return;
   }
+  canvas.board.clearRedo();
   const at = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
   const refusals: Refusal[] = [];
   if (onlineItems) refusals.push(...(await copyOnlineItems(canvas, board, onlineItems, at)));
@@ -123,21 +125,47 @@ async function takeDrop(canvas: BoardCanvasCore, board: ShownBoard, event: DragE
   }
 }
 
-/** Copies one item after the other. If the place of one is taken, it looks for another beside those before it. */
-async function copyOnlineItems(
+function copyOnlineItems(
   canvas: BoardCanvasCore,
   board: ShownBoard,
   ids: readonly string[],
   at: Point,
 ): Promise<Refusal[]> {
-  const addition = startAddition(canvas.board);
-  const refusals: Refusal[] = [];
   const places = placesOfMedia(ids.length, { at, files: 0 });
+  return copyToPlaces(
+    canvas,
+    board,
+    ids.map((id, index) => ({ id, at: places[index] ?? at })),
+  );
+}
+
+/** Copies one item after the other. If the place of one is taken, it looks for another beside those before it. */
+async function copyToPlaces(
+  canvas: BoardCanvasCore,
+  board: ShownBoard,
+  items: readonly { id: string; at: Point }[],
+): Promise<Refusal[]> {
+  const left = new Set(items);
+  const copyLeft = () => void (left.size > 0 && copyToPlaces(canvas, board, [...left]));
+  const addition = startAddition(canvas.board, { onRedo: copyLeft });
+  const refusals: Refusal[] = [];
   await finishOnBoard(canvas, async () => {
-    for (const [index, id] of ids.entries()) {
-      if (!addition.isCanceled()) refusals.push(await copyOnlineItem(id, board, { at: places[index] ?? at, addition }));
+    for (const item of items) {
+      if (addition.isCanceled()) break;
+      const target: ShownBoard = {
+        ...board,
+        putDown(...arrived) {
+          // From here on, `put` continues the addition after a redo. We would add the item twice.
+          left.delete(item);
+          return board.putDown(...arrived);
+        },
+      };
+      refusals.push(await copyOnlineItem(item.id, target, { at: item.at, addition }));
+      if (!addition.isCanceled()) left.delete(item);
     }
   });
+  // If redo continues the addition just before this, the loop has already stopped.
+  if (!addition.isCanceled()) copyLeft();
   addition.finish();
   return addition.isCanceled() ? [] : refusals;
 }
