@@ -9,7 +9,7 @@ import { durableFiles } from '../../utils/durableFiles.ts';
 import { forEachIndependently } from '../../utils/independentItems.ts';
 import { convertOfficeFile } from '../sheets/files/engine/libreOffice.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
-import { listRecoveryCopies } from './editor/libreOfficeEditor.ts';
+import { findRecoveryCopy } from './editor/libreOfficeEditor.ts';
 import { officeKindForFile, officeUserDataDir } from './editor/officeProcess.ts';
 import { findCopiesOfAccount, hasEditorEnded } from './workingCopies.ts';
 
@@ -42,8 +42,7 @@ export function restoreUnsavedText(
 async function restoreCopy(app: App, copyPath: string, convert: (source: string, target: string) => Promise<unknown>) {
   const kind = officeKindForFile(copyPath);
   if (!kind) return;
-  const copies = await listRecoveryCopies(officeUserDataDir(app, kind, copyPath));
-  const unsaved = copies.find((path) => files.basename(path).startsWith(`${files.basename(copyPath)}_`));
+  const unsaved = await findRecoveryCopy(officeUserDataDir(app, kind, copyPath), copyPath);
   if (!unsaved || failed.has(unsaved)) return;
   const folder = await files.makeTempDir(files.join(tmpdir(), 'tarvexbrd-unsaved-'));
   try {

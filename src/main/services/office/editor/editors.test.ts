@@ -113,7 +113,8 @@ test('starts LibreOffice again if it was killed while it had unsaved text', asyn
   const recoveryCopy = join(officeUserDataDir(app, 'docs', filePath), 'user/backup/killed.docx_0.odt');
   await mkdir(dirname(recoveryCopy), { recursive: true });
   await writeFile(recoveryCopy, 'text');
-  await writeFile(join(dirname(recoveryCopy), 'killed.bak'), 'earlier version');
+  // An earlier version, and a document that the user has opened in the same window.
+  for (const name of ['killed.bak', 'other.docx_0.odt']) await writeFile(join(dirname(recoveryCopy), name), 'x');
   let starts = 0;
   const opened = await openFileInOffice({
     app,

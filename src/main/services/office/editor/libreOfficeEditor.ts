@@ -122,6 +122,12 @@ export async function listRecoveryCopies(profile: string): Promise<string[]> {
   return names.filter((name) => !/\.bak$/i.test(name)).map((name) => path.join(folder, name));
 }
 
+/** Returns the copy with the unsaved text of this document. Others can be open in the same window. */
+export async function findRecoveryCopy(profile: string, filePath: string): Promise<string | undefined> {
+  const copies = await listRecoveryCopies(profile);
+  return copies.find((copy) => path.basename(copy).startsWith(`${path.basename(filePath)}_`));
+}
+
 async function untilClosed(isDocumentOpen: () => Promise<boolean>, hasEnded: () => boolean): Promise<void> {
   let missing = 0;
   for (let wasOpen = false; !hasEnded() && missing < LOOKS_WITHOUT_LOCK; await wait(LOOK_MS)) {

@@ -8,7 +8,7 @@ import { localFileStorageService as files } from '../../storage/localFileStorage
 import { officeChildEnv } from '../officeChildEnv.ts';
 import { noteEditor } from '../workingCopies.ts';
 import { type BoardEmbed, createBoardEmbed, ownerArg, type WindowCalls } from './boardEmbed.ts';
-import { findLibreOfficeFor, followLibreOffice, listRecoveryCopies, prepareLibreOffice } from './libreOfficeEditor.ts';
+import { findLibreOfficeFor, findRecoveryCopy, followLibreOffice, prepareLibreOffice } from './libreOfficeEditor.ts';
 import {
   type EditorKind,
   findEditorBundle,
@@ -65,7 +65,7 @@ export async function openFileInOffice(options: OpenFileOptions): Promise<Opened
       ]);
       return followed;
     };
-    const exited = restartIfKilled(await run(), profileDir, run);
+    const exited = restartIfKilled(await run(), () => findRecoveryCopy(profileDir, filePath), run);
     return { ok: true, kind, editing: 'editor', exited, finish: () => {}, profileDir, embed: null };
   }
 
@@ -81,11 +81,11 @@ export async function openFileInOffice(options: OpenFileOptions): Promise<Opened
  */
 async function restartIfKilled(
   { exited }: { exited: Promise<void> },
-  profileDir: string,
+  findUnsavedText: () => Promise<string | undefined>,
   run: () => Promise<{ exited: Promise<void> }>,
 ): Promise<void> {
   await exited;
-  while ((await listRecoveryCopies(profileDir)).length > 0) await (await run()).exited;
+  while (await findUnsavedText()) await (await run()).exited;
 }
 
 /** Starts the program's own executable again as the host of an editor. */
