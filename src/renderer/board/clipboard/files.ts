@@ -21,7 +21,7 @@ export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], 
   const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at) ?? left, given);
   const isDocument = ({ name }: File) => canvas.assets.documents !== undefined && documentKindOf(name) !== null;
   const [sent, pictures] = [files.filter(isDocument), files.filter((file) => !isDocument(file))];
-  if (files.length) canvas.board.clearRedo();
+  if (pictures.length) canvas.board.clearRedo();
   if (sent.length) addDocuments(canvas, sent, at);
   // The cards of documents appear later than the images, and would be covered by them.
   const hasDocuments = sent.length > 0 || files.length < given.length;
@@ -30,6 +30,7 @@ export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], 
 }
 
 export function addDocuments(canvas: BoardCanvasCore, files: readonly File[], at: Point): void {
+  canvas.board.clearRedo();
   const accepted = files.filter(({ name }) => isDocumentForBoard(canvas.board.boardId, name));
   if (accepted.length < files.length) showBoardNotice('canvas:boardDocument.notForTeams', { type: 'warning' });
   const notSent = bringDocuments(canvas, accepted, at);
