@@ -2,6 +2,7 @@
 import { type ChildProcess, spawn as spawnProcess } from 'node:child_process';
 import path from 'node:path';
 import type { Application, AppWindow, Shell } from '../../../../desktop/contract.ts';
+import { pause } from '../../../../shared/async/pause.ts';
 import type { OfficeEditing } from '../../../../shared/channels/officeFiles.ts';
 import { libreOfficeEnvironment } from '../../file/presentations/libreOffice.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
@@ -17,6 +18,9 @@ import {
   officeRoot,
   officeUserDataDir,
 } from './officeProcess.ts';
+
+const RESTART_DELAY_MS = 5_000;
+const LONGEST_RESTART_DELAY_MS = 60_000;
 
 export interface OpenFileOptions {
   app: Pick<Application, 'packaged' | 'resourcesPath' | 'folder'>;
@@ -85,7 +89,11 @@ async function restartIfKilled(
   run: () => Promise<{ exited: Promise<void> }>,
 ): Promise<void> {
   await exited;
-  while (await findUnsavedText()) await (await run()).exited;
+  for (let restarts = 0; await findUnsavedText(); restarts += 1) {
+    // Some documents make LibreOffice crash each time. The text is kept, and offered after the next start of the program.
+    await pause(Math.min(restarts * RESTART_DELAY_MS, LONGEST_RESTART_DELAY_MS));
+    await (await run()).exited;
+  }
 }
 
 /** Starts the program's own executable again as the host of an editor. */
