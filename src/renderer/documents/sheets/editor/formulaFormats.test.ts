@@ -14,7 +14,7 @@ import { formatNewFormulas } from './formulaFormats.ts';
 
 const cell = (v: number, pattern?: string) => ({ v, t: 2, ...(pattern && { s: { n: { pattern } } }) });
 
-/** Row 1 has a price, a quantity, a rate, a price in won, one in dollars, a date and a number of pieces. */
+/** Row 1 has a price, a quantity, a rate, a price in won, one in dollars, a date, a number of pieces and two areas. */
 const ROW = [
   cell(85_000, '#,##0'),
   cell(24),
@@ -23,6 +23,8 @@ const ROW = [
   cell(100, '$#,##0'),
   cell(46_385, 'yyyy-mm-dd'),
   cell(1200, '#,##0" pcs"'),
+  cell(35.5),
+  cell(1200.5, '#,##0.0'),
 ];
 
 test.each([
@@ -37,6 +39,11 @@ test.each([
   ['=E1*1380', undefined],
   ['=E1+E1', '$#,##0'],
   ['=1-C1', '0%'],
+  ['=A1*A1/1000000', undefined],
+  ['=A1*0.001', undefined],
+  ['=A1+H1', undefined],
+  ['=A1*H1', '#,##0'],
+  ['=A1+I1', '#,##0.0'],
   ['=B1*C1', undefined],
   ['=F1+B1', undefined],
   ['=A1*B1', '0.0', '0.0'],

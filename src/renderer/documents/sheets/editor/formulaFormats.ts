@@ -26,6 +26,9 @@ const KEEPS_UNIT =
   /^(SUM|SUMIFS?|SUMPRODUCT|SUBTOTAL|PRODUCT|AVERAGE|AVERAGEIFS?|MEDIAN|MIN|MAX|ABS|INT|TRUNC|ROUND|ROUNDUP|ROUNDDOWN|MROUND|CEILING|FLOOR|IF|IFS|IFERROR)$/i;
 const PERCENT_OF_PERCENT = /^(SUM|AVERAGE|MEDIAN|MIN|MAX)$/i;
 
+/** Stands for the missing format of numbers such as 35.5. */
+const PLAIN_FRACTION = '0.0';
+
 export function formatNewFormulas(injector: Injector): void {
   injector.get(SheetInterceptorService).interceptCommand({
     // The editor calls this after it has written the cells, and adds the changes to the same undo step.
@@ -58,7 +61,8 @@ function formatOfFormula(formula: string, patternsOf: (reference: Reference) => 
   const read = (part: string) => referencesIn(withRowNumbers(part)).flatMap(patternsOf);
   const patterns = read(code);
   const amounts = patterns.filter(isAmount);
-  const amount = amounts.find((pattern) => typeOf(pattern) === 'currency') ?? amounts[0];
+  const currency = amounts.find((pattern) => typeOf(pattern) === 'currency');
+  const amount = currency ?? amounts.find(hasDecimals) ?? amounts[0];
   const isScaled = /[*/]|PRODUCT\(/i.test(code);
   if (!amount) {
     const isPercent = !isScaled && functions.every((name) => PERCENT_OF_PERCENT.test(name));
@@ -67,11 +71,16 @@ function formatOfFormula(formula: string, patternsOf: (reference: Reference) => 
   // An amount that is divided by another is a ratio, and would be shown as 0.
   const divisor = code.indexOf('/');
   if (divisor >= 0 && read(code.slice(divisor)).some(isAmount)) return null;
+  // Without a currency, these may be millimeters: 2,400 * 2,700 / 1000000 is 6.48 m², and must not be shown as 6.
+  if (!currency && (divisor >= 0 || /(?<!\d)0?\.00/.test(code))) return null;
+  if (!currency && !isScaled && !hasDecimals(amount) && patterns.some(hasDecimals)) return null;
   // A price in dollars times the exchange rate is not in dollars.
   return isScaled && typeOf(amount) === 'currency' && !/[₩원]/.test(amount) ? null : amount;
 }
 
 const typeOf = (pattern: string | undefined) => (pattern ? numfmt.getFormatInfo(pattern).type : undefined);
+
+const hasDecimals = (pattern: string | undefined) => Boolean(pattern && numfmt.getFormatInfo(pattern).maxDecimals);
 
 /** Formats with other units, such as `#,##0" pcs"`, are for quantities. */
 function isAmount(pattern: string | undefined): pattern is string {
@@ -92,7 +101,9 @@ function patternsIn(workbook: Workbook, own: Worksheet, { tab, rows, columns }: 
   for (let row = rows[0]; sheet && row <= Math.min(rows[1], sheet.getRowCount() - 1); row += 1)
     for (let column = columns[0]; column <= Math.min(columns[1], sheet.getColumnCount() - 1); column += 1) {
       const cell = sheet.getCellRaw(row, column);
-      if (typeof cell?.v === 'number' || cell?.f || cell?.si) patterns.add(patternAt(sheet, row, column));
+      const isFraction = typeof cell?.v === 'number' && !Number.isInteger(cell.v);
+      if (typeof cell?.v === 'number' || cell?.f || cell?.si)
+        patterns.add(patternAt(sheet, row, column) ?? (isFraction ? PLAIN_FRACTION : undefined));
     }
   return [...patterns];
 }
