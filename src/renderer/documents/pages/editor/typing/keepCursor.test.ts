@@ -123,6 +123,7 @@ test.each([
   ['Home', ['!a', 'b']],
   ['ArrowRight', ['a', 'b!']],
   ['End', ['a', 'b!']],
+  ['PageDown', ['a', 'b!']],
   ['Control ArrowUp', ['!a', 'b']],
   ['Control ArrowRight', ['a', 'b!']],
 ])('%s leaves a page that is selected as a whole, so that the next letter does not replace it', (keys, texts) => {

@@ -36,6 +36,8 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
         (isInLastRow(editor) && editor.prosemirrorView?.endOfTextblock('down') === true && leaveTable()),
       Home: moveToPageStart,
       End: moveToPageEnd,
+      PageUp: moveToPageStart,
+      PageDown: moveToPageEnd,
       'Mod-Home': moveToPageStart,
       'Mod-End': moveToPageEnd,
       // On macOS, these are the usual keys for the start and end of a line or page.
