@@ -9,7 +9,7 @@ import { createClient } from '@supabase/supabase-js';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { Awareness } from 'y-protocols/awareness';
 import * as Y from 'yjs';
-import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
+import { type CollectionTypes, documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { GUEST_ROUTES, type GuestOpening, type OpenedGuestBoard } from '../../../src/shared/board/guestPage.ts';
 import type { PublicBoardLink } from '../../../src/shared/channels/publicBoardLink.ts';
 import type { CloudControl } from '../../contract.ts';
@@ -217,23 +217,33 @@ test.each([
   const url = `${cloud.environment.PAID_AI_SERVER_BASE_URL.replace('http', 'ws')}/api/collaboration`;
   const member = connect({ ticket: ownerToken, guest: null }, LOBBY, new HocuspocusProviderWebsocket({ url }));
   await member.arrived();
-  const listOf = ({ document }: typeof guest) => documentTypes(document).collections.nodes;
-  const { document } = remover === 'a guest' ? guest : member;
   const card = Object.entries(guest.nodes().get('sofa')?.toJSON() ?? {});
-  document.transact(() => {
-    documentTypes(document).collections.nodes.records.delete('sofa');
-    documentTypes(document).collections.nodes.order.delete(0, 1);
-  });
-  await vi.waitFor(() => expect([guest.nodes().size, member.nodes().size]).toEqual([0, 0]), PATIENCE);
-  const addCard = (person: typeof guest) =>
-    person.document.transact(() => {
-      listOf(person).records.set('sofa', new Y.Map(card));
-      listOf(person).order.push(['sofa']);
+  const text = Object.entries({ id: 'text', type: 'textNode', position: { x: 0, y: 0 }, data: { textHtml: 'oak' } });
+  const change = ({ document }: typeof guest, edit: (nodes: CollectionTypes) => void) =>
+    document.transact(() => edit(documentTypes(document).collections.nodes));
+  const remove = (person: typeof guest, id: string) =>
+    change(person, ({ records, order }) => {
+      records.delete(id);
+      order.delete(order.toArray().indexOf(id), 1);
     });
-  addCard(guest);
-  if (isAllowed) return member.arrived();
-  await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_400), PATIENCE);
-  addCard(member);
+  const add = (person: typeof guest, nodes: Record<string, [string, unknown][]>) =>
+    change(person, ({ records, order }) => {
+      for (const [id, node] of Object.entries(nodes)) records.set(id, new Y.Map(node));
+      order.push(Object.keys(nodes));
+    });
+  const bothShow = (ids: string[]) =>
+    vi.waitFor(() => {
+      for (const { nodes } of [guest, member]) expect([...nodes().keys()].sort()).toEqual(ids);
+    }, PATIENCE);
+  remove(remover === 'a guest' ? guest : member, 'sofa');
+  await bothShow([]);
+  // The text must arrive even if the card may not be added.
+  add(guest, { sofa: card, text });
+  await bothShow(isAllowed ? ['sofa', 'text'] : ['text']);
+  expect(guest.ended).not.toHaveBeenCalled();
+  remove(member, 'text');
+  if (!isAllowed) add(member, { sofa: card });
+  await bothShow(['sofa']);
 });
 
 test('shows guests the first page of slides without review comments, and no hidden page', async () => {

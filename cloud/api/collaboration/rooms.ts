@@ -20,6 +20,7 @@ import {
 import { isUuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud } from '../../contract.ts';
 import { headersOf } from '../../http/request.ts';
+import { withoutForeignNodes } from './guestEdits.ts';
 import { mayGuestSend, socketForGuest } from './guestMessages.ts';
 import { createGuestSeats, isGuestsOwnState, type SeatedGuest } from './guestSeats.ts';
 import { keepPlaceholders } from './placeholders.ts';
@@ -222,22 +223,30 @@ export function openRooms(cloud: Cloud) {
       const shownDocuments =
         cardDocumentsOf.get(document) ?? new Set(readCardDocuments(documentTypes(document)).keys());
       cardDocumentsOf.set(document, shownDocuments);
-      const outcome = trial.check(update, { boardId: place.boardId });
-      const { changed, repair, changesPlanning, imageDocuments, cardDocuments, removedNodeIds, content } = outcome;
-      if (!changed) return;
+      const check = (edit: Uint8Array) => {
+        const outcome = trial.check(edit, { boardId: place.boardId });
+        if (!outcome.changed) return null;
+        const named = picturesIn(edit);
+        const known = named.size ? picturesOf(document) : { named, shown: named };
+        const shown = named.size ? named.intersection(picturesInFields(outcome.content)) : named;
+        // Guests must not add pictures. A guest who knows the id of a picture could otherwise read it through the board.
+        // The same applies to documents, because guests see their previews.
+        const addsDocument = outcome.cardDocuments.some((id) => !shownDocuments.has(id));
+        const addsPicture = !named.isSubsetOf(known.named) || !shown.isSubsetOf(known.shown);
+        const isAllowed = !guest || !(outcome.changesPlanning || addsDocument || addsPicture);
+        return { ...outcome, edit, named, known, shown, isAllowed };
+      };
+      let checked = check(update);
+      if (!checked) return;
       if (!hasPlainContent(update)) throw new Error('The edit contains values that no program writes.');
-      const named = picturesIn(update);
-      const known = named.size ? picturesOf(document) : { named, shown: named };
-      const shown = named.size ? named.intersection(picturesInFields(content)) : named;
-      // Guests must not add pictures. A guest who knows the id of a picture could otherwise read it through the board.
-      // The same applies to documents, because guests see their previews.
-      const addsDocument = cardDocuments.some((id) => !shownDocuments.has(id));
-      const addsPicture = !named.isSubsetOf(known.named) || !shown.isSubsetOf(known.shown);
-      if (guest && (changesPlanning || addsDocument || addsPicture)) {
-        throw new Error('A guest may not change this.');
+      if (!checked.isAllowed) {
+        trial.forget();
+        checked = check(withoutForeignNodes(document, update, { documents: shownDocuments, ...picturesOf(document) }));
+        if (!checked?.isAllowed) throw new Error('A guest may not change this.');
       }
+      const { edit, repair, imageDocuments, cardDocuments, removedNodeIds, named, known, shown } = checked;
       closeReason = CLOSE_REASONS.reconnect;
-      const merged = repair ? Y.mergeUpdates([update, repair]) : update;
+      const merged = repair ? Y.mergeUpdates([edit, repair]) : edit;
       const deletion = { place, userId, update: merged, removedNodeIds };
       const repaired = await keepPlaceholders(database, document, deletion);
       // Updates may also write pictures that are already on the board. Only new ones were added by this user.

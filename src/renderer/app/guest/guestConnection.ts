@@ -211,7 +211,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    /** Documents whose cards others have removed. The server rejects edits in which a guest adds them again. */
+    /** Documents whose cards others have removed. If a guest adds them again, the server removes them. */
     removedDocuments: removedDocuments as ReadonlySet<string>,
     /** Guests have no local copy, so edits are only saved on the server. */
     receipt: (): CommitReceipt => ({

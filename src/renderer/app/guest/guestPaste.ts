@@ -15,8 +15,8 @@ interface PasteTarget {
 }
 
 /**
- * The server rejects an edit in which a guest adds images or documents that are not on the board yet, and the texts of
- * the same paste would be lost with them.
+ * Leaves out images and documents that are not on the board yet. The server would remove them right after the paste, and the
+ * guest would not know why.
  */
 export function clipForGuest(clip: BoardClip, target: PasteTarget): BoardClip {
   const { boardId, canvasId, content, removedDocuments } = target;

@@ -202,7 +202,7 @@ export function readCardDocuments({ collections }: DocumentTypes): Map<string, s
   return new Map(cards.map(({ id, type }) => [id, type]));
 }
 
-function documentOfCard(node: unknown): { id: string; type: string } | null {
+export function documentOfCard(node: unknown): { id: string; type: string } | null {
   const type = node instanceof Y.Map ? textOf(node.get('type')) : '';
   const field = nodeKindOf(type)?.documentIdField;
   const id = field && textOf(dataValue(node, field));
