@@ -246,6 +246,39 @@ test.each([
   await bothShow(['sofa']);
 });
 
+test('lets a guest undo the deletion of a card after the server has closed the board', async () => {
+  const { token } = await createLink();
+  const [alone, again] = [await enter(token, 'Kim'), await enter(token, 'Kim')];
+  const guest = connect(alone);
+  await guest.arrived();
+  const { records, order } = documentTypes(guest.document).collections.nodes;
+  const card = Object.entries(guest.nodes().get('sofa')?.toJSON() ?? {});
+  guest.document.transact(() => {
+    records.delete('sofa');
+    order.delete(0, 1);
+  });
+  await vi.waitFor(() => expect(guest.provider.hasUnsyncedChanges).toBe(false), PATIENCE);
+  guest.provider.destroy();
+  const nodesInRow = async () => {
+    const [row] = await cloud.sql<{ count: number }>(
+      'select json_array_length(nodes_json) as count from board_canvases where id = $1',
+      [LOBBY],
+    );
+    return row?.count;
+  };
+  // The row is written when the last person leaves.
+  await vi.waitFor(async () => expect(await nodesInRow()).toBe(0), PATIENCE);
+
+  const returned = connect(again);
+  await vi.waitFor(() => expect(returned.provider.isSynced).toBe(true), PATIENCE);
+  const nodes = documentTypes(returned.document).collections.nodes;
+  returned.document.transact(() => {
+    nodes.records.set('sofa', new Y.Map(card));
+    nodes.order.push(['sofa']);
+  });
+  await vi.waitFor(async () => expect(await nodesInRow()).toBe(1), PATIENCE);
+});
+
 test('shows guests the first page of slides without review comments, and no hidden page', async () => {
   const id = 'drawing_of-the-cellar';
   const bodyOf = (pageId: string, objects: object[]) => ({ id: pageId, documentId: id, overlayJson: { objects } });

@@ -5,11 +5,28 @@ import { documentOfCard } from '../../../src/shared/board/collaboration/document
 import { writeChangeSet } from '../../../src/shared/board/collaboration/documentWriting.ts';
 import { picturesIn, picturesInFields } from './storedDocuments.ts';
 
-/** What guests may add, because the board has shown it before. */
-interface KnownFiles {
-  documents: ReadonlySet<string>;
-  named: ReadonlySet<string>;
-  shown: ReadonlySet<string>;
+/** The documents and pictures in nodes. */
+export interface FilesOfNodes {
+  documents: Set<string>;
+  /** All ids of pictures, including those in texts. */
+  named: Set<string>;
+  /** Pictures in the fields that programs read to show them. */
+  shown: Set<string>;
+}
+
+export function filesOf(nodes: readonly unknown[]): FilesOfNodes {
+  const content = nodes.map((node) => (node instanceof Y.Map ? (node.toJSON() as unknown) : node));
+  const named = picturesIn(Buffer.from(JSON.stringify(content)));
+  const documents = new Set(nodes.flatMap((node) => documentOfCard(node)?.id ?? []));
+  return { documents, named, shown: named.intersection(picturesInFields(content)) };
+}
+
+export function withFiles(files: FilesOfNodes, more: FilesOfNodes): FilesOfNodes {
+  return {
+    documents: files.documents.union(more.documents),
+    named: files.named.union(more.named),
+    shown: files.shown.union(more.shown),
+  };
 }
 
 /**
@@ -17,7 +34,7 @@ interface KnownFiles {
  * or redoing a step after a member has removed it. If the update was rejected, the guest would lose all edits that it
  * contains, for example everything that was written offline. `document` is the board before the update.
  */
-export function withoutForeignNodes(document: Y.Doc, update: Uint8Array, known: KnownFiles): Uint8Array {
+export function withoutForeignNodes(document: Y.Doc, update: Uint8Array, known: FilesOfNodes): Uint8Array {
   const copy = new Y.Doc();
   for (const part of [Y.encodeStateAsUpdate(document), update]) Y.applyUpdate(copy, part);
   const { records } = documentTypes(document).collections.nodes;
@@ -31,12 +48,7 @@ export function withoutForeignNodes(document: Y.Doc, update: Uint8Array, known: 
   return remaining;
 }
 
-function isKnown(node: unknown, { documents, named, shown }: KnownFiles): boolean {
-  const card = documentOfCard(node);
-  const content: unknown = node instanceof Y.Map ? node.toJSON() : node;
-  const pictures = picturesIn(Buffer.from(JSON.stringify(content)));
-  const isDocumentKnown = !card || documents.has(card.id);
-  return (
-    isDocumentKnown && pictures.isSubsetOf(named) && pictures.intersection(picturesInFields(content)).isSubsetOf(shown)
-  );
+function isKnown(node: unknown, known: FilesOfNodes): boolean {
+  const { documents, named, shown } = filesOf([node]);
+  return documents.isSubsetOf(known.documents) && named.isSubsetOf(known.named) && shown.isSubsetOf(known.shown);
 }

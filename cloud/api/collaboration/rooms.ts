@@ -20,7 +20,7 @@ import {
 import { isUuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud } from '../../contract.ts';
 import { headersOf } from '../../http/request.ts';
-import { withoutForeignNodes } from './guestEdits.ts';
+import { type FilesOfNodes, filesOf, withFiles, withoutForeignNodes } from './guestEdits.ts';
 import { mayGuestSend, socketForGuest } from './guestMessages.ts';
 import { createGuestSeats, isGuestsOwnState, type SeatedGuest } from './guestSeats.ts';
 import { keepPlaceholders } from './placeholders.ts';
@@ -103,6 +103,11 @@ export function openRooms(cloud: Cloud) {
    * but not those of cards that a member has removed: the document may be internal now.
    */
   const cardDocumentsOf = new WeakMap<Document, Set<string>>();
+  /**
+   * The nodes that guests have removed, by the name of the document. A guest who is alone on the board can also undo this after
+   * a short interruption, although the server has closed the document meanwhile.
+   */
+  const removedByGuests = new Map<string, FilesOfNodes>();
   /** Shared documents with image documents that their rows don't show yet. */
   const withNewImageDocuments = new Set<string>();
   /** One queue per document. Storing a document empties its log, so no edit may be processed at the same time. */
@@ -220,8 +225,10 @@ export function openRooms(cloud: Cloud) {
     const trial = trialOf(document);
     let closeReason: CloseReason = CLOSE_REASONS.protocolInvalid;
     try {
+      const removed = removedByGuests.get(document.name);
       const shownDocuments =
-        cardDocumentsOf.get(document) ?? new Set(readCardDocuments(documentTypes(document)).keys());
+        cardDocumentsOf.get(document) ??
+        new Set([...readCardDocuments(documentTypes(document)).keys(), ...(removed?.documents ?? [])]);
       cardDocumentsOf.set(document, shownDocuments);
       const check = (edit: Uint8Array) => {
         const outcome = trial.check(edit, { boardId: place.boardId });
@@ -259,10 +266,18 @@ export function openRooms(cloud: Cloud) {
       if (newPictures.length || imageDocuments.length) storeThrottle.end(document.name);
       const isRemovedByMember = !guest && removedNodeIds.length > 0;
       const documentsBefore = isRemovedByMember ? [...readCardDocuments(documentTypes(document)).keys()] : [];
+      if (guest && removedNodeIds.length) {
+        const { records } = documentTypes(document).collections.nodes;
+        const files = filesOf(removedNodeIds.map((id) => records.get(id)));
+        removedByGuests.set(document.name, removed ? withFiles(removed, files) : files);
+      }
       Y.applyUpdate(document, repaired, { source: 'connection', connection });
       if (isRemovedByMember) {
         const remaining = readCardDocuments(documentTypes(document));
-        for (const id of documentsBefore) if (!remaining.has(id)) shownDocuments.delete(id);
+        for (const id of documentsBefore.filter((before) => !remaining.has(before))) {
+          shownDocuments.delete(id);
+          removed?.documents.delete(id);
+        }
       }
       for (const id of named) known.named.add(id);
       for (const id of shown) known.shown.add(id);
@@ -282,9 +297,10 @@ export function openRooms(cloud: Cloud) {
   }
 
   function picturesOf(document: Document): BoardPictures {
+    const removed = removedByGuests.get(document.name);
     const known = pictures.get(document) ?? {
-      named: picturesIn(Y.encodeStateAsUpdate(document)),
-      shown: picturesInFields(readBoardDocument(documentTypes(document))),
+      named: picturesIn(Y.encodeStateAsUpdate(document)).union(removed?.named ?? new Set()),
+      shown: picturesInFields(readBoardDocument(documentTypes(document))).union(removed?.shown ?? new Set()),
     };
     pictures.set(document, known);
     return known;
@@ -497,6 +513,9 @@ export function openRooms(cloud: Cloud) {
         for (const [socket, projects] of admittedTo) if (projects.has(boardId)) socket.terminate();
         await waitUntilClosed(() => documentsOf(boardId).length === 0);
         await flush(boardId);
+        for (const name of removedByGuests.keys()) {
+          if (parseDocumentName(name)?.boardId === boardId) removedByGuests.delete(name);
+        }
         return work();
       });
     },
