@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { leavePastedTable, pasteBelowText } from './pastedBlocks.ts';
 
@@ -47,4 +47,23 @@ test('keeps the cells that were pasted into a table when the user writes on', ()
   leavePastedTable(core, () => core.pasteHTML('<table><tr><td>Oak</td><td>12</td></tr></table>', true));
   core.insertInlineContent('0');
   expect(core.domElement?.querySelector('table')?.textContent).toBe('Oak120');
+});
+
+test('undoes a pasted table and the new line below it in one step, even if the table was slow to appear', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.stubGlobal('ClipboardEvent', Event);
+  const initialContent: PagePartialBlock[] = ['Intro', ''].map((content) => ({ type: 'paragraph', content }));
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [pasteBelowText()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const core = editor as unknown as PageEditorCore;
+  core.setTextCursorPosition(core.document[1]?.id ?? '', 'end');
+  const table = '<table><tr><td>Oak</td><td>12</td></tr><tr><td>Door</td><td>2</td></tr></table>';
+  leavePastedTable(core, () => {
+    core.pasteHTML(`<p>Kitchen notes</p>${table}`, true);
+    vi.setSystemTime(Date.now() + 1_000);
+  });
+  expect(core.document.map(({ type }) => type)).toEqual(['paragraph', 'paragraph', 'table', 'paragraph']);
+  core.undo();
+  expect(core.document.map(({ type }) => type)).toEqual(['paragraph', 'paragraph']);
 });

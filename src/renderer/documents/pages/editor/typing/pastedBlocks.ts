@@ -66,7 +66,11 @@ export function leavePastedTable<Result>(editor: PageEditorCore, paste: () => Re
   const result = paste();
   const { selection } = editor.prosemirrorState;
   if (!wasInTable && isInTable(editor.prosemirrorState)) {
-    moveCursorBelow(editor, editor.getTextCursorPosition().block);
+    editor.transact((change) => {
+      // Undo removes the new line together with the table. Otherwise, the first Ctrl+Z would seem to do nothing.
+      change.setMeta('appendedTransaction', change);
+      moveCursorBelow(editor, editor.getTextCursorPosition().block);
+    });
   } else if (selection instanceof CellSelection) {
     editor.transact((change) => change.setSelection(endOfCell(selection)));
   }
