@@ -539,10 +539,13 @@ function readsCell(formula: string, column: number, rows: Span): boolean {
  * such as the exchange rate in =C10*$H$1, and other tabs.
  */
 export function readsOtherRows(formula: string, { row, column }: { row: number; column: number }): boolean {
-  const read = referencesIn(formula).filter(({ tab }) => tab === null);
-  const others = read.filter(({ rows }) => rows[0] !== row || rows[1] !== row);
-  const areFixed = others.every(
-    ({ areRowsFixed, columns }) => areRowsFixed.every(Boolean) && !contains(columns, [column, column]),
-  );
-  return others.length > 0 && (others.length === read.length || !areFixed);
+  // A running total such as =SUM(E$2:E5) ends in its own row, and belongs to the item.
+  const ends = referencesIn(formula)
+    .filter(({ tab }) => tab === null)
+    .flatMap(({ rows, columns, areRowsFixed }) =>
+      rows.map((end, index) => ({ end, columns, isFixed: areRowsFixed[index] })),
+    );
+  const others = ends.filter(({ end }) => end !== row);
+  const areFixed = others.every(({ isFixed, columns }) => isFixed && !contains(columns, [column, column]));
+  return others.length > 0 && (others.length === ends.length || !areFixed);
 }

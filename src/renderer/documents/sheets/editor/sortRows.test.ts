@@ -81,6 +81,18 @@ test('sorts the last items although they use an exchange rate or a price list', 
   expect(rows.map(([name]) => name)).toEqual(['Lamp', 'Chair', 'Hidden', 'Tile']);
 });
 
+test('sorts items with running totals', () => {
+  const items = [
+    ['Tile', 30, '=SUM(B$3:B3)'],
+    ['Lamp', 10, '=SUM(B$3:B4)'],
+    ['Hidden', 5, '=SUM(B$3:B5)'],
+    ['Chair', 20, '=SUM(B$3:B6)'],
+  ];
+  const { items: rows } = sorted([], [['Estimate'], ['Item', 'Price', 'So far'], ...items]);
+  expect(rows.map(([name]) => name)).toEqual(['Lamp', 'Chair', 'Hidden', 'Tile']);
+  expect(rows.map(([, , total]) => total)).toEqual(items.map(([, , total]) => total));
+});
+
 test('keeps the numbers of the rows in place', () => {
   const table = [
     ['No.', 'Item'],
