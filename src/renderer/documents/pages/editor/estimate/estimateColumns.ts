@@ -71,8 +71,13 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
     const texts = description.map((column) => copiedLine[column]?.trim()).filter(Boolean);
     const isNumbered = texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
     // The title of a section is often in the column with the row numbers, and that of a total right before its amount.
+    // Quantities such as "3개" and units belong to an item without a name.
     const isTitle = (cell: string, column: number) =>
-      column < Math.max(price, amount) && Boolean(cell.trim()) && !isPlainNumber(cell);
+      column < Math.max(price, amount) &&
+      Boolean(cell.trim()) &&
+      !isPlainNumber(cell) &&
+      numberIn(cell) === undefined &&
+      !UNIT.test(cell.trim());
     const titleColumn = description.length > 0 && texts.length === 0 ? copiedLine.findIndex(isTitle) : -1;
     const line = titleColumn < 0 ? copiedLine : copiedLine.with(titleColumn, '');
     const text =
