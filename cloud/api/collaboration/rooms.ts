@@ -56,6 +56,8 @@ const REVIEW_INTERVAL_MS = 2_000;
 const [PAUSE_MS, STORE_WITHIN_MS] = [400, 5_000];
 const EMPTY_STATE_BYTES = 2;
 const LEAVE_WITHIN_MS = 10_000;
+/** How long guests can undo their deletions after the server has closed the document. */
+const UNDO_AFTER_CLOSING_MS = 10 * 60_000;
 
 /** The connection of one window to one document. */
 interface Seat {
@@ -201,6 +203,9 @@ export function openRooms(cloud: Cloud) {
     async afterUnloadDocument({ documentName }) {
       receipts.delete(documentName);
       storeThrottle.end(documentName);
+      void setTimeout(UNDO_AFTER_CLOSING_MS, undefined, { ref: false }).then(() => {
+        if (!server.documents.has(documentName)) removedByGuests.delete(documentName);
+      });
     },
   });
 
