@@ -44,13 +44,19 @@ const prompts = () =>
     .pages()
     .filter((open) => open.url().includes('closePrompt.html?'));
 
-/** A page that is still reloading ignores the command, so it is repeated until the page has crashed. */
+/** Waits until the page has loaded, because it ignores the command before that. */
 async function crashPage(): Promise<void> {
-  const session = await page.context().newCDPSession(page);
-  const crashed = new Promise((resolve) => session.once('Inspector.targetCrashed', () => resolve(true)));
-  do {
-    session.send('Page.crash').catch(() => {}); // After the crash, the call can't return.
-  } while (!(await Promise.race([crashed, wait(2_000, false)])));
+  const isLoaded = async () => {
+    const session = await page.context().newCDPSession(page);
+    // While the page is crashed, the call doesn't return.
+    const state = session.send('Runtime.evaluate', { expression: 'document.readyState' }).catch(() => null);
+    const answer = await Promise.race([state, wait(2_000, null)]);
+    return answer?.result.value === 'complete' ? session : null;
+  };
+  const session = await vi.waitUntil(isLoaded, PATIENT);
+  const crashed = new Promise((resolve) => session.once('Inspector.targetCrashed', resolve));
+  session.send('Page.crash').catch(() => {}); // After the crash, the call can't return.
+  await crashed;
 }
 
 it('passes the command line of a second start to the running program', async () => {
