@@ -225,6 +225,7 @@ test('merges remote edits into an open text without moving the caret', async () 
   const { page, keyboard, node } = await openWith({ type: 'stickerNode', data: { textHtml: 'sofa' } });
   const write = (data: object) =>
     page.evaluate((set) => {
+      Object.assign(globalThis.boardLab.board, { isOwnChange: () => false });
       globalThis.boardLab.edit([{ type: 'nodes.patch', patches: [{ id: 'n0', set: { data: set as never } }] }]);
     }, data);
   await keyboard.press('Enter');
