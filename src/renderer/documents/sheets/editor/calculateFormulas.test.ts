@@ -42,8 +42,16 @@ test('writes amounts in Korean words', async () => {
     { f: '="일금 "&NUMBERSTRING(13501005,1)&"원정"' },
     { f: '=NUMBERSTRING(0,1)' },
     { f: '=NUMBERSTRING(2026,3)' },
+    { f: '=NUMBERSTRING(123456789,2)' },
+    { f: '=NUMBERSTRING(100010005,2)' },
   ]);
-  expect(cells.map((cell) => cell?.v)).toEqual(['일금 일천삼백오십만일천오원정', '영', '이영이육']);
+  expect(cells.map((cell) => cell?.v)).toEqual([
+    '일금 일천삼백오십만일천오원정',
+    '영',
+    '이영이육',
+    '壹億貳阡參百四拾伍萬六阡七百八拾九',
+    '壹億壹萬伍',
+  ]);
 });
 
 test('returns the text and address of links', async () => {
