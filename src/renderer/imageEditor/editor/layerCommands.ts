@@ -34,6 +34,7 @@ import {
   groupLayers,
   type LayerPlace,
   moveLayers,
+  moveOneStep,
   needsLayersBelow,
   parentOf,
   placeOf,
@@ -216,10 +217,7 @@ export function createLayerCommands(editor: ImageEditor) {
     /** Moves the layer one step up or down among its siblings. */
     shift(by: 1 | -1): void {
       const id = doc().activeLayerId;
-      const place = id ? placeOf(doc(), id) : null;
-      if (!id || !place) return;
-      const index = place.index + (by > 0 ? 2 : -1);
-      if (index >= 0) document.change((each) => moveLayers(each, new Set([id]), { ...place, index }));
+      if (id) document.change((each) => moveOneStep(each, id, by));
     },
     duplicate(): void {
       const surfaces: SurfaceChange[] = [];

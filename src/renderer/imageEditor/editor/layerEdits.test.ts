@@ -6,6 +6,7 @@ import {
   groupLayers,
   isResultClipped,
   moveLayers,
+  moveOneStep,
   removeLayers,
   resizeCanvas,
   shiftLayers,
@@ -94,6 +95,37 @@ test('adds a layer above those that are clipped to the active one', () => {
     false,
     false,
   ]);
+});
+
+/** From bottom to top: two bases, each with a clipped layer. */
+const furnished: ImageDocument = {
+  ...doc,
+  layers: [
+    raster('photo'),
+    raster('sofa'),
+    { ...raster('fabric'), clipped: true },
+    raster('lamp'),
+    { ...raster('shade'), clipped: true },
+  ],
+};
+
+test.each([
+  ['sofa', 1, 'photo lamp shade sofa fabric'],
+  ['lamp', -1, 'photo lamp shade sofa fabric'],
+  ['photo', 1, 'sofa fabric photo lamp shade'],
+  ['fabric', 1, 'photo sofa lamp fabric shade'],
+  ['lamp', 1, 'photo sofa fabric lamp shade'],
+] as const)('moves %s by %i together with the layers that are clipped to it', (id, by, expected) => {
+  expect(order(moveOneStep(furnished, id, by).layers)).toBe(expected);
+});
+
+test('removes a layer together with those that are clipped to it', () => {
+  expect(order(removeLayers(furnished, new Set(['sofa', 'shade'])).layers)).toBe('photo lamp');
+  const [photo, sofa, fabric] = furnished.layers as [ImageLayer, ImageLayer, ImageLayer];
+  const result = { ...raster('result'), origin: { tool: 'imgEdit', jobId: 'job' } } as ImageLayer;
+  const edited = { ...doc, layers: [photo, { ...sofa, visible: false }, result, fabric] };
+  // The user is not satisfied with the AI result, and shows its source again.
+  expect(order(removeLayers(edited, new Set(['result'])).layers)).toBe('photo sofa fabric');
 });
 
 test('activates the next layer below after a deletion', () => {

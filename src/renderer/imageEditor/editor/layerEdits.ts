@@ -93,6 +93,19 @@ export function withClipped(doc: ImageDocument, ids: LayerIds): LayerIds {
   return new Set([...ids, ...clipped.filter(({ visible }) => visible).map(({ id }) => id)]);
 }
 
+/**
+ * Adds all layers that are clipped to one of these. Without their base, they would be clipped to the next layer below: the
+ * fabric of a sofa would cover the whole photo.
+ */
+function withAllClipped(doc: ImageDocument, ids: LayerIds): LayerIds {
+  const bases = [...ids].filter((id) => {
+    const layer = findLayer(doc.layers, id);
+    // Layers can't be clipped to an adjustment layer.
+    return layer && !layer.clipped && layer.type !== 'adjustment';
+  });
+  return new Set([...ids, ...bases.flatMap((id) => clippedAbove(doc, id).map((layer) => layer.id))]);
+}
+
 /** Returns the clipped layers that follow directly above a layer. */
 function clippedAbove(doc: ImageDocument, id: string | null): Layers {
   const place = id ? placeOf(doc, id) : null;
@@ -136,11 +149,21 @@ function insertLayers(layers: Layers, { parentId, index }: LayerPlace, added: La
   );
 }
 
+/** Layers that are clipped to a removed one are removed with it. */
 export function removeLayers(doc: ImageDocument, ids: LayerIds): ImageDocument {
-  const layers = mapLayers(doc.layers, (layer) => (ids.has(layer.id) ? [] : layer));
+  // An AI result also gets the layers that were clipped to its source. They return to the source, which is hidden below it.
+  const bases = [...ids].filter((id) => !replacesHiddenSource(doc, id, ids));
+  const removed = withAllClipped(doc, new Set(bases)).union(ids);
+  const layers = mapLayers(doc.layers, (layer) => (removed.has(layer.id) ? [] : layer));
   if (layers === doc.layers) return doc;
   if (findLayer(layers, doc.activeLayerId)) return { ...doc, layers };
   return { ...doc, layers, activeLayerId: nextActive(doc, layers) };
+}
+
+function replacesHiddenSource(doc: ImageDocument, id: string, removed: LayerIds): boolean {
+  const [layer, place] = [findLayer(doc.layers, id), placeOf(doc, id)];
+  const below = place && childrenOf(doc.layers, place.parentId)?.[place.index - 1];
+  return layer?.type === 'raster' && layer.origin !== undefined && below?.visible === false && !removed.has(below.id);
 }
 
 /** Returns the closest remaining layer below the deleted one, or else above it. */
@@ -151,16 +174,40 @@ function nextActive({ layers: before, activeLayerId }: ImageDocument, layers: La
   return candidates.find((id) => findLayer(layers, id)) ?? null;
 }
 
-/** The layers keep their order. A group can't be moved into itself. */
+/** The layers keep their order, and those that are clipped to them move along. A group can't be moved into itself. */
 export function moveLayers(doc: ImageDocument, ids: LayerIds, { parentId, index }: LayerPlace): ImageDocument {
-  const moved = topLayers(doc.layers, ids);
-  if (moved.length === 0 || moved.some((layer) => findLayer([layer], parentId))) return doc;
+  const moved = topLayers(doc.layers, withAllClipped(doc, ids));
+  const [lowest] = moved;
+  if (!lowest || moved.some((layer) => findLayer([layer], parentId))) return doc;
   const siblings = childrenOf(doc.layers, parentId);
   if (!siblings) return doc;
-  const target = index - siblings.slice(0, index).filter(({ id }) => ids.has(id)).length;
+  const others = siblings.filter((layer) => !moved.includes(layer));
+  const below = siblings.slice(0, index).filter((layer) => !moved.includes(layer)).length;
+  const isMovedDown = siblings.indexOf(lowest) >= index;
+  const target = lowest.clipped ? below : outsideClippedLayers(others, below, isMovedDown);
   const rest = mapLayers(doc.layers, (layer) => (moved.includes(layer) ? [] : layer));
   const layers = insertLayers(rest, { parentId, index: target }, moved);
   return orderOf(layers) === orderOf(doc.layers) ? doc : { ...doc, layers };
+}
+
+/** Between a sofa and its fabric, a moved layer would get the fabric. So it is moved past both. */
+function outsideClippedLayers(layers: Layers, index: number, isMovedDown: boolean): number {
+  if (!layers[index]?.clipped) return index;
+  if (isMovedDown)
+    return Math.max(
+      0,
+      layers.slice(0, index).findLastIndex(({ clipped }) => !clipped),
+    );
+  const end = layers.findIndex(({ clipped }, at) => at > index && !clipped);
+  return end < 0 ? layers.length : end;
+}
+
+/** Moves a layer one step up or down among its siblings. */
+export function moveOneStep(doc: ImageDocument, id: string, by: 1 | -1): ImageDocument {
+  const place = placeOf(doc, id);
+  const ids = new Set([id]);
+  const index = place ? place.index + (by > 0 ? withAllClipped(doc, ids).size + 1 : -1) : -1;
+  return place && index >= 0 ? moveLayers(doc, ids, { ...place, index }) : doc;
 }
 
 function childrenOf(layers: Layers, parentId: string | null): Layers | null {
@@ -198,10 +245,7 @@ export function needsLayersBelow(merged: Layers): boolean {
 }
 
 export function groupLayers(doc: ImageDocument, ids: LayerIds, { id, name }: Pick<GroupLayer, 'id' | 'name'>) {
-  // Without their base, the layers that are clipped to it would be clipped to the next layer below, often the whole photo.
-  const bases = [...ids].filter((each) => !findLayer(doc.layers, each)?.clipped);
-  const clipped = bases.flatMap((base) => clippedAbove(doc, base).map((layer) => layer.id));
-  const members = topLayers(doc.layers, new Set([...ids, ...clipped]));
+  const members = topLayers(doc.layers, withAllClipped(doc, ids));
   const top = members.at(-1);
   const place = top && placeOf(doc, top.id);
   if (!top || !place) return doc;
