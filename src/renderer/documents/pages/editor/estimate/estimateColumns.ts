@@ -41,7 +41,12 @@ const LEAST_PRICE = 1_000;
 /** Where the unit is in tables that are pasted in the order of the estimate. */
 const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u: 0, p: -1 };
 export const TOTAL =
-  /합\s*계|[소총]\s*계|^계$|총\s*(?:액|금액|공사|견적)|직접\s*공사비|부가\s*(?:가치)?세|공급가|total|\bvat\b/i;
+  /합\s*계|[소총]\s*계|^계$|총\s*(?:액|금액|공사|견적)|직접\s*공사비|부가\s*(?:가치)?세|공급가|^sum$|total|\bvat\b/i;
+/** Unlike "Total painting", which can also be an item. */
+const CLEAR_TOTAL = new RegExp(
+  `(?:${TOTAL.source})(?:[합계금액비가원]|공사|견적|포함|별도|제외|amount|price|cost|due|(?:in|ex)cl\\w*|with(?:out)?|tax|vat|[^\\p{L}])*$`,
+  'iu',
+);
 const ROW_NUMBER = /^(?:no\.?|#|번호|순번|연번)$/;
 const HEADER_LINES = 10;
 /** Every combination of three columns is tried, which would take too long in a very wide table. */
@@ -90,7 +95,7 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
       .findLast((cell) => (numberIn(cell) ?? 0) > MOST_VAT * (numberIn(line[amount]) ?? Infinity));
     const unitPrice = separate ? sumOfPrices(separate.prices.map((column) => line[column])) : line[price];
     // The total of a price list would be added to its items.
-    if (quantity < 0 && TOTAL.test(text ?? '')) return [text, '', '', '', line[price]];
+    if (quantity < 0 && isClearTotal(text)) return [text, '', '', '', line[price]];
     // The other values of an overwritten row belong to its earlier name.
     const missing = text === undefined ? undefined : '';
     const count = separate ? line[quantity] : quantityWithDays(line, { quantity, price, amount });
@@ -108,6 +113,10 @@ function quantityWithDays(
   const between = line.slice(quantity + 1, Math.max(quantity + 1, price)).map(numberIn);
   const days = between.find((number) => isProduct(count * (number ?? 0), unitPrice, sum));
   return days ? String(Number((count * days).toFixed(3))) : line[quantity];
+}
+
+export function isClearTotal(text = ''): boolean {
+  return CLEAR_TOTAL.test(text);
 }
 
 export function isPlainNumber(text = ''): boolean {

@@ -126,6 +126,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     ['합판|10|장|45000|450000', '페인트|5|L||50000', '일반관리비|7|%||35000', '합계||||535000'],
     [row('합판', '10', '장', '45000'), row('페인트', '5', 'L', '10000'), row('일반관리비 7%', '', '', '35000')],
   ],
+  [
+    'an item that is named like a total',
+    ['Work|Price', 'Demolition|1,500,000', 'Total painting|150,000', 'Sum|1,650,000'],
+    [row('Demolition', '', '', '1500000'), row('Total painting', '', '', '150000')],
+  ],
   ['the price before the quantity', ['Item|Price|Qty|Total', 'Door|350000|2|700000'], [row('Door', '2', '', '350000')]],
   [
     'people and days',

@@ -1,7 +1,7 @@
 /** Tells lump sums and totals apart in copied tables. Both often have an amount without a unit price. */
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import { ESTIMATE_ITEM_FIELDS } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { type EstimateCells, isPlainNumber, TOTAL } from './estimateColumns.ts';
+import { type EstimateCells, isClearTotal, isPlainNumber, TOTAL } from './estimateColumns.ts';
 import type { EstimateItemField } from './estimateFields.ts';
 import { FIELD_FORMATS } from './fieldText.ts';
 
@@ -49,8 +49,12 @@ export function withLumpSumsAsPrices(
   };
   const amountOf = (line: EstimateCells) =>
     isPlainNumber(line[fields.length]) ? Number(cleanEstimatePriceText(line[fields.length])) : 0;
+  const itemNames = namesOfItems(
+    rows.map((line) => ({ text: line[textPlace] ?? '', amount: amountOf(line) || priceOf(line) * quantityOf(line) })),
+  );
+  const isTotalName = (text: string) => TOTAL.test(text) && !itemNames.has(text);
   const itemAmount = (line: EstimateCells) => {
-    const isItem = priceOf(line) !== 0 && !TOTAL.test(line[textPlace] ?? '');
+    const isItem = priceOf(line) !== 0 && !isTotalName(line[textPlace] ?? '');
     return isItem ? amountOf(line) || priceOf(line) * quantityOf(line) : null;
   };
   const withPrices = (amounts: Amounts, guess: Guess) =>
@@ -61,7 +65,7 @@ export function withLumpSumsAsPrices(
         line[unitPlace]?.trim(),
       ];
       const amount = amountOf(line);
-      if (!amount || priceOf(line) || TOTAL.test(text)) return line;
+      if (!amount || priceOf(line) || isTotalName(text)) return line;
       const isOverhead = OVERHEAD.test(text);
       const canBeTitle = Boolean(text) && (!isOverhead || guess.hasOverheadSections);
       if (canBeTitle && isSumOfRows(amounts, row, text, amount, isOverhead)) return [text, '', '', '', String(amount)];
@@ -82,7 +86,7 @@ export function withLumpSumsAsPrices(
     const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
     const correct = lines.flatMap((line, row) => {
       const [text = '', total] = [line[textPlace], amountOf(line) || priceOf(line)];
-      return TOTAL.test(text) && total && isSumOfRows(amounts, row, text, total, true) ? total : [];
+      return isTotalName(text) && total && isSumOfRows(amounts, row, text, total, true) ? total : [];
     });
     // A total can also be the sum of the last rows by chance, so one that includes everything counts twice.
     const isComplete = correct.some((total) => Math.abs(total - sum) <= lines.length);
@@ -98,9 +102,22 @@ export function withLumpSumsAsPrices(
   const allAmounts = priced.map(itemAmount);
   return priced.map((line, row) => {
     const [text = '', total] = [line[textPlace], amountOf(line) || priceOf(line)];
-    const isTotal = TOTAL.test(text) && quantityOf(line) === 1 && total && isSumOfRows(allAmounts, row, text, total);
+    const isTotal = isTotalName(text) && quantityOf(line) === 1 && total && isSumOfRows(allAmounts, row, text, total);
     return isTotal ? [text, '', '', '', String(total)] : line;
   });
+}
+
+/** Returns names such as "Total painting" if their amount is not the sum of other rows. */
+function namesOfItems(rows: readonly { text: string; amount: number }[]): ReadonlySet<string> {
+  const names = new Set<string>();
+  for (const [row, { text, amount }] of rows.entries()) {
+    if (!amount || !TOTAL.test(text) || isClearTotal(text)) continue;
+    const amounts = rows.map((other) =>
+      TOTAL.test(other.text) && !names.has(other.text) ? null : other.amount || null,
+    );
+    if (!isSumOfRows(amounts, row, text, amount)) names.add(text);
+  }
+  return names;
 }
 
 /**
@@ -111,7 +128,7 @@ export function isSumOfRows(amounts: Amounts, row: number, text: string, total: 
   // Every amount in an exact sum can be rounded differently.
   const tolerance = isExact ? amounts.length : Math.abs(total) * ROUNDING;
   const isTotal = TOTAL.test(text);
-  const factors = isTotal ? [1, WITH_VAT, VAT] : [1];
+  const factors = isTotal ? [1, WITH_VAT, ...(/세|vat/i.test(text) ? [VAT] : [])] : [1];
   return [amounts.slice(row + 1), isTotal ? amounts.slice(0, row).toReversed() : []].some((neighbors) => {
     let sum = 0;
     return neighbors.some((amount, index) => {
