@@ -93,7 +93,9 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
     const total = line
       .slice(amount + 1)
       .findLast((cell) => (numberIn(cell) ?? 0) > MOST_VAT * (numberIn(line[amount]) ?? Infinity));
-    const unitPrice = separate ? sumOfPrices(separate.prices.map((column) => line[column])) : line[price];
+    const unitPrice = separate
+      ? sumOfPrices(separate.prices.map((column) => line[column]))
+      : discountedPrice(line, { quantity, price, amount });
     // The total of a price list would be added to its items.
     if (quantity < 0 && isClearTotal(text)) return [text, '', '', '', line[price]];
     // The other values of an overwritten row belong to its earlier name.
@@ -113,6 +115,22 @@ function quantityWithDays(
   const between = line.slice(quantity + 1, Math.max(quantity + 1, price)).map(numberIn);
   const days = between.find((number) => isProduct(count * (number ?? 0), unitPrice, sum));
   return days ? String(Number((count * days).toFixed(3))) : line[quantity];
+}
+
+/** Estimates have no column for discounts, so these reduce the price. */
+function discountedPrice(
+  line: readonly string[],
+  { quantity, price, amount }: Pick<Columns, 'quantity' | 'price' | 'amount'>,
+): string | undefined {
+  const [count = 1, fullPrice = 0, sum = 0] = [line[quantity], line[price], line[amount]].map(numberIn);
+  const discount = count * fullPrice - sum;
+  const isDiscount = (cell: string) => {
+    const [, rate] = /^-?\s*(\d+(?:\.\d+)?)\s*%$/.exec(cell.trim()) ?? [];
+    return Math.abs((rate ? (count * fullPrice * Number(rate)) / 100 : (numberIn(cell) ?? 0)) - discount) <= 1;
+  };
+  const reduced = sum / count;
+  const hasDiscount = sum > 0 && discount > 1 && line.slice(price + 1, amount).some(isDiscount);
+  return hasDiscount && Number.isInteger(reduced) ? String(reduced) : line[price];
 }
 
 export function isClearTotal(text = ''): boolean {

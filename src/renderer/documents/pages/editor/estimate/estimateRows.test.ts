@@ -131,6 +131,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     ['Work|Price', 'Demolition|1,500,000', 'Total painting|150,000', 'Sum|1,650,000'],
     [row('Demolition', '', '', '1500000'), row('Total painting', '', '', '150000')],
   ],
+  [
+    'discounts',
+    ['Item|Qty|Price|Discount|Total', 'Sofa|1|2,000,000|10%|1,800,000', 'Chair|6|250,000|150,000|1,350,000'],
+    [row('Sofa', '1', '', '1800000'), row('Chair', '6', '', '225000')],
+  ],
   ['the price before the quantity', ['Item|Price|Qty|Total', 'Door|350000|2|700000'], [row('Door', '2', '', '350000')]],
   [
     'people and days',
