@@ -2,12 +2,15 @@ import { EventEmitter } from 'node:events';
 import { mkdir, mkdtemp, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { officeChildEnv } from '../officeChildEnv.ts';
 import { isDocumentOpen } from './libreOfficeEditor.ts';
 import { officeKindForFile, officeKindFromArgv, officeUserDataDir } from './officeProcess.ts';
 import { openFileInOffice } from './openFileInOffice.ts';
 import { judgeProfile, removeProfileAfterExit, sweepLogLines, sweepOfficeProfiles } from './profileCleanup.ts';
+
+// Restarts wait for several seconds.
+vi.mock('../../../../shared/async/pause.ts', () => ({ pause: async () => {} }));
 
 let folder: string;
 let base: string;
@@ -125,17 +128,18 @@ test('starts LibreOffice again if it was killed while it had unsaved text', asyn
     spawn: (() => {
       const child = Object.assign(new EventEmitter(), { unref() {} });
       starts += 1;
-      // The user recovers the text in the second run.
+      if (starts === 2) throw new Error('The memory is full.');
+      // The user recovers the text in the third run.
       setImmediate(async () => {
-        if (starts === 2) await rm(recoveryCopy);
-        if (starts > 2) await rm(dirname(recoveryCopy), { recursive: true, force: true });
+        if (starts === 3) await rm(recoveryCopy);
+        if (starts > 3) await rm(dirname(recoveryCopy), { recursive: true, force: true });
         child.emit('exit');
       });
       return child;
     }) as never,
   });
   await (opened.ok && opened.exited);
-  expect(starts).toBe(2);
+  expect(starts).toBe(3);
   await rm(officeUserDataDir(app, 'docs', filePath), { recursive: true });
 });
 
