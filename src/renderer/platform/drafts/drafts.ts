@@ -75,7 +75,8 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
       return {
         async read() {
           if (!canWrite()) return null;
-          const content = inMemory.get(memoryKey) ?? parsedJson(textOf(await database.read(key).catch(() => null)));
+          const stored = textOf(await database.read(key).catch(() => null));
+          const content = inMemory.get(memoryKey) ?? parsedJson(stored) ?? null;
           return isAccountScopeCurrent(account) ? content : null;
         },
         async write(content) {
