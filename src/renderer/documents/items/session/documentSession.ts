@@ -87,8 +87,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     await readChanges(other);
     // On a slow computer, this window may have written, sent and removed a draft of its own in the meantime.
     if (!hasUnsentChanges(other) || doc.writtenDrafts !== writtenDrafts || doc.saving) return false;
-    const { content, revision, unanswered, title } = other;
-    doc.ownsDraft = true;
+    const { content, revision, unanswered, title, draft } = other;
+    // Otherwise, this draft would stay after its changes were sent, and would look like a conflict again and again.
+    Object.assign(doc, { draft, ownsDraft: true });
     doc.title ??= title;
     if (content === null) return true;
     Object.assign(doc, { content, revision, unanswered, isDirty: true });

@@ -262,6 +262,25 @@ test('keeps the unsent changes of both windows after a crash', async () => {
   expect(JSON.stringify(server.draftsOf('a'))).toMatch(/window 0.*window 1/);
 });
 
+test('asks once about the changes of a closed window if the other one had a separate draft', async () => {
+  const server = createServer();
+  const [closed, other] = ['a1', 'a2'].map(server.openWindow) as [Window, Window];
+  for (const { detail } of [closed, other]) await detail.openPage('p');
+  server.isOffline = true;
+  for (const [words, { detail }] of [['closed', closed] as const, ['other', other] as const]) {
+    detail.change(() => text(words));
+    await vi.advanceTimersByTimeAsync(2_000);
+  }
+  await closed.detail.closePage();
+  server.isOffline = false;
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect([server.page.content, other.detail.blocks()]).toEqual([text('other'), text('closed')]);
+  await other.detail.resolveConflict('theirs');
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect([other.state().contentSaveStatus, other.detail.blocks()]).toEqual(['idle', text('other')]);
+  expect(server.draftsOf('a')).toEqual([]);
+});
+
 test('keeps the last words if a slow computer reads a draft that was sent in the meantime', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
