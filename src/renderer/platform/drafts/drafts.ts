@@ -36,6 +36,11 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
   /** All windows share these locks, and the browser releases those of a closed window. */
   const lockOf = (documentId: string) => `draft ${kind} ${documentId}`;
 
+  async function countHolders(documentId: string): Promise<number> {
+    const { held = [] } = await navigator.locks.query();
+    return held.filter(({ name, mode }) => name === lockOf(documentId) && mode === 'shared').length;
+  }
+
   return {
     /** Call it while the document is open, so that no other window sends its draft. Returns the function that ends it. */
     hold(documentId: string): () => void {
@@ -48,10 +53,8 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
       return resolve;
     },
     /** For a window that holds the document: returns true if another window has it open, too. */
-    async isHeldElsewhere(documentId: string): Promise<boolean> {
-      const { held = [] } = await navigator.locks.query();
-      return held.filter(({ name, mode }) => name === lockOf(documentId) && mode === 'shared').length > 1;
-    },
+    isHeldElsewhere: async (documentId: string): Promise<boolean> => (await countHolders(documentId)) > 1,
+    isHeld: async (documentId: string): Promise<boolean> => (await countHolders(documentId)) > 0,
     /** Runs the task unless the document is open in a window. Waits for a window that is only sending the draft. */
     async unlessHeld(documentId: string, task: () => Promise<unknown>): Promise<void> {
       const name = lockOf(documentId);
@@ -61,8 +64,7 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
           return lock !== null;
         });
         if (hasRun) return;
-        const { held = [] } = await navigator.locks.query();
-        if (held.some((lock) => lock.name === name && lock.mode === 'shared')) return;
+        if ((await countHolders(documentId)) > 0) return;
         await pause(SENDING_CHECK_MS);
       }
     },

@@ -17,14 +17,19 @@ export function createDocumentSaving<Content>({
   show,
   isOpen,
   saveAfterPause,
+  chooseDraft,
 }: {
   kind: DocumentKind<Content>;
   lease: DocumentLease<Content>;
   show: (doc: OpenDocument<Content>, state: Partial<SessionState>) => void;
   isOpen: (doc: OpenDocument<Content>) => boolean;
   saveAfterPause: () => void;
+  chooseDraft: (doc: OpenDocument<Content>) => Promise<void>;
 }) {
   async function persist(doc: OpenDocument<Content>): Promise<void> {
+    await chooseDraft(doc);
+    // In the meantime, a save may have sent the changes and removed their draft.
+    if (!hasUnsentChanges(doc)) return;
     doc.isDraftRefused = !(await writeDraft(doc));
     if (doc.conflict || doc.retry) show(doc, { isUnkept: doc.isDraftRefused });
   }

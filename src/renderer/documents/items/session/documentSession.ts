@@ -6,7 +6,7 @@
 import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { pause } from '../../../../shared/async/pause.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import type { Drafts } from '../../../platform/drafts/drafts.ts';
+import type { Draft, Drafts } from '../../../platform/drafts/drafts.ts';
 import type { createPageEditLeases } from '../pageEditLeases.ts';
 import { CLOSED_SESSION, type DocumentKind, type SessionState, type StoredDocument } from './documentKind.ts';
 import { createDocumentLease, RENEW_MS } from './documentLease.ts';
@@ -62,6 +62,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     show,
     isOpen: (doc) => open === doc,
     saveAfterPause: () => debouncedSave.schedule(),
+    chooseDraft,
   });
 
   function show(doc: Doc, state: Partial<SessionState>): void {
@@ -102,15 +103,25 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
    * would lose one of the two versions. The server doesn't know the id of this draft, so the home screen offers to save it
    * as a new document.
    */
-  async function separateDraft(doc: Doc): Promise<void> {
+  async function chooseDraft(doc: Doc): Promise<void> {
     if (doc.ownsDraft) return;
     const { writtenDrafts } = doc;
     const shared = drafts.of(doc.id, doc.account);
     const isTaken = (await drafts.isHeldElsewhere(doc.id)) && (await shared.read()) !== null;
     // In the meantime, a save may have written a draft, and removed it again. The draft that was read can be that one.
     if (doc.writtenDrafts !== writtenDrafts) return;
+    if (isTaken) doc.separateDraft ??= createSeparateDraft(doc);
+    doc.draft = (isTaken && doc.separateDraft) || shared;
+  }
+
+  function createSeparateDraft(doc: Doc): Draft {
     const [prefix] = doc.id.split('_', 1);
-    doc.draft = isTaken ? drafts.of(`${prefix}_${crypto.randomUUID()}`, doc.account) : shared;
+    const id = `${prefix}_${crypto.randomUUID()}`;
+    const endHolds = [doc.endHold, drafts.hold(id)];
+    doc.endHold = () => {
+      for (const end of endHolds) end();
+    };
+    return drafts.of(id, doc.account);
   }
 
   async function load(doc: Doc): Promise<void> {
@@ -162,8 +173,6 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     const { version } = doc;
     if (!hasUnsentChanges(doc)) return;
     await takeOverDraft(doc);
-    await separateDraft(doc);
-    if (!hasUnsentChanges(doc)) return;
     await persist(doc);
     // "waiting" promises that the changes are on this computer, so it is shown again only now.
     if (doc.retry && !doc.saving && doc.version === version) show(doc, { contentSaveStatus: 'waiting' });
@@ -227,9 +236,13 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     while (closings.has(id)) await closings.get(id);
   }
 
-  /** Reads the changes of a closed document, so that they can be saved elsewhere. Returns null if only its title changed. */
+  /**
+   * Reads the changes of a closed document, so that they can be saved elsewhere. Returns null if only its title changed, or if
+   * the document is open in a window, which still saves the changes itself.
+   */
   async function readUnsent(id: string) {
     await waitForClosing(id);
+    if (await drafts.isHeld(id)) return null;
     const doc: Doc = openDocumentOf(id, drafts);
     await readChanges(doc);
     const { title, storedTitle, content, draft } = doc;

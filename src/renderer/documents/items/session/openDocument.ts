@@ -8,6 +8,8 @@ export interface OpenDocument<Content> {
   /** Nothing is sent for another account. */
   readonly account: AccountScope;
   draft: Draft;
+  /** The draft for changes of this window while another one has unsent changes of the same document, too. */
+  separateDraft: Draft | null;
   /** The server's revision that the content is based on; -1 until the document was read. */
   revision: number;
   content: Content | null;
@@ -69,6 +71,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     id,
     account,
     draft: drafts.of(id, account),
+    separateDraft: null,
     revision: -1,
     isUnreadable: false,
     version: 0,

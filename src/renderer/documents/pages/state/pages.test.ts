@@ -249,15 +249,22 @@ test.each([
   expect(server.page.content).toEqual(text('theirs'));
 });
 
-test('keeps the unsent changes of both windows after a crash', async () => {
+test.each([
+  ['after a pause', 2_000],
+  ['at once', 0],
+])('keeps the unsent changes of both windows after a crash if they are saved %s', async (_case, pauseMs) => {
   const server = createServer();
   const windows = [server.openWindow('a1'), server.openWindow('a2')];
   for (const { detail } of windows) await detail.openPage('p');
   server.isOffline = true;
   for (const [index, { detail }] of windows.entries()) {
     detail.change(() => text(`window ${index}`));
-    await vi.advanceTimersByTimeAsync(2_000);
+    await vi.advanceTimersByTimeAsync(pauseMs);
+    await detail.flush();
   }
+  const [home, ids] = [server.openWindow('a3'), server.draftIdsOf('a')];
+  const offered = await Promise.all(ids.map(home.detail.readUnsent));
+  expect(offered, 'the windows still save these changes themselves').toEqual([null, null]);
   for (const { kill } of windows) kill();
   expect(JSON.stringify(server.draftsOf('a'))).toMatch(/window 0.*window 1/);
 });

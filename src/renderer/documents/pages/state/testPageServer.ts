@@ -20,6 +20,7 @@ export function createPageServer() {
   const server = {
     page,
     draftsOf: (person: string) => [...(storages.get(person)?.values() ?? [])],
+    draftIdsOf: (person: string) => [...(storages.get(person)?.keys() ?? [])].map((key) => key.split(',').at(-1) ?? ''),
     holder: null as string | null,
     next: 'answer' as 'answer' | 'lose-answer' | 'lose-request',
     isOffline: false,
