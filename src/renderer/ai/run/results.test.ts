@@ -146,14 +146,13 @@ test('moves the result back when the move of its placeholder is undone', async (
 
 test('lets the user redo what was undone before the result arrived, and cancel a newer run after it', async () => {
   const board = boardWith({ nodes: [wall, waiting] });
+  startAddition(board, { merge: 'job' });
+  const newer = startAddition(board);
   board.edit([{ type: 'nodes.patch', patches: [{ id: 'wall', set: { data: { textHtml: 'Oak' } } }] }]);
   board.undo();
   const invoke = (async (channel: string) => (channel === 'job:list' ? [success] : { success: true })) as InvokeMain;
   const jobs = createJobs({ invoke, onEvent: () => () => {} });
   await jobs.readList();
-  // The user has started another run since.
-  startAddition(board, { merge: 'job' });
-  const newer = startAddition(board);
   createResults({ jobs, measure: async () => null, invoke }).settle(targetOn(board, { isShared: false }));
   const nodes = () => board.store.getState().content.nodes;
   await vi.waitFor(() => expect(nodes()[1]?.id).toBe('media_job'));

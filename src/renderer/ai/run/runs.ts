@@ -38,6 +38,8 @@ export interface AiRun {
   onAccepted?: (() => void) | undefined;
   /** The failed item that this run replaces. It has the only copy of the prompt, so a refusal or undo restores it. */
   failedItem?: BoardNode | undefined;
+  /** True if redo starts the run again. The steps that were undone before must stay. */
+  isRedone?: true;
 }
 
 /** Every run is paid for, but many people double-click buttons. A held Enter key also presses a button repeatedly. */
@@ -250,6 +252,7 @@ function letUndoCancel(run: AiRun, placed: PlacedRun): void {
   const addition = startAddition(board, {
     // The result has the same key.
     merge: jobId,
+    keepsRedo: run.isRedone,
     isPending: () => findWaiting(board, nodeId)?.failure === null,
     onCancel() {
       removePlaceholder(board, nodeId, run);
@@ -267,8 +270,9 @@ function letUndoCancel(run: AiRun, placed: PlacedRun): void {
       // The user may have repeated the failed item since. A second run would be paid for too.
       if (failedItem && !board.store.getState().content.nodes.some(({ id }) => id === failedItem.id)) return;
       if (failedItem) board.edit([{ type: 'nodes.remove', ids: [failedItem.id] }], 'none');
-      if (mustStart) await start(run);
-      else if (board.edit(edits, 'none').ok) letUndoCancel(run, placed);
+      const redone = { ...run, isRedone: true } as const;
+      if (mustStart) await start(redone);
+      else if (board.edit(edits, 'none').ok) letUndoCancel(redone, placed);
     },
   });
 }

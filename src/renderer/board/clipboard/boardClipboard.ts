@@ -257,8 +257,7 @@ async function receive(
     await addFiles(canvas, files, at);
     return;
   }
-  if (pictureUrl) canvas.board.clearRedo();
-  const download = startAddition(canvas.board);
+  const download = startAddition(canvas.board, { keepsRedo: !pictureUrl });
   const fetched = pictureUrl && (await canvas.assets.fetchImage?.(pictureUrl.url).catch(() => null));
   download.finish();
   if (download.isCanceled()) return;
@@ -310,7 +309,6 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   await untilCut();
   waiting.finish();
   if (waiting.isCanceled()) return;
-  canvas.board.clearRedo();
   // Not earlier: the cut is an edit of its own, and undo only cancels what was started after the last edit.
   const addition = startAddition(canvas.board);
   const selectedBefore = canvas.selectedIds();

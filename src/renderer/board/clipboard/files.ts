@@ -21,7 +21,6 @@ export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], 
   const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at) ?? left, given);
   const isDocument = ({ name }: File) => canvas.assets.documents !== undefined && documentKindOf(name) !== null;
   const [sent, pictures] = [files.filter(isDocument), files.filter((file) => !isDocument(file))];
-  if (pictures.length) canvas.board.clearRedo();
   if (sent.length) addDocuments(canvas, sent, at);
   // The cards of documents appear later than the images, and would be covered by them.
   const hasDocuments = sent.length > 0 || files.length < given.length;
@@ -59,6 +58,8 @@ export function bringDocuments(
     arriving.getState().filter(({ id, state }) => ids.has(id) && (state === 'uploading' || latestUndone() === undone));
   startAddition(canvas.board, {
     separateParts: [...ids],
+    // Files of the library are read first, and the user may have undone other edits since.
+    keepsRedo: true,
     isPending: () => unfinished().length > 0,
     onCancel() {
       for (const { id } of unfinished()) documents.giveUp(id);

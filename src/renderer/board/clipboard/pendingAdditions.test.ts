@@ -6,6 +6,21 @@ import { cancelAddition, startAddition } from './pendingAdditions.ts';
 
 const photo = (id: string): BoardNode => ({ id, type: 'referenceNode', position: { x: 0, y: 0 }, data: {} });
 
+test('redo brings back what was undone during an addition, but nothing from before', () => {
+  const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: null }) });
+  const canRedo = () => board.store.getState().canRedo;
+  const addAndUndo = () => {
+    board.edit([{ type: 'nodes.add', nodes: [photo('sofa')] }]);
+    board.undo();
+  };
+  addAndUndo();
+  const pages = startAddition(board);
+  expect(canRedo()).toBe(false);
+  addAndUndo();
+  startAddition(board, { merge: pages.merge });
+  expect(canRedo()).toBe(true);
+});
+
 test('undo reverts an edit that was made during an addition, although the next part has started since', () => {
   const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: null }) });
   const ids = () => board.store.getState().content.nodes.map(({ id }) => id);

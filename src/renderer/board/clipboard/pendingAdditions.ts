@@ -46,11 +46,16 @@ interface Canceled {
 const additions = new WeakMap<OpenBoard, Entry[]>();
 const canceledAdditions = new WeakMap<OpenBoard, Canceled>();
 
-interface AdditionOptions {
+export interface AdditionOptions {
   /** The merge key of another addition, if this is a part of it. Undo cancels them together. */
   merge?: string | undefined;
   /** The merge keys of parts that have undo steps of their own. */
   separateParts?: readonly string[];
+  /**
+   * For additions that redo continues, and for those that the user has started earlier. All others clear redo: it would bring
+   * back what was undone before.
+   */
+  keepsRedo?: boolean | undefined;
   /** For additions that are followed elsewhere. They don't have to call `finish`. */
   isPending?: () => boolean;
   onCancel?: () => void;
@@ -63,6 +68,7 @@ export function startAddition(
   {
     merge = `addition ${crypto.randomUUID()}`,
     separateParts = [],
+    keepsRedo = false,
     isPending = () => true,
     onCancel,
     onRedo,
@@ -73,6 +79,7 @@ export function startAddition(
   const pending = pendingOn(board);
   // The user may have made an edit since the first part was started. Undo must revert that edit first.
   const first = pending.find((other) => other.merge === merge);
+  if (!first && !keepsRedo && board.history().redoEntries.length > 0) board.clearRedo();
   const older = first?.older ?? new Set(pending.flatMap((other) => [other.merge, ...other.separateParts]));
   const addition: Entry = {
     merge,

@@ -37,6 +37,8 @@ export interface PictureImport {
   below?: number | undefined;
   /** For images that are a part of a larger addition. */
   merge?: string | undefined;
+  /** See `startAddition`. */
+  keepsRedo?: boolean | undefined;
   /** Keeps the view and the selection, because the user is working on something else. */
   isInBackground?: boolean;
 }
@@ -62,15 +64,17 @@ export async function addPictures(
   canvas: BoardCanvasCore,
   files: readonly Blob[],
   at: Point,
-  { below, merge, isInBackground = false }: PictureImport = {},
+  { below, merge, keepsRedo, isInBackground = false }: PictureImport = {},
 ): Promise<boolean> {
   const ids: string[] = [];
   const left = new Set(files);
   const selectedBefore = canvas.selectedIds();
   const addition = startAddition(canvas.board, {
     merge,
+    keepsRedo,
     onCancel: () => hidePreviews(canvas, ids),
-    onRedo: () => void (left.size > 0 && addPictures(canvas, [...left], at, { below, isInBackground })),
+    onRedo: () =>
+      void (left.size > 0 && addPictures(canvas, [...left], at, { below, isInBackground, keepsRedo: true })),
   });
   const current: Import = { addition, ids, arrived: [], failures: [], left, isInBackground };
   await importPictures(canvas, files, { at, below, current }).finally(addition.finish);
@@ -227,10 +231,11 @@ async function savedNode(
   }
 }
 
+/** Adds an image that had to be downloaded after it was pasted. */
 export async function commitClipboardImage(
   canvas: BoardCanvasCore,
   { blob, type }: ClipboardItemContent,
   at: Point,
 ): Promise<boolean> {
-  return blob !== null && type !== '' && addPictures(canvas, [blob], at);
+  return blob !== null && type !== '' && addPictures(canvas, [blob], at, { keepsRedo: true });
 }

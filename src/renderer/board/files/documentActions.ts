@@ -56,7 +56,7 @@ export async function putPageOnBoard(
     // Show where the pages are. After that, a user who has closed the viewer works on something else.
     const isInBackground = addition !== undefined && number > 1 && documentViewer.getState().open?.node.id !== node.id;
     const file = new File([picture], name, { type: 'image/png' });
-    await addPictureBeside(canvas, node.id, file, { merge: addition?.merge, isInBackground });
+    await addPictureBeside(canvas, node.id, file, { merge: addition?.merge, isInBackground, keepsRedo: true });
   } catch (error) {
     console.warn('[board] a page could not be drawn:', codeOf(error) ?? messageOf(error));
     showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count: 1 });

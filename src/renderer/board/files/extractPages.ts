@@ -18,7 +18,6 @@ export const useIsExtracting = (nodeId: string) => useStore(extractions, ({ runn
 export async function putAllPagesOnBoard(canvas: BoardCanvasCore, node: BoardNode, pages: PdfPages): Promise<void> {
   if (extractions.getState().running.includes(node.id)) return;
   extractions.setState(({ running }) => ({ running: [...running, node.id] }));
-  canvas.board.clearRedo();
   const addition = startAddition(canvas.board);
   const putEach = async () => {
     for (let number = 1; number <= pages.numPages && canvas.isEditable() && !addition.isCanceled(); number += 1) {

@@ -40,10 +40,7 @@ export function PsdDialog() {
     // Reading a large file takes a while. The user may have canceled, and may even have dropped another file.
     if (isOpen()) {
       close();
-      if (pictures.length > 0) {
-        canvas.board.clearRedo();
-        await addPictures(canvas, pictures, at);
-      }
+      if (pictures.length > 0) await addPictures(canvas, pictures, at);
     }
     setReading(false);
   }

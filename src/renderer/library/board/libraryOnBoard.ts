@@ -11,7 +11,7 @@ import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
 import { bringDocuments } from '../../board/clipboard/files.ts';
-import { type PendingAddition, startAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { type AdditionOptions, type PendingAddition, startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { addPictures } from '../../board/clipboard/pictures.ts';
 import { i18n } from '../../locales/index.ts';
 import { type DraggedItem, readDraggedItems, readDraggedOnlineItems } from '../draggedItems.ts';
@@ -30,6 +30,8 @@ interface Arrival<Item> {
   /** Called when the item is being added. The promise is wrapped, so that awaiting the start doesn't await the end. */
   start: (adding: { refusal: Promise<Refusal> }) => void;
 }
+
+type AdditionStart = Pick<AdditionOptions, 'merge' | 'keepsRedo'>;
 
 const GATHERING = { delayMs: 80, maxWaitMs: 1_000 };
 
@@ -53,7 +55,7 @@ function showToLibrary(canvas: BoardCanvasCore): () => void {
     keepOpen: (work) => finishOnBoard(canvas, work),
     async putDown(item, at, merge) {
       if (!at) return addToView(item);
-      return canvas.isEditable() ? ((await put(canvas, [item], at, merge))[0] ?? null) : 'board_read_only';
+      return canvas.isEditable() ? ((await put(canvas, [item], at, { merge }))[0] ?? null) : 'board_read_only';
     },
     copyOnlineItem: copyToView,
   };
@@ -76,7 +78,6 @@ function gatherItems<Item>(
   const gathered = createDebouncedRun(() => {
     const together = arrivals;
     arrivals = [];
-    canvas.board.clearRedo();
     const refusals = add(together.map(({ item }) => item));
     for (const [index, { start }] of together.entries()) {
       start({ refusal: refusals.then((all) => all[index] ?? null) });
@@ -110,7 +111,6 @@ async function takeDrop(canvas: BoardCanvasCore, board: ShownBoard, event: DragE
     showBoardNotice('canvas:notices.commit_failed', { type: 'warning' });
     return;
   }
-  canvas.board.clearRedo();
   const at = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
   const refusals: Refusal[] = [];
   if (onlineItems) refusals.push(...(await copyOnlineItems(canvas, board, onlineItems, at)));
@@ -144,10 +144,11 @@ async function copyToPlaces(
   canvas: BoardCanvasCore,
   board: ShownBoard,
   items: readonly { id: string; at: Point }[],
+  { keepsRedo }: AdditionStart = {},
 ): Promise<Refusal[]> {
   const left = new Set(items);
-  const copyLeft = () => void (left.size > 0 && copyToPlaces(canvas, board, [...left]));
-  const addition = startAddition(canvas.board, { onRedo: copyLeft });
+  const copyLeft = () => void (left.size > 0 && copyToPlaces(canvas, board, [...left], { keepsRedo: true }));
+  const addition = startAddition(canvas.board, { keepsRedo, onRedo: copyLeft });
   const refusals: Refusal[] = [];
   await finishOnBoard(canvas, async () => {
     for (const item of items) {
@@ -171,10 +172,15 @@ async function copyToPlaces(
 }
 
 /** Undo cancels everything that arrives together. `merge` is the key of the pending addition that it belongs to. */
-async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Point, merge?: string): Promise<Refusal[]> {
+async function put(
+  canvas: BoardCanvasCore,
+  items: readonly Arriving[],
+  at: Point,
+  { merge, keepsRedo }: AdditionStart = {},
+): Promise<Refusal[]> {
   const left = new Set(items);
-  const putLeft = () => void (left.size > 0 && put(canvas, [...left], at));
-  const addition = startAddition(canvas.board, { merge, onRedo: putLeft });
+  const putLeft = () => void (left.size > 0 && put(canvas, [...left], at, { keepsRedo: true }));
+  const addition = startAddition(canvas.board, { merge, keepsRedo, onRedo: putLeft });
   try {
     const refusals = await putParts(canvas, items, at, { addition, left });
     // If redo continues the addition while one item is still arriving, others may have stopped already.
