@@ -404,6 +404,98 @@ test('adds new items to a list whose total is in another tab or column', () => {
   close();
 });
 
+test.each<[string, Value[][], row: number, entry: Value[], place: readonly [row: number, column: number], string]>([
+  [
+    'a first item below a title without an amount',
+    [['Kitchen'], ['Oak', 5], ['Bath', null, '=SUM(B5:B6)'], [], ['Tile', 3], ['Sink', 4]],
+    3,
+    ['Lamp', 9],
+    [2, 2],
+    '=SUM(B4:B6)',
+  ],
+  [
+    'a first item below the first title',
+    [['Kitchen', null, '=SUM(B3:B4)'], [], ['Oak', 5], ['Elm', 5]],
+    1,
+    ['Lamp', 9],
+    [0, 2],
+    '=SUM(B2:B4)',
+  ],
+  [
+    'an item below one without a price',
+    [['Kitchen', '=SUM(B2:B3)'], ['Oak', 5], ['Ash'], [], ['Bath', '=SUM(B6:B6)'], ['Sink', 4]],
+    3,
+    ['Lamp', 9],
+    [0, 1],
+    '=SUM(B2:B4)',
+  ],
+  [
+    'an item below a price without a number',
+    [['Kitchen', '=SUM(B2:B3)'], ['Oak', 5], ['Ash', 'TBD'], [], ['Bath', '=SUM(B6:B6)'], ['Sink', 4]],
+    3,
+    ['Lamp', 9],
+    [0, 1],
+    '=SUM(B2:B4)',
+  ],
+  [
+    'an item with a price from another tab',
+    [
+      ['Kitchen', '=SUM(B2:B3)'],
+      ['Oak', 5],
+      ['Ash', 7],
+    ],
+    3,
+    ['Lamp', '=A4*Prices!B2'],
+    [0, 1],
+    '=SUM(B2:B4)',
+  ],
+  [
+    'an item to a total beside the list',
+    [
+      ['Item', 'Price'],
+      ['Oak', 5, 'Total', '=SUM(B2:B3)'],
+      ['Ash', 7],
+    ],
+    3,
+    ['Lamp', 9],
+    [1, 3],
+    '=SUM(B2:B4)',
+  ],
+  [
+    'no item of the next group',
+    [
+      ['Kitchen', 'Oak', 5, '=SUM(C1:C2)'],
+      [null, 'Ash', 7],
+    ],
+    2,
+    ['Bath', 'Tile', 9],
+    [0, 3],
+    '=SUM(C1:C2)',
+  ],
+  [
+    'no first item of the next section',
+    [['Kitchen', null, '=SUM(B2:B3)'], ['Oak', 5], ['Ash', 7], ['Bath'], [], ['Tile', 3]],
+    4,
+    ['Lamp', 9],
+    [0, 2],
+    '=SUM(B2:B3)',
+  ],
+])('adds to totals above or beside a list: %s', (_name, rows, row, entry, [totalRow, totalColumn], expected) => {
+  const { write, formula, undo, close } = openWorkbook({
+    Kitchen: rows,
+    Prices: [
+      [null, 5],
+      [null, 6],
+    ],
+  });
+  const before = formula(totalRow, totalColumn);
+  write(row, 0, [entry]);
+  expect(formula(totalRow, totalColumn)).toBe(expected);
+  undo();
+  expect(formula(totalRow, totalColumn)).toBe(before);
+  close();
+});
+
 interface Layout {
   kitchen: Value[][];
   summary: Value[][];
@@ -411,6 +503,7 @@ interface Layout {
   titles: readonly [string, string];
   ends: readonly [string, string];
   totals: readonly [string, string];
+  totalColumn: number;
   withVat: readonly [row: string, column: number];
 }
 
@@ -432,6 +525,7 @@ const TOTALS_BELOW: Layout = {
   titles: ['Floor', 'Walls'],
   ends: ['Floor total', 'Walls total'],
   totals: ['Floor total', 'Walls total'],
+  totalColumn: 1,
   withVat: ['With VAT', 1],
 };
 
@@ -451,6 +545,28 @@ const TOTALS_ABOVE: Layout = {
   titles: ['Floor', 'Walls'],
   ends: ['Walls', 'All'],
   totals: ['Floor', 'Walls'],
+  totalColumn: 1,
+  withVat: ['Item', 3],
+};
+
+/** The totals are in the titles, but not in the column of the prices. */
+const TOTALS_BESIDE_TITLES: Layout = {
+  kitchen: [
+    ['Item', 'Price', null, '=SUM(B3:B5)*1.1+SUM(B7:B8)*1.1'],
+    ['Floor', null, '=SUM(B3:B5)'],
+    ['Oak', 1],
+    ['Ash', 2],
+    ['Elm', 4],
+    ['Walls', null, '=SUM(B7:B8)'],
+    ['Paint', 8],
+    ['Paper', 16],
+    ['All', null, '=C2+C6'],
+  ],
+  summary: [['=SUM(Kitchen!B3:B5)'], ['=SUM(Kitchen!B7:B8)']],
+  titles: ['Floor', 'Walls'],
+  ends: ['Walls', 'All'],
+  totals: ['Floor', 'Walls'],
+  totalColumn: 2,
   withVat: ['Item', 3],
 };
 
@@ -458,6 +574,7 @@ test.each(
   Array.from({ length: 12 }, (_, seed) => [
     { seed, name: 'below', layout: TOTALS_BELOW },
     { seed, name: 'above', layout: TOTALS_ABOVE },
+    { seed, name: 'beside the titles of', layout: TOTALS_BESIDE_TITLES },
   ]).flat(),
 )('keeps all totals $name their items right after random edits ($seed)', async ({ seed, layout }) => {
   const workbook = openWorkbook({
@@ -492,7 +609,7 @@ test.each(
     );
   const shown = () =>
     JSON.stringify([
-      Array.from({ length: 60 }, (_, row) => [value(row), formula(row, 1) ?? value(row, 1)]),
+      Array.from({ length: 60 }, (_, row) => [value(row), formula(row, 1) ?? value(row, 1), formula(row, 2)]),
       [0, 1].map((row) => formula(row, 0, 'Summary')),
     ]);
   const log: string[] = [];
@@ -518,7 +635,7 @@ test.each(
         place,
         from,
         to,
-        totals: [formula(from[1] + 1, 1), formula(to[1] + 1, 1)],
+        totals: layout.totals.flatMap(rowsWith).map((row) => formula(row, layout.totalColumn)),
       }),
     );
     if (action === 0) await workbook.insertRow(place);
@@ -538,7 +655,7 @@ test.each(
     else continue;
     const after = shown();
     const sums = sections().map((section) => rowsOf(section).reduce((sum, row) => sum + amountAt(row), 0));
-    const subtotals = layout.totals.flatMap(rowsWith).map((row) => sumOf(formula(row, 1)));
+    const subtotals = layout.totals.flatMap(rowsWith).map((row) => sumOf(formula(row, layout.totalColumn)));
     const rooms = [0, 1].map((row) => sumOf(formula(row, 0, 'Summary')));
     const [withVat = 0] = rowsWith(layout.withVat[0]);
     const all = sumOf(formula(withVat, layout.withVat[1]));

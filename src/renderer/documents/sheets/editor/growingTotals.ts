@@ -81,6 +81,8 @@ interface Items {
   edges: Span;
   /** The first row of their list, if no total is below them. Then only ranges of the whole list grow. */
   listStart?: number;
+  /** Whether they belong to another group than the item above them. */
+  startsGroup?: boolean;
   isNew: IsNew;
 }
 
@@ -269,22 +271,31 @@ export function addNewRowsToTotals(injector: Injector): void {
       (reference) => reference.isRange && !reference.tab && reference.rows[0] > above,
     );
     const isNewSection = isTotal(above) && (above < first - 1 || below === last + 1 || isAboveItems);
-    if (heading > above || isNewSection) return { sheet, column, rows, side: 'start', edges: [first + 1, next], isNew };
+    const isItem = (row: number) => hasOldAmount(row) && !isTotal(row);
+    // A title has no amount here if the total of its section is in another column or tab.
+    const isBelowText = hasTextBetween(sheet, above, first);
+    const isBelowTitle = isBelowText && isItem(next) && !hasTextBetween(sheet, last, next);
+    // The last price above can be a text such as "TBD".
+    const isBelowHeading = heading > above && (isItem(next) || !isItem(above));
+    if (isBelowHeading || isNewSection || isBelowTitle)
+      return { sheet, column, rows, side: 'start', edges: [first + 1, next], isNew };
 
     // The total can also be above the list, in another column or in another tab.
-    const isItem = (row: number) => hasOldAmount(row) && !isTotal(row);
     if (!isItem(above) || isItem(last + 1) || mayBeTotal(sheet, column, rows)) return null;
-    for (let row = above + 1; row < first; row += 1) if (!isEmptyRow(sheet, row)) return null;
     let listStart = above;
     while (isItem(listStart - 1)) listStart -= 1;
     // Below an empty row, a new list can begin, unless the next section follows.
-    return { ...lastItems, edges: [isTotal(below) ? above : first - 1, first - 1], listStart };
+    const firstEdge = isTotal(below) && !isBelowText ? above : first - 1;
+    return { ...lastItems, edges: [firstEdge, first - 1], listStart, startsGroup: startsGroup(sheet, column, first) };
   }
 
   /** Without a total below, only the label tells an item from a total that the user has typed or read from another tab. */
   function mayBeTotal(sheet: Worksheet, column: number, [first, last]: Span): boolean {
     for (let row = first; row <= last; row += 1) {
-      if (formulaIn(sheet, row, column).includes('!')) return true;
+      const formula = formulaIn(sheet, row, column);
+      // An item such as =C5*Prices!B2 also reads its own row.
+      const readsOwnRow = referencesIn(formula).some((reference) => !reference.tab && reference.rows[0] === row);
+      if (formula.includes('!') && !readsOwnRow) return true;
       for (let label = 0; label < column; label += 1)
         if (TOTAL_LABEL.test(String(sheet.getCellRaw(row, label)?.v ?? ''))) return true;
     }
@@ -417,10 +428,21 @@ function moveBetweenRows(workbook: Workbook, { redoMutations }: UndoStep) {
   return null;
 }
 
-function isEmptyRow(sheet: Worksheet, row: number): boolean {
-  for (let column = sheet.getLastColumnWithContent(); column >= 0; column -= 1)
-    if (!isNullCell(sheet.getCellRaw(row, column))) return false;
-  return true;
+/** Returns whether a row between these two is not empty. */
+function hasTextBetween(sheet: Worksheet, above: number, below: number): boolean {
+  const lastColumn = sheet.getLastColumnWithContent();
+  for (let row = above + 1; row < below; row += 1)
+    for (let column = 0; column <= lastColumn; column += 1) if (!isNullCell(sheet.getCellRaw(row, column))) return true;
+  return false;
+}
+
+/** In lists with groups, either only their first items have the name of the group, or all items have it. */
+function startsGroup(sheet: Worksheet, amountColumn: number, row: number): boolean {
+  for (let column = 0; column < amountColumn; column += 1) {
+    const [name, previous, beforePrevious] = [row, row - 1, row - 2].map((one) => sheet.getCellRaw(one, column)?.v);
+    if (name != null) return previous == null || (previous === beforePrevious && previous !== name);
+  }
+  return false;
 }
 
 /** Groups rows without a separator between them. A long pasted table is one group, although some prices are missing. */
@@ -438,7 +460,7 @@ function spansOf(rows: readonly number[], isSeparator: (row: number) => boolean)
 
 /** Returns the formula with ranges that include the new items, or unchanged if it isn't a total of them. */
 function formulaWithItems(total: Total, items: Items): string {
-  const { sheet, column, rows, side, edges, listStart } = items;
+  const { sheet, column, rows, side, edges, listStart, startsGroup } = items;
   const isRowOfTable = total.sheet === sheet && total.row >= rows[0] && total.row <= rows[1];
   const end = side === 'start' ? 0 : 1;
   let grows = false;
@@ -457,9 +479,9 @@ function formulaWithItems(total: Total, items: Items): string {
     const isRow = reference.rows[0] === reference.rows[1] && reference.columns[0] !== reference.columns[1];
     if (!reference.isRange || edge < edges[0] || edge > edges[1] || isOfOwnRow || isRow) return reference;
     if (isPart && (side === 'end' ? reference.rows[0] > rows[0] : reference.rows[1] < rows[1])) return reference;
-    // Sums of a part of the list, and those that the user has written beside it, stay as they are.
+    // Sums of a part of the list stay as they are, and those beside a group.
     const isBeside = total.sheet === sheet && total.row >= reference.rows[0] && total.row <= rows[1];
-    if (listStart !== undefined && (isBeside || reference.rows[0] > listStart)) return reference;
+    if (listStart !== undefined && ((isBeside && startsGroup) || reference.rows[0] > listStart)) return reference;
     if (!isOfColumn && hasOldAmount(items, reference.columns)) return reference;
     grows ||= isOfColumn;
     return { ...reference, rows: side === 'start' ? [rows[0], reference.rows[1]] : [reference.rows[0], rows[1]] };
