@@ -95,7 +95,7 @@ export function pasteEstimateCells(
     skippedCells,
     shortenedNumbers,
     changedAmounts,
-    skippedRows: copiedRows.length - rows.length + Math.max(0, items.length - ESTIMATE_ITEM_MAX),
+    skippedRows: Math.max(0, copiedRows.length - PASTED_MAX) + Math.max(0, items.length - ESTIMATE_ITEM_MAX),
   };
 }
 

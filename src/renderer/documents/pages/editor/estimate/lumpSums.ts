@@ -100,11 +100,40 @@ export function withLumpSumsAsPrices(
     if (rateTotals(guessed) > rateTotals(priced)) priced = guessed;
   }
   const allAmounts = priced.map(itemAmount);
-  return priced.map((line, row) => {
+  const firstTotal = rows.findIndex((line) => isTotalName(line[textPlace] ?? '') && (amountOf(line) || priceOf(line)));
+  const summary = summaryRows(allAmounts, firstTotal);
+  for (const row of summary) allAmounts[row] = null;
+  const lines = priced.map((line, row) => {
     const [text = '', total] = [line[textPlace], amountOf(line) || priceOf(line)];
     const isTotal = isTotalName(text) && quantityOf(line) === 1 && total && isSumOfRows(allAmounts, row, text, total);
     return isTotal ? [text, '', '', '', String(total)] : line;
   });
+  return lines.filter((_, row) => !summary.has(row));
+}
+
+/**
+ * Estimates can begin with a summary of their sections, which would be counted twice. Returns its rows up to the
+ * first total: in their order, they are the sums of the rows below it.
+ */
+function summaryRows(amounts: Amounts, firstTotal: number): ReadonlySet<number> {
+  const details = amounts.slice(firstTotal + 1).filter((amount) => amount !== null);
+  // Overheads can follow the first total.
+  for (const start of details.keys()) {
+    const found = new Set<number>();
+    let next = start;
+    for (const [row, amount] of amounts.slice(0, Math.max(0, firstTotal)).entries()) {
+      let sum = 0;
+      const last = details.findIndex((detail, index) => {
+        if (index >= next) sum += detail;
+        return index >= next && Math.abs(sum - (amount ?? 0)) <= 1;
+      });
+      if (!amount || last < 0) continue;
+      found.add(row);
+      next = last + 1;
+    }
+    if (found.size > 1 && next === details.length && next - start > found.size) return found.add(firstTotal);
+  }
+  return new Set();
 }
 
 /** Returns names such as "Total painting" if their amount is not the sum of other rows. */
@@ -129,7 +158,8 @@ export function isSumOfRows(amounts: Amounts, row: number, text: string, total: 
   const tolerance = isExact ? amounts.length : Math.abs(total) * ROUNDING;
   const isTotal = TOTAL.test(text);
   const factors = isTotal ? [1, WITH_VAT, ...(/세|vat/i.test(text) ? [VAT] : [])] : [1];
-  return [amounts.slice(row + 1), isTotal ? amounts.slice(0, row).toReversed() : []].some((neighbors) => {
+  const ofTotals = isTotal ? [amounts.slice(0, row).toReversed(), amounts] : [];
+  return [amounts.slice(row + 1), ...ofTotals].some((neighbors) => {
     let sum = 0;
     return neighbors.some((amount, index) => {
       sum += amount ?? 0;
