@@ -144,6 +144,22 @@ test('moves the result back when the move of its placeholder is undone', async (
   ]);
 });
 
+test('connects the result again when the deletion of its source is undone', async () => {
+  const edited = { ...waiting, data: { ...waiting.data, sourceNodeId: 'wall' } };
+  const board = boardWith({ nodes: [wall, edited], edges: [tied] });
+  const invoke = (async (channel: string) => (channel === 'job:list' ? [success] : { success: true })) as InvokeMain;
+  const jobs = createJobs({ invoke, onEvent: () => () => {} });
+  await jobs.readList();
+  board.edit([{ type: 'nodes.remove', ids: ['wall'] }]);
+  createResults({ jobs, measure: async () => null, invoke }).settle(targetOn(board, { isShared: false }));
+  const content = () => board.store.getState().content;
+  await vi.waitFor(() => expect(content().nodes.map(({ id }) => id)).toEqual(['media_job']));
+  board.undo();
+  expect(content().edges).toMatchObject([{ source: 'wall', target: 'media_job' }]);
+  board.undo();
+  expect(content()).toMatchObject({ nodes: [{ id: 'wall' }], edges: [] });
+});
+
 test('lets the user redo what was undone before the result arrived, and cancel a newer run after it', async () => {
   const board = boardWith({ nodes: [wall, waiting] });
   startAddition(board, { merge: 'job' });

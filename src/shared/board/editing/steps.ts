@@ -148,12 +148,21 @@ export function keepPlacesInResizedFrames(
 
 /**
  * Applies the changes of a placeholder to the node that has replaced it. Otherwise, undoing the move of several items would
- * leave an image behind that has arrived since.
+ * leave an image behind that has arrived since, and undoing the deletion of its source would not connect them again.
  */
 export function withReplacedPlaceholders(step: BoardStep, { nodes }: BoardContent): BoardStep {
   const present = new Set(nodes.map(({ id }) => id));
+  const returning = new Set(step.flatMap(({ list, id, after }) => (list === 'nodes' && !after ? [id] : [])));
+  const currentId = (id: string) =>
+    present.has(id) || returning.has(id) ? id : (findReplacement(nodes, id)?.id ?? id);
   return step.map((change) => {
     const { list, id, before, after } = change;
+    if (list === 'edges' && before && !after) {
+      const edge = before as BoardEdge;
+      const [source, target] = [currentId(edge.source), currentId(edge.target)];
+      const isSame = source === edge.source && target === edge.target;
+      return isSame ? change : { ...change, before: { ...edge, source, target } };
+    }
     if (list !== 'nodes' || !before || !after || present.has(id)) return change;
     const replacement = findReplacement(nodes, id);
     return replacement ? changeOfReplacement(change, replacement) : change;
@@ -254,8 +263,10 @@ function removeAddedNodes(content: BoardContent, step: ListStep): BoardContent {
     (record, change) => isSameValue(record, change.after) || isInPlace(record, change),
   );
   if (!untouched.size) return content;
-  for (const id of content.edges.flatMap(({ source, target }) => [source, target])) {
-    if (untouched.delete(id)) step.skip(id);
+  for (const { source, target } of content.edges) {
+    // An AI result is connected to its source. If the source was deleted and restored, that edge is not part of the step.
+    const isResult = nodesById.get(target)?.data.sourceNodeId === source;
+    for (const id of isResult ? [source] : [source, target]) if (untouched.delete(id)) step.skip(id);
   }
   return removeNodes(content, untouched);
 }
