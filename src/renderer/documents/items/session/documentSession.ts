@@ -6,6 +6,7 @@
 import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { pause } from '../../../../shared/async/pause.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { isAccountScopeCurrent } from '../../../bridge/index.ts';
 import type { Draft, Drafts } from '../../../platform/drafts/drafts.ts';
 import type { createPageEditLeases } from '../pageEditLeases.ts';
 import { CLOSED_SESSION, type DocumentKind, type SessionState, type StoredDocument } from './documentKind.ts';
@@ -48,6 +49,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   let open: Doc | null = null;
   /** Documents that are still being saved after the user has left them. */
   const closings = new Map<string, Promise<unknown>>();
+  /** The same documents, for users who return to one of them. */
+  const left = new Map<string, Doc>();
   /**
    * Closed documents whose draft can't be sent before the user has opened them and decided. A draft with another revision is
    * a new one: the user has decided in another window.
@@ -195,15 +198,35 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     const doc = open;
     if (!doc) return { success: true };
     const closing = flush().finally(async () => {
+      const hasReturned = () => doc.closing !== closing;
+      if (hasReturned()) return;
       clearTimeout(doc.retry);
       await lease.release(doc);
+      if (hasReturned()) return;
       doc.endHold();
       if (closings.get(doc.id) === closing) closings.delete(doc.id);
+      if (left.get(doc.id) === doc) left.delete(doc.id);
     });
+    doc.closing = closing;
     closings.set(doc.id, closing);
+    left.set(doc.id, doc);
     open = null;
     onState(CLOSED_SESSION);
     return closing;
+  }
+
+  /**
+   * Continues with a document that the user has just left, if its changes are not sent yet. Without a connection, the user
+   * would otherwise wait for several seconds until sending them has failed.
+   */
+  function returnTo(id: string): Doc | null {
+    const doc = left.get(id);
+    // The content of other kinds is still being completed after the user has left them.
+    if (!doc || doc.content === null || !hasUnsentChanges(doc) || kind.completeContent) return null;
+    if (!isAccountScopeCurrent(doc.account)) return null;
+    left.delete(id);
+    if (closings.get(id) === doc.closing) closings.delete(id);
+    return Object.assign(doc, { closing: null, conflict: null, isUnreadable: false, hasFinishedEditing: false });
   }
 
   /**
@@ -364,9 +387,21 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
     async openDocument(id: string): Promise<void> {
       void closeDocument();
+      undecided.delete(id);
+      const returned = returnTo(id);
+      if (returned) {
+        open = returned;
+        onState({
+          ...CLOSED_SESSION,
+          contentSaveStatus: returned.saving ? 'saving' : 'idle',
+          unsentTitle: returned.title,
+          editLeaseStatus: returned.holdsLease ? 'editing' : 'idle',
+        });
+        await Promise.all([load(returned), lease.lookForHolder(returned)]);
+        return;
+      }
       const doc: Doc = openDocumentOf(id, drafts);
       doc.endHold = drafts.hold(id);
-      undecided.delete(id);
       open = doc;
       onState({ ...CLOSED_SESSION, detailLoading: true });
       await closings.get(id);

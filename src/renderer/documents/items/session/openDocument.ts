@@ -46,6 +46,8 @@ export interface OpenDocument<Content> {
   isLocked: boolean;
   isLockedByOwnAccount: boolean;
   hasFinishedEditing: boolean;
+  /** Sends the last changes after the user has left the document. Null while it is open. */
+  closing: Promise<unknown> | null;
   /** Lets other windows send the draft. */
   endHold: () => void;
 }
@@ -92,6 +94,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     isLocked: false,
     isLockedByOwnAccount: false,
     hasFinishedEditing: false,
+    closing: null,
     endHold: () => {},
   };
 }

@@ -347,6 +347,31 @@ test('shows unsent changes at once while the server does not answer', async () =
   expect([server.page.content, again.state().contentSaveStatus]).toEqual([text('mine, continued'), 'saved']);
 });
 
+test('shows a page at once that is opened again while its changes are still being sent', async () => {
+  const server = createServer();
+  const { detail, state } = server.openWindow('a1');
+  await detail.openPage('p');
+  Object.assign(server, { isOffline: true, delayMs: 7_000 });
+  detail.change(() => text('mine'));
+  for (const words of ['mine, continued', 'mine, completed']) {
+    void detail.closePage();
+    await vi.advanceTimersByTimeAsync(2_000);
+    void detail.openPage('p');
+    await vi.advanceTimersByTimeAsync(0);
+    expect(state()).toMatchObject({ detailLoading: false, selectedPageId: 'p' });
+    const shown = detail.blocks();
+    detail.change(() => [...shown, ...text(words)]);
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  await vi.advanceTimersByTimeAsync(30_000);
+  Object.assign(server, { isOffline: false, delayMs: 10 });
+  await vi.advanceTimersByTimeAsync(30_000);
+  const written = ['mine', 'mine, continued', 'mine, completed'].flatMap(text);
+  expect([server.page.content, state().contentSaveStatus, server.holder]).toEqual([written, 'saved', 'a1']);
+  await Promise.all([detail.closePage(), vi.advanceTimersByTimeAsync(1_000)]);
+  expect([server.holder, server.draftsOf('a')]).toEqual([null, []]);
+});
+
 test('keeps a title that was typed offline', async () => {
   const server = createServer();
   const killed = server.openWindow('a1');
