@@ -36,6 +36,7 @@ test.each([
   ['=IF(D1>50000,10%,5%)', undefined],
   ['=IF(D1>50000,C1,0)', undefined],
   ['=IF(D1>50000,D1*0.9,D1)', '₩#,##0'],
+  ['=IF(D1>0,F1+30,"")', undefined],
   ['=SUM(B1:D1)', '₩#,##0'],
   ['=SUM(D:D)/1.1', '₩#,##0'],
   ['=A1/SUM(A1:A9)', undefined],

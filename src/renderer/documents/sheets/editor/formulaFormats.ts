@@ -74,8 +74,11 @@ function formatOfFormula(formula: string, patternsOf: (reference: Reference) => 
   // Without a currency, these may be millimeters: 2,400 * 2,700 / 1000000 is 6.48 m², and must not be shown as 6.
   if (!currency && (divisor >= 0 || /(?<!\d)0?\.00/.test(code))) return null;
   if (!currency && !isScaled && !hasDecimals(amount) && patterns.some(hasDecimals)) return null;
+  const isChoice = /\bIFS?\(/i.test(code);
+  // The due date in =IF(A1>0,B1+30,"") would be shown as 46,385.
+  if (isChoice && patterns.some((pattern) => pattern && numfmt.isDateFormat(pattern))) return null;
   // The discount in =IF(A1>1000000,10%,5%) would be shown as 0.
-  const hasRate = /\.\d|%/.test(code) || (/\bIFS?\(/i.test(code) && patterns.some((own) => typeOf(own) === 'percent'));
+  const hasRate = /\.\d|%/.test(code) || (isChoice && patterns.some((pattern) => typeOf(pattern) === 'percent'));
   if (!isScaled && hasRate) return null;
   // A price in dollars times the exchange rate is not in dollars.
   return isScaled && typeOf(amount) === 'currency' && !/[₩원]/.test(amount) ? null : amount;
