@@ -41,12 +41,13 @@ const LEAST_PRICE = 1_000;
 /** Where the unit is in tables that are pasted in the order of the estimate. */
 const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u: 0, p: -1 };
 export const TOTAL =
-  /합\s*계|[소총]\s*계|^계$|총\s*(?:액|금액|공사|견적)|직접\s*공사비|부가\s*(?:가치)?세|공급가|^sum$|total|\bvat\b/i;
+  /합\s*계|[소총]\s*계|^계$|총\s*(?:액|금액|공사|견적)|최종\s*(?:금액|견적)|직접\s*공사비|부가\s*(?:가치)?세|공급가|^sum$|total|\bvat\b/i;
 /** Unlike "Total painting", which can also be an item. */
 const CLEAR_TOTAL = new RegExp(
   `(?:${TOTAL.source})(?:[합계금액비가원]|공사|견적|포함|별도|제외|amount|price|cost|due|(?:in|ex)cl\\w*|with(?:out)?|tax|vat|[^\\p{L}])*$`,
   'iu',
 );
+const DISCOUNT = /(?:할인|절[사삭]|에누리|네고|단수\s*(?:정리|조정)|discount)(?:\s*금?액)?[^\p{L}]*$/iu;
 const ROW_NUMBER = /^(?:no\.?|#|번호|순번|연번)$/;
 const HEADER_LINES = 10;
 /** Every combination of three columns is tried, which would take too long in a very wide table. */
@@ -101,7 +102,11 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
     // The other values of an overwritten row belong to its earlier name.
     const missing = text === undefined ? undefined : '';
     const count = separate ? line[quantity] : quantityWithDays(line, { quantity, price, amount });
-    return [text, count ?? missing, line[unit] ?? missing, unitPrice ?? missing, total ?? line[amount]];
+    const cells = [text, count ?? missing, line[unit] ?? missing, unitPrice ?? missing, total ?? line[amount]];
+    // Many discounts are written without a sign and would be added to the total.
+    const isDiscount = DISCOUNT.test(text ?? '') && !TOTAL.test(text ?? '');
+    const hasSign = cells.some((cell) => cleanEstimatePriceText(cell).startsWith('-'));
+    return isDiscount && !hasSign ? [...cells.slice(0, 3), ...cells.slice(3).map(asDiscount)] : cells;
   });
 }
 
@@ -131,6 +136,11 @@ function discountedPrice(
   const reduced = sum / count;
   const hasDiscount = sum > 0 && discount > 1 && line.slice(price + 1, amount).some(isDiscount);
   return hasDiscount && Number.isInteger(reduced) ? String(reduced) : line[price];
+}
+
+function asDiscount(price: string | undefined): string | undefined {
+  const digits = isPlainNumber(price) ? cleanEstimatePriceText(price) : '';
+  return Number(digits) > 0 ? `-${digits}` : price;
 }
 
 export function isClearTotal(text = ''): boolean {

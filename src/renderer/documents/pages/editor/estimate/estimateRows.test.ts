@@ -33,7 +33,13 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
     row('Returned', '2', 'ea', '-30000'),
     row('Credit', '1', 'ea', '7000'),
   ]);
-  expect(skipped).toEqual({ skippedCells: 3, shortenedNumbers: 3, changedAmounts: 1, skippedRows: 0 });
+  expect(skipped).toEqual({
+    skippedCells: 3,
+    shortenedNumbers: 3,
+    changedAmounts: 1,
+    skippedRows: 0,
+    isDoubled: false,
+  });
 
   const quantities = pasteEstimateCells(data, { row: 0, field: 'q' }, [['two'], ['two']]).data.items;
   expect(quantities.slice(0, 2)).toEqual([row('Skirting', '18.00', 'm', '9500'), row('Discount', '0', '', '-50000')]);
@@ -84,6 +90,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     'a discount without a price',
     ['Door|2|ea|350000|700000', 'Discount||||-20000', 'Total||||680000'],
     [DOOR, row('Discount', '', '', '-20000')],
+  ],
+  [
+    'discounts without a sign',
+    ['철거|1,500,000', '특별 할인|42,000', '합계|1,458,000'],
+    [row('철거', '', '', '1500000'), row('특별 할인', '', '', '-42000')],
   ],
   [
     'lump sums without a price',
