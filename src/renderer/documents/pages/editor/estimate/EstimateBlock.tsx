@@ -180,7 +180,7 @@ function LiveEstimate({
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
       const { data: next, ...result } = pasteEstimateCells(data, place, lines);
-      const { skippedCells, shortenedNumbers, changedAmounts, skippedRows } = result;
+      const { skippedCells, shortenedNumbers, changedAmounts, skippedRows, isDoubled } = result;
       change(next);
       if (skippedCells)
         addToast({ type: 'warning', message: i18n.t('estimate:pasteSkipped', { count: skippedCells }) });
@@ -188,6 +188,7 @@ function LiveEstimate({
         addToast({ type: 'warning', message: i18n.t('estimate:pasteCut', { count: shortenedNumbers }) });
       if (changedAmounts)
         addToast({ type: 'warning', message: i18n.t('estimate:pasteChanged', { count: changedAmounts }) });
+      if (isDoubled) addToast({ type: 'warning', message: i18n.t('estimate:pasteDoubled') });
       if (lines.flat().some(({ length }) => length > ESTIMATE_DESCRIPTION_MAX))
         addToast({ type: 'warning', message: i18n.t('estimate:textCut', { max: ESTIMATE_DESCRIPTION_MAX }) });
       if (skippedRows) {

@@ -56,6 +56,20 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   expect(withoutTotals.skippedRows).toBe(0);
 });
 
+test('reports that a copied table contains its items twice', () => {
+  const lines = [
+    ['Doors'],
+    DOOR_CELLS,
+    ['Handles'],
+    ['Handle', '4', 'ea', '9000', '36000'],
+    ['Joinery', '1', 'lot', '736000', '736000'],
+  ];
+  const paste = (end: string[][]) =>
+    pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, [...lines, ...end]);
+  expect(paste([['Total', '', '', '', '736000']]).isDoubled).toBe(true);
+  expect(paste([['Total', '', '', '', '1472000']]).isDoubled).toBe(false);
+});
+
 const DOOR_CELLS = ['Door', '2', 'ea', '350000', '700000'];
 const BOARDS = row('합판 12T', '10', '장', '45000');
 const DOOR = row('Door', '2', 'ea', '350000');

@@ -31,7 +31,8 @@ const LOST_DECIMALS: Partial<Record<EstimateItemField, RegExp>> = { p: /\.\d*[1-
  * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. `skippedCells` counts
  * the texts that are not numbers, and `shortenedNumbers` the prices and quantities that lost decimals. The cell behind the
  * price is the amount, which is always calculated. `changedAmounts` counts the rows where the result is different. Leaves out
- * the rows with correct totals.
+ * the rows with correct totals. `isDoubled` is true if the sum is twice a copied total, because the table contains its items
+ * twice, for example in a summary.
  */
 export function pasteEstimateCells(
   data: EstimateDocument,
@@ -43,6 +44,7 @@ export function pasteEstimateCells(
   shortenedNumbers: number;
   changedAmounts: number;
   skippedRows: number;
+  isDoubled: boolean;
 } {
   const arranged = arrangeEstimateColumns(lines, start.field);
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start.field));
@@ -88,6 +90,11 @@ export function pasteEstimateCells(
     if (amount !== null || !isSumOfRows(amounts, index, text, sum, true)) changedAmounts += 1;
     else if (TOTAL.test(text)) copiedTotals.add(row);
   }
+  const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
+  const isDoubled = rows.some(
+    (line, index) =>
+      copiedTotals.has(start.row + index) && Number(cleanEstimatePriceText(line[fields.length])) * 2 === sum,
+  );
   // The estimate has its own total, and the client would see the copied ones without an amount.
   const items = next.items.filter((_, row) => !copiedTotals.has(row));
   return {
@@ -96,6 +103,7 @@ export function pasteEstimateCells(
     shortenedNumbers,
     changedAmounts,
     skippedRows: Math.max(0, copiedRows.length - PASTED_MAX) + Math.max(0, items.length - ESTIMATE_ITEM_MAX),
+    isDoubled,
   };
 }
 
