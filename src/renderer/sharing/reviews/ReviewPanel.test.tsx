@@ -1,16 +1,14 @@
 // @vitest-environment jsdom
-import { MantineProvider } from '@mantine/core';
 import { act } from 'react';
-import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showPanel } from '../../board/screen/sidePanel.ts';
+import { openTestScreen } from '../../ui/testScreen.ts';
 import type { BoardReview } from './boardReview.ts';
 import { ReviewPanel } from './ReviewPanel.tsx';
 import { reviewUi } from './reviewUi.ts';
 
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.mock('../../project/session/BoardSessionContext.ts', () => ({
   useBoardSession: () => ({ boardId: 'b', canvasId: 'c' }),
 }));
@@ -33,25 +31,14 @@ test.each([
     addEventListener() {},
     removeEventListener() {},
   }));
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
   const store = createStore(() => ({ status: 'ready', canWrite: true, threads: [thread], unread: new Set() }));
   const review = { userId: 'u', boardId: 'b', store, authors: createStore(() => new Map()) } as unknown as BoardReview;
   const state = createStore(() => ({ scene: { byId: new Map() } }));
   const canvas = { state, viewport: { reveal() {} } } as unknown as BoardCanvasCore;
-  const screen = document.createElement('div');
-  const root = createRoot(screen);
-  const panel = <ReviewPanel review={review} canvas={canvas} />;
   showPanel('reviews');
-  await act(async () => root.render(<MantineProvider>{panel}</MantineProvider>));
+  const { screen, close } = await openTestScreen(<ReviewPanel review={review} canvas={canvas} />);
   await act(async () => screen.querySelector<HTMLButtonElement>('li button')?.click());
   expect(reviewUi.getState().threadId).toBe('thread_1');
   expect(screen.querySelector('aside') === null).toBe(isPhone);
-  await act(async () => root.unmount());
+  await close();
 });
