@@ -14,7 +14,10 @@ import { formatNewFormulas } from './formulaFormats.ts';
 
 const cell = (v: number, pattern?: string) => ({ v, t: 2, ...(pattern && { s: { n: { pattern } } }) });
 
-/** Row 1 has a price, a quantity, a rate, a price in won, one in dollars, a date, a number of pieces and two areas. */
+/**
+ * Row 1 has a price, a quantity, a rate, a price in won, one in dollars, a date, a number of pieces, two areas and a price
+ * with a Korean unit.
+ */
 const ROW = [
   cell(85_000, '#,##0'),
   cell(24),
@@ -25,6 +28,7 @@ const ROW = [
   cell(1200, '#,##0" pcs"'),
   cell(35.5),
   cell(1200.5, '#,##0.0'),
+  cell(85_000, '#,##0"원"'),
 ];
 
 test.each([
@@ -39,6 +43,7 @@ test.each([
   ['=IF(D1>0,F1+30,"")', undefined],
   ['=SUM(B1:D1)', '₩#,##0'],
   ['=SUM(D:D)/1.1', '₩#,##0'],
+  ['=J1/1.1', '#,##0"원"'],
   ['=A1/SUM(A1:A9)', undefined],
   ['=COUNT(A1:D1)', undefined],
   ['=E1*1380', undefined],
@@ -59,7 +64,7 @@ test.each([
   const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
     id: 'w',
     sheetOrder: ['s'],
-    sheets: { s: { id: 's', rowCount: 9, columnCount: 9, cellData: { 0: { ...ROW }, 1: { 0: result } } } },
+    sheets: { s: { id: 's', rowCount: 9, columnCount: 10, cellData: { 0: { ...ROW }, 1: { 0: result } } } },
   });
   const injector = univer.__getInjector();
   injector.get(IUniverInstanceService).focusUnit('w');

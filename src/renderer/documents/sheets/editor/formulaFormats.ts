@@ -61,7 +61,7 @@ function formatOfFormula(formula: string, patternsOf: (reference: Reference) => 
   const read = (part: string) => referencesIn(withRowNumbers(part)).flatMap(patternsOf);
   const patterns = read(code);
   const amounts = patterns.filter(isAmount);
-  const currency = amounts.find((pattern) => typeOf(pattern) === 'currency');
+  const currency = amounts.find((pattern) => typeOf(pattern) === 'currency' || isWon(pattern));
   const amount = currency ?? amounts.find(hasDecimals) ?? amounts[0];
   const isScaled = /[*/]|PRODUCT\(/i.test(code);
   if (!amount) {
@@ -81,8 +81,10 @@ function formatOfFormula(formula: string, patternsOf: (reference: Reference) => 
   const hasRate = /\.\d|%/.test(code) || (isChoice && patterns.some((pattern) => typeOf(pattern) === 'percent'));
   if (!isScaled && hasRate) return null;
   // A price in dollars times the exchange rate is not in dollars.
-  return isScaled && typeOf(amount) === 'currency' && !/[₩원]/.test(amount) ? null : amount;
+  return isScaled && typeOf(amount) === 'currency' && !isWon(amount) ? null : amount;
 }
+
+const isWon = (pattern: string) => /[₩원]/.test(pattern);
 
 const typeOf = (pattern: string | undefined) => (pattern ? numfmt.getFormatInfo(pattern).type : undefined);
 
