@@ -87,6 +87,7 @@ export async function chooseOfficeFiles(boardId: ProjectId, onAdded?: (file: Add
 
 /** Creates an empty document, or an estimate in Excel. */
 export async function createOfficeFile(boardId: ProjectId, kind: 'docx' | 'hwpx' | 'xlsx'): Promise<AddedFile | null> {
+  const notice = addToast({ message: t('officeFiles:creating'), duration: 0 });
   try {
     const file = kind === 'xlsx' ? await createEstimateSheet(boardId) : await createEmptyFile(boardId, kind);
     await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list shows an error with a retry button.
@@ -94,6 +95,8 @@ export async function createOfficeFile(boardId: ProjectId, kind: 'docx' | 'hwpx'
   } catch (error) {
     addToast({ type: 'error', title: t('officeFiles:createFailed'), message: describeOfficeError(error) });
     return null;
+  } finally {
+    dismissToast(notice);
   }
 }
 

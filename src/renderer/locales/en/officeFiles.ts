@@ -94,6 +94,7 @@ const officeFiles: English<typeof korean> = {
   },
   adding: 'Adding “{{name}}”',
   addFailed: 'Couldn’t add “{{name}}”',
+  creating: 'Creating the document',
   createFailed: 'Couldn’t create the document',
   renameFailed: 'Couldn’t rename the file',
   copyFailed: 'Couldn’t copy the file',

@@ -91,6 +91,7 @@ const officeFiles = {
   },
   adding: '‘{{name}}’ 추가하는 중',
   addFailed: '‘{{name}}’ 파일을 추가하지 못했어요',
+  creating: '문서를 만드는 중',
   createFailed: '문서를 만들지 못했어요',
   renameFailed: '이름을 바꾸지 못했어요',
   copyFailed: '복사하지 못했어요',
