@@ -27,6 +27,9 @@ const WATCH_MS = 4_000;
 const LOADING_CHECK_MS = 200;
 const SAVE_TIMES = { delayMs: 800, maxWaitMs: 5_000 };
 const DRAFT_TIMES = { delayMs: 200, maxWaitMs: 1_000 };
+/** How long copies wait for the changes of another window. With a connection, it sends them within two seconds. */
+const OTHER_WINDOW_MS = 5_000;
+const OTHER_WINDOW_CHECK_MS = 200;
 
 export interface DocumentSessionParts<Content> {
   kind: DocumentKind<Content>;
@@ -252,7 +255,16 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     });
     closings.set(id, sending);
     await sending.finally(() => closings.delete(id));
+    if (open?.id !== id && (await drafts.isHeld(id))) await waitForOtherWindow(id);
     return !(await drafts.of(id).read());
+  }
+
+  /** A window sends the changes of its open document itself. Without waiting, a copy would lack the last words. */
+  async function waitForOtherWindow(id: string): Promise<void> {
+    // They may not even be in the draft yet.
+    await pause(DRAFT_TIMES.maxWaitMs);
+    for (let ms = 0; ms < OTHER_WINDOW_MS && (await drafts.of(id).read()); ms += OTHER_WINDOW_CHECK_MS)
+      await pause(OTHER_WINDOW_CHECK_MS);
   }
 
   async function waitForClosing(id: string): Promise<void> {

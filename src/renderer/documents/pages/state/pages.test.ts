@@ -426,8 +426,9 @@ test('sends a page that was closed offline, unless it is open in another window 
   };
   await typeOffline(first, 'mine');
   server.isOffline = false;
-  expect(await other.detail.sendDraft('p')).toBe(false);
-  expect(server.page.content).toEqual(text('old'));
+  const sent = other.detail.sendDraft('p');
+  await vi.advanceTimersByTimeAsync(7_000);
+  expect([await sent, server.page.content]).toEqual([false, text('old')]);
   server.isOffline = true;
   await first.detail.closePage();
   Object.assign(server, { isOffline: false, holder: null, isDeleted: true });
@@ -454,6 +455,16 @@ test('sends a page that was closed offline, unless it is open in another window 
   expect(await other.detail.sendDraft('p')).toBe(true);
   expect([server.page.content, other.detail.hasDraftConflict('p')]).toEqual([text('later'), false]);
   expect(await other.detail.sendDraft('p'), 'nothing is unsent').toBe(true);
+});
+
+test('waits for the last words of another window before a page is copied', async () => {
+  const server = createServer();
+  const [writer, list] = ['a1', 'a2'].map(server.openWindow) as [Window, Window];
+  await writer.detail.openPage('p');
+  writer.detail.change(() => text('last words'));
+  const contentOfCopy = list.detail.sendDraft('p').then((isSent) => isSent && server.page.content);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(await contentOfCopy).toEqual(text('last words'));
 });
 
 test('stays read-only while it tries to save a letter that was typed after somebody else had begun', async () => {
