@@ -400,6 +400,7 @@ const canvas: English<typeof korean> = {
     ganttColumns: { name: 'Task', assignee: 'Assignee', start: 'Start', end: 'End', duration: 'Days', period: 'Dates' },
     deleted: 'Deleted “{{name}}”',
     deletedByOthers: 'Couldn’t rename “{{name}}”, because somebody else has deleted it.',
+    delay: 'Start after the previous task',
     unlink: 'Remove dependency',
     linkOf: '{{source}}, then {{target}}',
     linkRefused: {

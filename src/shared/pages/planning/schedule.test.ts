@@ -6,6 +6,7 @@ import { createLink, createLinkCheck, linkRefusal } from './planningLinks.ts';
 import { createQuickTask, type PlanningTask, planningTaskForm } from './planningTask.ts';
 import {
   addTask,
+  delaySuccessors,
   deleteTask,
   indentTask,
   linkTasks,
@@ -103,6 +104,7 @@ test('moves successors to working days and adjusts groups to their tasks', () =>
   // Tasks are never moved to an earlier day automatically, and users may place them too early.
   const early = moveTask('floor', { start: '2026-03-03' })(before);
   expect(delayOf(early.ganttTasks, 'walls', 'floor')).toBe(2);
+  expect(delayOf(delaySuccessors('walls')(early).ganttTasks, 'walls', 'floor')).toBe(0);
 });
 
 test('rejects circular dependencies and ignores existing ones', () => {

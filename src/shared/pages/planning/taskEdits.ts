@@ -97,6 +97,14 @@ export function linkTasks(source: string, target: string): PlanningUpdate {
   };
 }
 
+/**
+ * Moves the tasks that depend on this one and start too early. That happens if the user has moved them there, or if two
+ * people have changed linked tasks at the same time.
+ */
+export function delaySuccessors(taskId: string): PlanningUpdate {
+  return withUpdatedSchedule((planning) => planning, taskId);
+}
+
 export function unlinkTasks(linkId: string): PlanningUpdate {
   return (planning) => ({ ...planning, ganttLinks: planning.ganttLinks.filter(({ id }) => id !== linkId) });
 }

@@ -48,6 +48,8 @@ export interface GanttChartProps {
   onMove: (taskId: string, wanted: { start?: string; days?: number }) => void;
   onLink: (source: string, target: string) => void;
   onUnlink: (linkId: string) => void;
+  /** Moves the second task after the first one, if it starts too early. */
+  onDelay: (link: PlanningLink) => void;
   /** Rendered below the last task. */
   footer?: ReactNode;
 }
@@ -55,7 +57,7 @@ export interface GanttChartProps {
 export const ROW_HEIGHT = 36;
 
 export function GanttChart(props: GanttChartProps) {
-  const { ref, tasks, links, canEdit, dayWidth, selected, onSelect, onMove, onLink, onUnlink, footer } = props;
+  const { ref, tasks, links, canEdit, dayWidth, selected, onSelect, onMove, onLink, onUnlink, onDelay, footer } = props;
   const { t, i18n } = useTranslation('canvas');
   const scroller = useRef<HTMLDivElement>(null);
   const { ref: measured, width } = useElementSize();
@@ -231,11 +233,13 @@ export function GanttChart(props: GanttChartProps) {
       </div>
       <PointMenu
         anchor={linkMenu?.anchor ?? null}
-        groups={() => [
-          {
-            entries: [{ label: t('planning.unlink'), danger: true, run: () => linkMenu && onUnlink(linkMenu.link.id) }],
-          },
-        ]}
+        groups={() => {
+          if (!linkMenu) return [];
+          const { link } = linkMenu;
+          const delay = { label: t('planning.delay'), run: () => onDelay(link) };
+          const unlink = { label: t('planning.unlink'), danger: true, run: () => onUnlink(link.id) };
+          return [{ entries: [isLinkLate(tasks, link) && delay, unlink] }];
+        }}
         onClose={() => setLinkMenu(null)}
       />
     </div>

@@ -314,6 +314,7 @@ export function BoardPlanningGanttPage({
             onMove={(taskId, wanted) => context?.moveTask(taskId, wanted)}
             onLink={link}
             onUnlink={(linkId) => change(edits.unlinkTasks(linkId))}
+            onDelay={({ source }) => change(edits.delaySuccessors(source))}
             footer={quickAdd}
           />
         </div>
