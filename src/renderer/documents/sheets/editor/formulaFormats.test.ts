@@ -1,16 +1,8 @@
-import { SetRangeValuesCommand, UniverSheetsPlugin } from '@univerjs/preset-sheets-core';
-import {
-  ICommandService,
-  IUniverInstanceService,
-  type IWorkbookData,
-  LocaleType,
-  UndoCommand,
-  Univer,
-  UniverInstanceType,
-  type Workbook,
-} from '@univerjs/presets';
+import { SetRangeValuesCommand } from '@univerjs/preset-sheets-core';
+import { UndoCommand } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { formatNewFormulas } from './formulaFormats.ts';
+import { openTestWorkbook } from './testWorkbook.ts';
 
 const cell = (v: number, pattern?: string) => ({ v, t: 2, ...(pattern && { s: { n: { pattern } } }) });
 
@@ -58,18 +50,11 @@ test.each([
   ['=F1+B1', undefined],
   ['=A1*B1', '0.0', '0.0'],
 ])('%s has the format %s', async (f, expected, own?: string) => {
-  const univer = new Univer({ locale: LocaleType.KO_KR, locales: { [LocaleType.KO_KR]: {} } });
-  univer.registerPlugin(UniverSheetsPlugin);
   const result = own ? { s: { n: { pattern: own } } } : {};
-  const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
-    id: 'w',
-    sheetOrder: ['s'],
-    sheets: { s: { id: 's', rowCount: 9, columnCount: 10, cellData: { 0: { ...ROW }, 1: { 0: result } } } },
+  const { workbook, injector, commands, close } = openTestWorkbook({
+    s: { columnCount: 10, cellData: { 0: { ...ROW }, 1: { 0: result } } },
   });
-  const injector = univer.__getInjector();
-  injector.get(IUniverInstanceService).focusUnit('w');
   formatNewFormulas(injector);
-  const commands = injector.get(ICommandService);
   const range = { startRow: 1, endRow: 1, startColumn: 0, endColumn: 0 };
   commands.syncExecuteCommand(SetRangeValuesCommand.id, { unitId: 'w', subUnitId: 's', range, value: { f } });
   const sheet = workbook.getSheetBySheetId('s');
@@ -77,5 +62,5 @@ test.each([
   await commands.executeCommand(UndoCommand.id);
   expect(sheet?.getCellRaw(1, 0)?.f).toBeFalsy();
   expect(sheet?.getComposedCellStyle(1, 0).n?.pattern).toBe(own);
-  univer.dispose();
+  close();
 });

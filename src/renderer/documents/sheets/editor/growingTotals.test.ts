@@ -14,59 +14,36 @@ import {
   RemoveRowCommand,
   ReorderRangeCommand,
   SetRangeValuesCommand,
-  UniverFormulaEnginePlugin,
-  UniverSheetsFormulaPlugin,
-  UniverSheetsPlugin,
 } from '@univerjs/preset-sheets-core';
 import {
   Direction,
   type ICellData,
-  ICommandService,
   type IRange,
-  IUniverInstanceService,
-  type IWorkbookData,
-  LifecycleService,
-  LifecycleStages,
-  LocaleType,
   ObjectMatrix,
   RANGE_TYPE,
   RedoCommand,
   UndoCommand,
-  Univer,
-  UniverInstanceType,
-  type Workbook,
 } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
 import { referencesIn } from './formulaReferences.ts';
 import { addNewRowsToTotals } from './growingTotals.ts';
+import { openTestWorkbook } from './testWorkbook.ts';
 
 type Value = string | number | null;
 const toCell = (value: Value): ICellData => (String(value).startsWith('=') ? { f: String(value) } : { v: value });
 
 /** Opens a workbook with these tabs and rows. The first tab is shown. */
 function openWorkbook(tabs: Record<string, Value[][]>) {
-  const univer = new Univer({ locale: LocaleType.EN_US, locales: { [LocaleType.EN_US]: {} } });
-  univer.registerPlugin(UniverSheetsPlugin);
-  univer.registerPlugin(UniverFormulaEnginePlugin);
-  univer.registerPlugin(UniverSheetsFormulaPlugin);
   const sheets = Object.entries(tabs).map(([name, rows]) => {
     const cellsOf = (row: Value[]) =>
       Object.fromEntries(row.flatMap((value, column) => (value === null ? [] : [[column, toCell(value)]])));
     const cellData = Object.fromEntries(rows.map((row, index) => [index, cellsOf(row)]));
-    return [name, { id: name, name, rowCount: 200, columnCount: 9, cellData }];
+    return [name, { rowCount: 200, cellData }];
   });
-  const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
-    id: 'w',
-    sheetOrder: Object.keys(tabs),
-    sheets: Object.fromEntries(sheets),
-  });
-  const injector = univer.__getInjector();
-  injector.get(LifecycleService).stage = LifecycleStages.Rendered;
-  injector.get(IUniverInstanceService).focusUnit('w');
+  const { workbook, injector, commands, close } = openTestWorkbook(Object.fromEntries(sheets));
   const addClipboardHook = vi.fn<(hook: ISheetClipboardHook) => void>();
   injector.add([ISheetClipboardService, { useValue: { addClipboardHook } as never }]);
   addNewRowsToTotals(injector);
-  const commands = injector.get(ICommandService);
   const formulas = injector.get(FormulaDataModel);
   const [shown = ''] = Object.keys(tabs);
   const ids = { unitId: 'w', subUnitId: shown };
@@ -120,7 +97,7 @@ function openWorkbook(tabs: Record<string, Value[][]>) {
     cell,
     undo: () => commands.syncExecuteCommand(UndoCommand.id),
     redo: () => commands.syncExecuteCommand(RedoCommand.id),
-    close: () => univer.dispose(),
+    close,
   };
 }
 

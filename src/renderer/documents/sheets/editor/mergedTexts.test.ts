@@ -1,45 +1,20 @@
-import {
-  RemoveRowCommand,
-  UniverFormulaEnginePlugin,
-  UniverSheetsFormulaPlugin,
-  UniverSheetsPlugin,
-} from '@univerjs/preset-sheets-core';
-import {
-  ICommandService,
-  IUniverInstanceService,
-  type IWorkbookData,
-  LifecycleService,
-  LifecycleStages,
-  LocaleType,
-  UndoCommand,
-  Univer,
-  UniverInstanceType,
-  type Workbook,
-} from '@univerjs/presets';
+import { RemoveRowCommand } from '@univerjs/preset-sheets-core';
+import { UndoCommand } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { keepMergedTexts } from './mergedTexts.ts';
+import { openTestWorkbook } from './testWorkbook.ts';
 
 test('keeps the text and formula of merged cells when their first row is deleted', async () => {
-  const univer = new Univer({ locale: LocaleType.EN_US, locales: { [LocaleType.EN_US]: {} } });
-  univer.registerPlugin(UniverSheetsPlugin);
-  univer.registerPlugin(UniverFormulaEnginePlugin);
-  univer.registerPlugin(UniverSheetsFormulaPlugin);
   const merged = (column: number) => ({ startRow: 0, endRow: 2, startColumn: column, endColumn: column });
   const cellData = {
     0: { 0: { v: 'Kitchen', s: { bl: 1 } }, 1: { v: 5 }, 2: { f: '=SUM(B1:B3)' } },
     1: { 1: { v: 6 } },
     2: { 1: { v: 7 } },
   };
-  const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
-    id: 'w',
-    sheetOrder: ['s'],
-    sheets: { s: { id: 's', rowCount: 9, columnCount: 9, cellData, mergeData: [merged(0), merged(2)] } },
+  const { workbook, injector, commands, close } = openTestWorkbook({
+    s: { cellData, mergeData: [merged(0), merged(2)] },
   });
-  const injector = univer.__getInjector();
-  injector.get(LifecycleService).stage = LifecycleStages.Rendered;
-  injector.get(IUniverInstanceService).focusUnit('w');
   keepMergedTexts(injector);
-  const commands = injector.get(ICommandService);
   const cellAt = (row: number, column: number) => workbook.getSheetBySheetId('s')?.getCellRaw(row, column);
   const texts = () => [cellAt(0, 0)?.v, cellAt(0, 2)?.f];
 
@@ -49,5 +24,5 @@ test('keeps the text and formula of merged cells when their first row is deleted
   commands.syncExecuteCommand(UndoCommand.id);
   expect(texts()).toEqual(['Kitchen', '=SUM(B1:B3)']);
   expect([cellAt(1, 0)?.v, cellAt(1, 0)?.s, cellAt(1, 2)?.f]).toEqual([undefined, undefined, undefined]);
-  univer.dispose();
+  close();
 });

@@ -1,22 +1,8 @@
-import {
-  SheetsSelectionsService,
-  UniverFormulaEnginePlugin,
-  UniverSheetsFormulaPlugin,
-  UniverSheetsPlugin,
-} from '@univerjs/preset-sheets-core';
-import {
-  type ICellData,
-  IUniverInstanceService,
-  type IWorkbookData,
-  LifecycleService,
-  LifecycleStages,
-  LocaleType,
-  Univer,
-  UniverInstanceType,
-  type Workbook,
-} from '@univerjs/presets';
+import { SheetsSelectionsService } from '@univerjs/preset-sheets-core';
+import type { ICellData, IWorksheetData } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { sortedRows, sortTable } from './sortRows.ts';
+import { openTestWorkbook } from './testWorkbook.ts';
 
 const TABLE: (string | number | ICellData)[][] = [
   ['Estimate'],
@@ -29,24 +15,13 @@ const TABLE: (string | number | ICellData)[][] = [
 ];
 
 /** Sorts by the second column, and returns its values or formulas. */
-function sorted(mergeData: IWorkbookData['sheets'][string]['mergeData'], table = TABLE) {
-  const univer = new Univer({ locale: LocaleType.EN_US, locales: { [LocaleType.EN_US]: {} } });
-  univer.registerPlugin(UniverSheetsPlugin);
-  univer.registerPlugin(UniverFormulaEnginePlugin);
-  univer.registerPlugin(UniverSheetsFormulaPlugin);
+function sorted(mergeData: IWorksheetData['mergeData'], table = TABLE) {
   const cellOf = (value: string | number | ICellData): ICellData => {
     if (typeof value === 'object') return value;
     return typeof value === 'string' && value.startsWith('=') ? { f: value } : { v: value };
   };
   const cellData = Object.fromEntries(table.map((row, index) => [index, { ...row.map(cellOf) }]));
-  const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
-    id: 'w',
-    sheetOrder: ['s'],
-    sheets: { s: { id: 's', rowCount: 9, columnCount: 5, cellData, mergeData, rowData: { 4: { hd: 1 } } } },
-  });
-  const injector = univer.__getInjector();
-  injector.get(LifecycleService).stage = LifecycleStages.Rendered;
-  injector.get(IUniverInstanceService).focusUnit('w');
+  const { workbook, injector, close } = openTestWorkbook({ s: { cellData, mergeData, rowData: { 4: { hd: 1 } } } });
   const range = { startRow: 3, endRow: 3, startColumn: 1, endColumn: 1 };
   injector.get(SheetsSelectionsService).setSelections([{ range, primary: null, style: null }]);
   const problem = sortTable(injector, false);
@@ -54,7 +29,7 @@ function sorted(mergeData: IWorkbookData['sheets'][string]['mergeData'], table =
   const shown = table.map((_, row) =>
     [0, 1, 2].map((column) => cells?.getValue(row, column)?.f ?? cells?.getValue(row, column)?.v),
   );
-  univer.dispose();
+  close();
   return { problem, items: shown.slice(2, 7) };
 }
 
