@@ -67,9 +67,15 @@ export function createHistory(start: PageState) {
     /**
      * Adds objects that were loading while the user went on editing. Their step is placed below the edits since `startedAt`.
      * Otherwise, undo would remove them instead of the last edit. `changed` contains the new JSON of other objects that had
-     * to change with them, such as the legend. `page` is set if the page has changed with them, too.
+     * to change with them, such as the legend. `changePage` changes the JSON of the page, for example its scale. It must keep
+     * the rest, which can differ between the steps.
      */
-    insert(added: readonly string[], startedAt: number, changed: ReadonlyMap<string, string>, page?: string): void {
+    insert(
+      added: readonly string[],
+      startedAt: number,
+      changed: ReadonlyMap<string, string>,
+      changePage = (page: string) => page,
+    ): void {
       const withAdded = (objects: readonly string[]) => [...objects.map((json) => changed.get(json) ?? json), ...added];
       // As after any other change, earlier undone steps can't be redone. Otherwise, a paste that was undone could come back at
       // the same place as this one.
@@ -79,10 +85,10 @@ export function createHistory(start: PageState) {
         steps.findLastIndex(({ at }, index) => index <= position && at <= startedAt),
       );
       const below = steps[place] ?? start;
-      const next = { objects: withAdded(below.objects), page: page ?? below.page, at: startedAt };
+      const next = { objects: withAdded(below.objects), page: changePage(below.page), at: startedAt };
       for (const step of steps.slice(place + 1)) {
         step.objects = withAdded(step.objects);
-        step.page = page ?? step.page;
+        step.page = changePage(step.page);
       }
       steps = steps.toSpliced(place + 1, 0, next);
       position += 1;

@@ -154,6 +154,21 @@ test('undo restores the background of the page before it changes objects', async
   expect(surface.ownObjects()).toHaveLength(2);
 });
 
+test('undoes a background that was chosen while measures with another scale were being pasted', async () => {
+  const surface = createSurface();
+  const page = { ...pageOf({ id: 'page' }), own: [] };
+  await surface.show(page);
+  surface.setBackground({ ...page.background, color: '#E3B341' });
+  const measure = { ...page.measure, mmPerPx: 10 };
+  const isScaled = surface.adoptScale(measure);
+  const pasted = new Rect({ width: 10, height: 10 });
+  surface.add(pasted);
+  surface.commitArrived([pasted], Date.now() - 1_000, { isScaled });
+  await surface.undo();
+  expect(surface.page()).toMatchObject({ background: page.background, measure });
+  expect(surface.ownObjects()).toHaveLength(1);
+});
+
 test('undo keeps the background that another user has chosen meanwhile', async () => {
   const surface = createSurface();
   const page = { ...pageOf({ id: 'page' }), own: [] };

@@ -205,13 +205,15 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     changeCount += 1;
     const before = stateOf().objects;
     refreshLegend();
-    const { objects: texts, page: pageState } = stateOf();
+    const texts = stateOf().objects;
     // Compare ids: a legend that has arrived may just have been replaced by one with the measures of this page.
     const ids = new Set(arrived.map(({ id }) => id));
     const added = ownObjects().flatMap(({ id }, index) => (ids.has(id) ? (texts[index] ?? []) : []));
     if (added.length > 0) {
       const changed = new Map(before.map((json, index) => [json, texts[index] ?? json]));
-      history.insert(added, startedAt, changed, isScaled ? pageState : undefined);
+      // Only the scale: the user may have chosen another background meanwhile, which is an undo step of its own.
+      const withScale = (json: string) => JSON.stringify({ ...recordOf(parsedJson(json)), measure: page?.measure });
+      history.insert(added, startedAt, changed, isScaled ? withScale : undefined);
       ports.onChange();
     }
     labels.remember();
