@@ -65,6 +65,7 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
   const columns =
     named ??
     columnsOfAmounts(sample, start === 'd' ? 1 : 0) ??
+    columnsOfTotals(sample) ??
     columnsOfPrices(sample, start) ??
     priceListColumns(sample, start);
   if (!columns) return null;
@@ -175,7 +176,8 @@ function columnsOfHeader(header: readonly string[]): Columns | null {
   const description = names.flatMap((name, column) =>
     HEADERS.description.test(name) || (column < end && !ROW_NUMBER.test(name)) ? column : [],
   );
-  const isHeader = price >= 0 && (quantity >= 0 || names.some((name) => HEADERS.description.test(name)));
+  const hasDescription = names.some((name) => HEADERS.description.test(name));
+  const isHeader = price >= 0 ? quantity >= 0 || hasDescription : quantity >= 0 && amount > quantity && hasDescription;
   return isHeader ? { description, quantity, unit, price, amount } : null;
 }
 
@@ -222,6 +224,24 @@ function sumOfPrices(cells: readonly (string | undefined)[]): string | undefined
   const filled = cells.filter((cell) => numberIn(cell));
   if (filled.length < 2) return filled[0] ?? cells[0];
   return String(filled.reduce((sum, cell) => sum + Number(cleanEstimatePriceText(cell)), 0));
+}
+
+/**
+ * Finds the quantity and amount in tables without unit prices. They look like a quantity and a unit price, but have a copied
+ * total below.
+ */
+function columnsOfTotals(lines: Lines): Columns | null {
+  const first = lines.find((line) => line.some(isPlainNumber)) ?? [];
+  const [quantity = 0, amount = 0, ...others] = first.flatMap((text, column) => (isPlainNumber(text) ? column : []));
+  let sum = 0;
+  const hasTotal = lines.some((line) => {
+    const number = numberIn(line[amount]) ?? 0;
+    const isTotal = number > 0 && number === sum && line.some((text) => TOTAL.test(text));
+    sum += number;
+    return isTotal;
+  });
+  if (quantity < 1 || others.length > 0 || !hasTotal) return null;
+  return { ...columnsAround(lines, quantity, amount, -1), price: -1, amount };
 }
 
 /** Finds the quantity and price in tables without amounts, if one of them isn't where the estimate has it. */

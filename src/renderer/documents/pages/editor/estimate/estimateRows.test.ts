@@ -173,6 +173,16 @@ test.each<[string, string[], EstimateItem[], number?]>([
       ...[row('도장', '', '', ''), row('벽', '50', '㎡', '10000')],
     ],
   ],
+  [
+    'amounts without unit prices',
+    ['품목|수량|단위|금액', '합판|10|장|450000', '문|3|개|1000000'],
+    [row('합판', '10', '장', '45000'), row('문 3개', '', '', '1000000')],
+  ],
+  [
+    'amounts that only the total tells from prices',
+    ['합판|10|450000', '합계||450000'],
+    [row('합판', '10', '', '45000')],
+  ],
   ['the price before the quantity', ['Item|Price|Qty|Total', 'Door|350000|2|700000'], [row('Door', '2', '', '350000')]],
   [
     'people and days',

@@ -76,7 +76,9 @@ export function withLumpSumsAsPrices(
       }
       if (quantityOf(line) !== 1) {
         const price = amount / quantityOf(line);
-        return Number.isInteger(price) ? line.with(pricePlace, String(price)) : line;
+        if (Number.isInteger(price)) return line.with(pricePlace, String(price));
+        // Prices have no decimals, so a rounded one would change the amount.
+        return [`${text} ${quantity}${unit}`.trim(), '', '', String(amount), String(amount)];
       }
       const isLumpSum = amount < 0 || Boolean(quantity || unit) || isOverhead || guess.hasOtherLumpSums;
       return isLumpSum ? line.with(pricePlace, line[fields.length]) : line;
