@@ -26,6 +26,9 @@ const KEEPS_UNIT =
   /^(SUM|SUMIFS?|SUMPRODUCT|SUBTOTAL|PRODUCT|AVERAGE|AVERAGEIFS?|MEDIAN|MIN|MAX|ABS|INT|TRUNC|ROUND|ROUNDUP|ROUNDDOWN|MROUND|CEILING|FLOOR|IF|IFS|IFERROR)$/i;
 const PERCENT_OF_PERCENT = /^(SUM|AVERAGE|MEDIAN|MIN|MAX)$/i;
 
+/** Formulas such as =ROUND(A1/3,0) and =INT(A1/3), whose results have no decimals. */
+const WHOLE_NUMBER = /^=(?:INT\([^()]*|ROUND(?:UP|DOWN)?\(.*,\s*(?:0|-\d+))\)$/i;
+
 /** Stands for the missing format of numbers such as 35.5. */
 const PLAIN_FRACTION = '0.0';
 
@@ -71,8 +74,10 @@ function formatOfFormula(formula: string, patternsOf: (reference: Reference) => 
   // An amount that is divided by another is a ratio, and would be shown as 0.
   const divisor = code.indexOf('/');
   if (divisor >= 0 && read(code.slice(divisor)).some(isAmount)) return null;
-  // Without a currency, these may be millimeters: 2,400 * 2,700 / 1000000 is 6.48 m², and must not be shown as 6.
-  if (!currency && (divisor >= 0 || /(?<!\d)0?\.00/.test(code))) return null;
+  // Without a currency, these may be millimeters: 2,400 * 2,700 / 1000000 is 6.48 m², and must not be shown as 6. A division
+  // by 1.1 only removes the VAT.
+  const mayConvertUnits = /\/(?!1\.1(?!\d))|(?<!\d)0?\.00/.test(code);
+  if (!currency && mayConvertUnits && !WHOLE_NUMBER.test(code)) return null;
   if (!currency && !isScaled && !hasDecimals(amount) && patterns.some(hasDecimals)) return null;
   const isChoice = /\bIFS?\(/i.test(code);
   // The due date in =IF(A1>0,B1+30,"") would be shown as 46,385.
