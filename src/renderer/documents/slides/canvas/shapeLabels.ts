@@ -2,7 +2,7 @@
  * Texts that were typed into a shape are separate objects in front of it. They are moved and rotated with the shape. The
  * same applies to the texts, arrowheads and other parts of imported shapes.
  */
-import { type Canvas, FabricImage, type FabricObject, FabricText, Point, type TMat2D, util } from 'fabric';
+import { type Canvas, FabricImage, type FabricObject, FabricText, Path, Point, type TMat2D, util } from 'fabric';
 import { isLocked } from './controls.ts';
 
 /** The transform matrices of a label and its shape. */
@@ -72,11 +72,48 @@ function matrixOfShape(shape: FabricObject): TMat2D {
 
 /** Returns the matrix of the label after the changes of its shape. Texts in shapes keep their size, and stay readable. */
 function matrixWithShape(label: FabricObject, shape: FabricObject, before: Placement): TMat2D {
+  const placeOfEnd = isArrowhead(label, shape) && shape instanceof Path && nearestLineEnd(shape, before);
+  if (placeOfEnd) {
+    const change = util.multiplyTransformMatrices(
+      placeOfEnd(shape.calcTransformMatrix()),
+      util.invertTransform(placeOfEnd(before.shape)),
+    );
+    return util.multiplyTransformMatrices(change, before.label);
+  }
   const change = util.multiplyTransformMatrices(matrixOfShape(shape), util.invertTransform(before.shape));
   const matrix = util.multiplyTransformMatrices(change, before.label);
   if (!(label instanceof FabricText) || shape instanceof FabricText) return matrix;
   const [a, b, c, d] = util.multiplyTransformMatrices(rotationOf(change), before.label);
   return [a, b, c, d, matrix[4], matrix[5]];
+}
+
+/** Returns whether the label is an arrowhead of an imported line. */
+export function isArrowhead(label: FabricObject, shape: FabricObject): boolean {
+  return (
+    label.sornLabelOf === shape.id && !!shape.stroke && label.fill === shape.stroke && !(label instanceof FabricText)
+  );
+}
+
+/**
+ * Returns a function that converts the matrix of the line to the position and direction of its end at the arrowhead. The
+ * arrowhead keeps its size, or a longer line would stretch it. Returns null for closed shapes.
+ */
+function nearestLineEnd({ path, pathOffset }: Path, before: Placement): ((line: TMat2D) => TMat2D) | null {
+  const points = path.flatMap(([, ...numbers]) =>
+    numbers.flatMap((x, index) => (index % 2 === 0 ? new Point(x, numbers[index + 1]).subtract(pathOffset) : [])),
+  );
+  const [first, second] = points;
+  const [beforeLast, last] = points.slice(-2);
+  if (!first || !second || !beforeLast || !last || path.some(([command]) => command === 'Z')) return null;
+  const head = new Point(before.label[4], before.label[5]);
+  const distanceTo = (end: Point) => head.distanceFrom(end.transform(before.shape));
+  const [tip, from] = distanceTo(first) < distanceTo(last) ? [first, second] : [last, beforeLast];
+  return (line) => {
+    const { x, y } = tip.transform(line);
+    const start = from.transform(line);
+    const angle = util.radiansToDegrees(Math.atan2(y - start.y, x - start.x));
+    return util.multiplyTransformMatrices([1, 0, 0, 1, x, y], util.createRotateMatrix({ angle }));
+  };
 }
 
 /** Returns only the rotation of a change, and none if the shape was mirrored. */

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { type FabricObject, type IText, Point, Rect, Textbox } from 'fabric';
+import { type FabricObject, type IText, Path, Point, Rect, Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -252,6 +252,29 @@ test('keeps an arrowhead at the end of its line and a text readable when their s
   const { x, y } = head.getCenterPoint();
   expect([x, y, head.angle]).toEqual([200, 300, 90].map((value) => expect.closeTo(value)));
   expect([text.scaleX, text.scaleY, text.angle]).toEqual([1, 1, 90].map((value) => expect.closeTo(value)));
+});
+
+test.each([
+  ['longer', { scaleX: 2 }, { x: 200, y: 100 }],
+  ['steeper', { scaleY: 2 }, { x: 100, y: 200 }],
+])('does not stretch an arrowhead when its line becomes %s', (_case, scale, end) => {
+  const surface = createSurface();
+  const line = new Path('M 0 0 L 100 100', { id: 'line', stroke: '#E5484D', strokeWidth: 2 });
+  const head = new Path('M 100 100 L 100 90 L 90 100 Z', { sornLabelOf: 'line', fill: '#E5484D', strokeWidth: 0 });
+  surface.add(line, head);
+  surface.commit();
+  surface.select([line]);
+  line.set(scale);
+  line.setPositionByOrigin(new Point(end.x / 2, end.y / 2), 'center', 'center');
+  surface.canvas.fire('object:scaling', { target: line } as never);
+  const [tip, ...wings] = head.path.map(([, x = 0, y = 0]) =>
+    new Point(Number(x), Number(y)).subtract(head.pathOffset).transform(head.calcTransformMatrix()),
+  );
+  expect(tip).toMatchObject({ x: expect.closeTo(end.x), y: expect.closeTo(end.y) });
+  expect(wings.slice(0, 2).map((wing) => tip?.distanceFrom(wing))).toEqual([expect.closeTo(10), expect.closeTo(10)]);
+  // It points in the direction of the line.
+  const back = wings[0]?.midPointFrom(wings[1] as Point);
+  expect((end.x - (back?.x ?? 0)) / (end.y - (back?.y ?? 0))).toBeCloseTo(end.x / end.y);
 });
 
 test('saves the page again after an empty text, which may have been saved while it was open', async () => {

@@ -4,6 +4,7 @@ import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
 import { alignText } from '../canvas/paragraphAligns.ts';
+import { isArrowhead } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { isCaretInText, setTypingStyle, typingStyleOf } from '../canvas/typingStyle.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
@@ -266,11 +267,8 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
 }
 
 /** Returns the arrowheads of an imported line, which are objects of their own. */
-function arrowheadsOf({ id, stroke }: FabricObject, surface: SlideCanvas): FabricObject[] {
-  if (!stroke) return [];
-  return surface
-    .ownObjects()
-    .filter((part) => part.sornLabelOf === id && part.fill === stroke && !(part instanceof FabricText));
+function arrowheadsOf(line: FabricObject, surface: SlideCanvas): FabricObject[] {
+  return surface.ownObjects().filter((part) => isArrowhead(part, line));
 }
 
 /** If characters are selected, only they change. */
