@@ -13,20 +13,30 @@ export interface Scene {
   /** The content of a frame comes after the frame, so that a frame never covers its own content. */
   items: readonly SceneItem[];
   byId: ReadonlyMap<string, SceneItem>;
+  /** The images that have replaced a placeholder, by its id. */
+  byPlaceholder: ReadonlyMap<string, SceneItem>;
   frames: readonly SceneItem[];
   childrenOf(frameId: string): readonly SceneItem[];
 }
 
-export const EMPTY_SCENE: Scene = { items: [], byId: new Map(), frames: [], childrenOf: () => [] };
+export const EMPTY_SCENE: Scene = {
+  items: [],
+  byId: new Map(),
+  byPlaceholder: new Map(),
+  frames: [],
+  childrenOf: () => [],
+};
 
 /** Unchanged nodes keep their item, so that renderers can skip them. */
 export function createScene(nodes: readonly BoardNode[], previous: Scene = EMPTY_SCENE): Scene {
   const children = Map.groupBy(nodes, ({ parentId }) => parentId ?? '');
   const items: SceneItem[] = [];
+  const byPlaceholder = new Map<string, SceneItem>();
   const place = (siblings: readonly BoardNode[], origin: Point) => {
     for (const node of inLayers(siblings)) {
       const item = itemOf(node, origin, previous.byId.get(node.id));
       items.push(item);
+      if (typeof node.data.placeholderId === 'string') byPlaceholder.set(node.data.placeholderId, item);
       const inside = children.get(node.id);
       if (inside) place(inside, item);
     }
@@ -36,30 +46,24 @@ export function createScene(nodes: readonly BoardNode[], previous: Scene = EMPTY
   return {
     items,
     byId,
+    byPlaceholder,
     frames: items.filter(({ node }) => node.type === 'frameNode'),
     childrenOf: (frameId) => (children.get(frameId) ?? []).flatMap(({ id }) => byId.get(id) ?? []),
   };
 }
 
 /** Also finds the image that has replaced the placeholder with this id. */
-export function findItem({ byId, items }: Scene, nodeId: string): SceneItem | undefined {
-  return byId.get(nodeId) ?? items.find(({ node }) => node.data.placeholderId === nodeId);
+export function findItem({ byId, byPlaceholder }: Scene, nodeId: string): SceneItem | undefined {
+  return byId.get(nodeId) ?? byPlaceholder.get(nodeId);
 }
 
 /**
  * Replaces the ids of placeholders by those of their images. Otherwise, moving a selection would leave them behind. Returns
  * the same set if nothing was replaced, so that nothing rerenders. The set may also contain the ids of strokes.
  */
-export function withReplacements(ids: ReadonlySet<string>, { byId, items }: Scene): ReadonlySet<string> {
-  if ([...ids].every((id) => byId.has(id))) return ids;
-  const imageIds = new Map<string, string>();
-  for (const { id, node } of items) {
-    const { placeholderId } = node.data;
-    if (typeof placeholderId === 'string' && ids.has(placeholderId) && !byId.has(placeholderId)) {
-      imageIds.set(placeholderId, id);
-    }
-  }
-  return imageIds.size ? new Set([...ids].map((id) => imageIds.get(id) ?? id)) : ids;
+export function withReplacements(ids: ReadonlySet<string>, scene: Scene): ReadonlySet<string> {
+  const isReplaced = (id: string) => !scene.byId.has(id) && scene.byPlaceholder.has(id);
+  return [...ids].some(isReplaced) ? new Set([...ids].map((id) => findItem(scene, id)?.id ?? id)) : ids;
 }
 
 /** Frames are below other nodes unless the user has changed the order. */
