@@ -184,6 +184,20 @@ test('a resized item stays in its frame if another user moves the frame meanwhil
   expect(placeOf(canvas, 'inside')).toEqual([700, 2100, 240, 120, 'right']);
 });
 
+test('scales the image that replaces its placeholder while a group is resized', () => {
+  const canvas = open();
+  addNode(canvas, node('placeholder', 'referenceNode', [100, 800, 200, 100]));
+  canvas.select({ nodes: ['outside', 'placeholder'] });
+  const keys = { shiftKey: false, altKey: false, ctrlKey: false, metaKey: false };
+  const gesture = beginResize(canvas, { x: 0, y: 0 }, corner);
+  const image = { ...node('image', 'referenceNode', [120, 800, 160, 100]), data: { placeholderId: 'placeholder' } };
+  canvas.edit([{ type: 'nodes.add', nodes: [image] }]);
+  canvas.edit([{ type: 'nodes.remove', ids: ['placeholder'] }]);
+  gesture?.move({ x: -100, y: -150 }, keys);
+  gesture?.end(keys);
+  expect(placeOf(canvas, 'image')).toEqual([110, 700, 80, 50, undefined]);
+});
+
 test('an item stays in place if it was added to a frame before the resizing of the frame is undone', () => {
   const canvas = open('right');
   pull({ x: -1, y: -1 }, { x: -100, y: -50 })(canvas);
