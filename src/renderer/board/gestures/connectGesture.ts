@@ -1,5 +1,6 @@
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { findItem } from '../canvas/scene.ts';
 import { createBoardEdge } from '../edges/boardEdges.ts';
 import type { BeginGesture } from './gesture.ts';
 import { nodeAt } from './hitTest.ts';
@@ -13,18 +14,20 @@ export const connectOr =
   (start) => {
     const { canvas, point } = start;
     const arrow = drawArrow(start);
-    const source = nodeUnder(canvas, point);
-    if (!source || !arrow) return arrow;
+    const pressed = nodeUnder(canvas, point);
+    if (!pressed || !arrow) return arrow;
+    // An image may replace its placeholder during the drag.
+    const sourceId = () => findItem(canvas.state.getState().scene, pressed)?.id ?? pressed;
     let to = point;
     return {
       move(next) {
         to = next;
-        const under = nodeUnder(canvas, next);
+        const [source, under] = [sourceId(), nodeUnder(canvas, next)];
         canvas.setDraft({ connection: { source, target: under === source ? null : under, to } });
       },
       end(event) {
         canvas.setDraft(null);
-        const target = nodeUnder(canvas, to);
+        const [source, target] = [sourceId(), nodeUnder(canvas, to)];
         if (target === source) return;
         if (target) return connectNodes(canvas, source, target);
         arrow.move(to, event);
