@@ -58,9 +58,11 @@ export function formatNewFormulas(injector: Injector): void {
 
 /** `patternsOf` returns the number formats of the cells with numbers. Returns null if the result may have another unit. */
 function formatOfFormula(formula: string, patternsOf: (reference: Reference) => (string | undefined)[]): string | null {
-  const code = formula.replace(/"(?:[^"]|"")*"/g, '""');
-  const functions = [...code.matchAll(/([A-Z][A-Z\d.]*)\(/gi)].map(([, name = '']) => name);
+  const withoutTexts = formula.replace(/"(?:[^"]|"")*"/g, '""');
+  const functions = [...withoutTexts.matchAll(/([A-Z][A-Z\d.]*)\(/gi)].map(([, name = '']) => name);
   if (!functions.every((name) => KEEPS_UNIT.test(name))) return null;
+  // The results of =IF(A1>0,B1,0) have the unit of B1, not that of A1.
+  const code = withoutTexts.replace(/(?<=[(,])[^,]*[<>=][^,]*,/g, '');
   const read = (part: string) => referencesIn(withRowNumbers(part)).flatMap(patternsOf);
   const patterns = read(code);
   const amounts = patterns.filter(isAmount);
@@ -79,12 +81,8 @@ function formatOfFormula(formula: string, patternsOf: (reference: Reference) => 
   const mayConvertUnits = /\/(?!1\.1(?!\d))|(?<!\d)0?\.00/.test(code);
   if (!currency && mayConvertUnits && !WHOLE_NUMBER.test(code)) return null;
   if (!currency && !isScaled && !hasDecimals(amount) && patterns.some(hasDecimals)) return null;
-  const isChoice = /\bIFS?\(/i.test(code);
-  // The due date in =IF(A1>0,B1+30,"") would be shown as 46,385.
-  if (isChoice && patterns.some((pattern) => pattern && numfmt.isDateFormat(pattern))) return null;
-  // The discount in =IF(A1>1000000,10%,5%) would be shown as 0.
-  const hasRate = /\.\d|%/.test(code) || (isChoice && patterns.some((pattern) => typeOf(pattern) === 'percent'));
-  if (!isScaled && hasRate) return null;
+  // The result of =MIN(A1,0.5) would be shown as 1.
+  if (!isScaled && /\.\d|%/.test(code)) return null;
   // A price in dollars times the exchange rate is not in dollars.
   return isScaled && typeOf(amount) === 'currency' && !isWon(amount) ? null : amount;
 }
