@@ -66,7 +66,7 @@ function eraseAt({ canvas, ownObjects }: SlideCanvas, point: XY, radius: number)
     else if (!isDrawnAt(canvas, object, point, radius * canvas.getZoom())) continue;
     else {
       const parts = ownObjects().filter(({ sornLabelOf }) => sornLabelOf === object.id);
-      canvas.remove(object, ...parts.filter(({ sornDrawingMediaId }) => !sornDrawingMediaId));
+      canvas.remove(object, ...parts.filter((part) => !part.sornDrawingMediaId && !isLocked(part)));
       wasOneRemoved = true;
     }
     hasHit = true;
