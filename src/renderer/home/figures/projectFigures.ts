@@ -85,7 +85,7 @@ async function readWanted(): Promise<void> {
   figures.setState(read);
 }
 
-/** Otherwise, the cards would have no counts for some minutes after the connection is back. */
+/** Otherwise, the cards would have no counts for up to a minute after the connection is back. */
 function readFailed(): void {
   for (const boardId of failed) wanted.add(boardId);
   failed.clear();
