@@ -6,13 +6,7 @@ import { expect, test, vi } from 'vitest';
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { NewReviewComment } from './boardReview.ts';
-import {
-  CommentComposer,
-  followArrivedDrafts,
-  moveDraft,
-  removeArrivedDrafts,
-  type SentComment,
-} from './CommentComposer.tsx';
+import { CommentComposer, followArrivedDrafts, moveDraft, type SentComment } from './CommentComposer.tsx';
 
 const upload = vi.hoisted(() => Promise.withResolvers<{ assetId: string }>());
 vi.mock('../../project/pictures/reviewPhotos.ts', async (importOriginal) => ({
@@ -93,13 +87,17 @@ test('removes an unsent reply that the server has after all, unless the user has
   const threadOf = (index: number) =>
     ({ comments: [{ id: sent[index]?.ids.commentId }] }) as unknown as BoardReviewThread;
   const threads = [threadOf(0)];
-  expect(await act(async () => removeArrivedDrafts('u', threads))).toEqual(['lost answer']);
+  const onRemoved = vi.fn();
+  const removeArrived = () => followArrivedDrafts('u', threads, onRemoved)();
+  await act(async () => removeArrived());
+  expect(onRemoved).toHaveBeenCalledExactlyOnceWith(['lost answer']);
   expect(field.value).toBe('');
   await send('White walls.');
   await act(async () => answers[1]?.(false));
   await write('White walls!');
   threads.push(threadOf(1));
-  expect(removeArrivedDrafts('u', threads)).toEqual([]);
+  removeArrived();
+  expect(onRemoved).toHaveBeenCalledOnce();
 });
 
 test('removes a comment of an earlier window that the server has after all', async () => {

@@ -104,27 +104,20 @@ export function moveDraft(userId: string, from: string, to: string, { isLost = f
 
 /**
  * Removes unsent comments that the server has after all: if the connection fails before its answer, the comment returns to
- * its text field, and the user would send it twice. Returns the names of the drafts.
- */
-export function removeArrivedDrafts(userId: string, threads: readonly BoardReviewThread[]): string[] {
-  const arrived = new Set(threads.flatMap(({ comments }) => comments.map(({ id }) => id)));
-  const found = Object.entries(drafts.getState()).filter(([, { ids }]) => arrived.has(ids.commentId));
-  for (const [key] of found) changeDraft(key, () => NOTHING);
-  return found.map(([key]) => key.slice(draftKey(userId, '').length));
-}
-
-/**
- * Also removes unsent comments that return to their text field later, for example when an earlier window's comment is
- * restored. Calls `onRemoved` with the names of their drafts.
+ * its text field, and the user would send it twice. This can also happen later, for example when an earlier window's comment
+ * is restored. Calls `onRemoved` with the names of the drafts.
  */
 export function followArrivedDrafts(
   userId: string,
   threads: readonly BoardReviewThread[],
   onRemoved: (names: readonly string[]) => void,
 ): () => void {
+  const arrivedIds = new Set(threads.flatMap(({ comments }) => comments.map(({ id }) => id)));
+  // This runs after each typed letter.
   const remove = () => {
-    const names = removeArrivedDrafts(userId, threads);
-    if (names.length > 0) onRemoved(names);
+    const arrived = Object.entries(drafts.getState()).filter(([, { ids }]) => arrivedIds.has(ids.commentId));
+    for (const [key] of arrived) changeDraft(key, () => NOTHING);
+    if (arrived.length > 0) onRemoved(arrived.map(([key]) => key.slice(draftKey(userId, '').length)));
   };
   remove();
   return drafts.subscribe(remove);
