@@ -116,32 +116,36 @@ test('replaces the placeholder with the result once, as one undo step', async ()
   expect(completedJobOf(first.content().nodes[1] as BoardNode)).toBe('job');
 });
 
-test('moves the result back when the move of its placeholder is undone', async () => {
+test.each([
+  ['moves the result back when the move', 1],
+  ['restores the size and proportions of the result when the resizing', 2],
+])('%s of its placeholder is undone', async (_case, scale) => {
   const board = boardWith({ nodes: [wall, waiting] });
-  const patches = [wall.id, waiting.id].map((id) => ({ id, set: { position: { x: 500, y: 700 } } }));
+  const position = { x: 500, y: 700 };
+  const style = { width: 360 * scale, height: 360 * scale };
+  const patches = [
+    { id: wall.id, set: { position } },
+    { id: waiting.id, set: { position, style } },
+  ];
   board.edit([{ type: 'nodes.patch', patches }]);
   const invoke = (async (channel: string) => (channel === 'job:list' ? [success] : { success: true })) as InvokeMain;
   const jobs = createJobs({ invoke, onEvent: () => () => {} });
   await jobs.readList();
   const measure = async () => ({ width: 1536, height: 1024 });
   createResults({ jobs, measure, invoke }).settle(targetOn(board, { isShared: false }));
-  const places = () => board.store.getState().content.nodes.map(({ id, position }) => [id, position.x, position.y]);
-  await vi.waitFor(() =>
-    expect(places()).toEqual([
-      ['wall', 500, 700],
-      ['media_job', 500, 760],
-    ]),
-  );
+  const nodes = () => board.store.getState().content.nodes;
+  const moved = [
+    { id: 'wall', position },
+    { id: 'media_job', position: { x: 500, y: 700 + 60 * scale }, style: { width: 360 * scale, height: 240 * scale } },
+  ];
+  await vi.waitFor(() => expect(nodes()).toMatchObject(moved));
   board.undo();
-  expect(places()).toEqual([
-    ['wall', 0, 0],
-    ['media_job', 100, 160],
+  expect(nodes()).toMatchObject([
+    { id: 'wall', position: { x: 0, y: 0 } },
+    { id: 'media_job', position: { x: 100, y: 160 }, style: { width: 360, height: 240 } },
   ]);
   board.redo();
-  expect(places()).toEqual([
-    ['wall', 500, 700],
-    ['media_job', 500, 760],
-  ]);
+  expect(nodes()).toMatchObject(moved);
 });
 
 test('connects the result again when the deletion of its source is undone', async () => {

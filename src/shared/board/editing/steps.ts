@@ -8,7 +8,7 @@ import { itemsOf, mergePlanningLists } from '../collaboration/mergePlanning.ts';
 import { cloneBoardValue, isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { PLANNING_LISTS } from '../content/planningFields.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
-import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point } from '../model.ts';
+import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point, Size } from '../model.ts';
 import { boardPositionOf, repairParents } from '../nodes/nodeTree.ts';
 import { centerInPlaceholder, findReplacement } from '../nodes/replacedPlaceholders.ts';
 import type { ChangePath, CollectionKey, StoredRecord } from './changes.ts';
@@ -169,14 +169,17 @@ export function withReplacedPlaceholders(step: BoardStep, { nodes }: BoardConten
   });
 }
 
+/** An image often has other proportions than its placeholder, and keeps them if the placeholder was resized. */
 function changeOfReplacement(change: RecordChange, { id, style }: BoardNode): RecordChange {
   const [before, after] = [change.before as BoardNode, change.after as BoardNode];
-  const position = centerInPlaceholder(after, { width: Number(style?.width), height: Number(style?.height) });
-  const earlier = {
-    x: before.position.x + position.x - after.position.x,
-    y: before.position.y + position.y - after.position.y,
+  const ratioOf = (side: 'width' | 'height') => Number(before.style?.[side]) / Number(after.style?.[side]) || 1;
+  const scale = Math.min(ratioOf('width'), ratioOf('height'));
+  const size = { width: Number(style?.width), height: Number(style?.height) };
+  const earlierSize = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) };
+  const placed = (node: BoardNode, own: Size) => {
+    return { ...node, id, position: centerInPlaceholder(node, own), style: { ...node.style, ...own } };
   };
-  return { ...change, id, before: { ...before, id, position: earlier }, after: { ...after, id, position } };
+  return { ...change, id, before: placed(before, scale === 1 ? size : earlierSize), after: placed(after, size) };
 }
 
 export function revertStep(content: BoardContent, step: BoardStep): RevertedStep {
