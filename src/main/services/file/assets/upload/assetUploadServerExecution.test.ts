@@ -72,7 +72,10 @@ it.each([
   expect(await finishInterruptedUploads(scope, { journal, settle })).toEqual({ finished: 0, pending: 1, refused });
 });
 
-it('keeps an interrupted image that the server refuses, because it only exists on this computer', async () => {
+it.each([
+  ['the server refuses it', 'personal_storage_quota_exceeded'],
+  ['the account changes during the attempt', 'asset_upload_server_account_changed'],
+])('keeps an interrupted image, which only exists on this computer, if %s', async (_case, code) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const image = { assetId, sizeBytes: buffer.length, mimeType: 'image/png', fileExt: 'png' };
   let records: object[] = [{ ...image, userId: scope.userId, writeId: ID, state: 'prepared' }];
@@ -81,9 +84,9 @@ it('keeps an interrupted image that the server refuses, because it only exists o
     createPrepared: async (record: object) => records.push(record) as never,
   };
   const settle = () => {
-    // A refusal ends the record.
+    // The attempt ends the record.
     records = [];
-    return Promise.reject(codedError('personal_storage_quota_exceeded'));
+    return Promise.reject(codedError(code));
   };
   await finishInterruptedUploads(scope, { journal, settle });
   expect(records).toEqual([expect.objectContaining({ ...image, state: 'prepared' })]);

@@ -15,20 +15,23 @@ import {
 } from './assetUploadRecoveryJournal.ts';
 import * as execution from './assetUploadServerExecution.ts';
 
-/** These errors occur on this computer, so they don't tell whether the server accepts the upload. */
-const LOCAL_CODES: readonly (string | null)[] = [
+/** These errors occur on this computer, and a later attempt can succeed. */
+const TEMPORARY_CODES: readonly (string | null)[] = [
   'asset_upload_server_already_running',
   'asset_upload_server_cutover_disabled',
   'asset_upload_server_account_changed',
   'asset_upload_server_recovery_buffer_unavailable',
   'asset_write_account_changed',
-  // The local file is damaged or empty, so this image can never be uploaded.
+];
+/** The local file is missing, damaged or empty, so the image can never be uploaded. */
+const UNUSABLE_FILE_CODES: readonly (string | null)[] = [
   'asset_upload_server_checksum_mismatch',
   'asset_upload_server_input_invalid',
   'ENOENT',
 ];
 
 type Journal = Pick<AssetUploadRecoveryJournal, 'list' | 'createPrepared'>;
+type UnsentImage = Pick<AssetUploadRecoveryRecord, 'userId' | 'assetId' | 'sizeBytes' | 'mimeType' | 'fileExt'>;
 
 export interface InterruptedUploadsOptions {
   journal?: Journal;
@@ -72,7 +75,7 @@ export async function finishInterruptedUploads(
       counts.pending += 1;
       if (code === 'asset_upload_server_already_running') continue;
       if (isRefusal(error)) counts.refused += 1;
-      if (!isStored(record)) await keepRefusedUpload(record, error, journal);
+      if (!isStored(record)) await keepInterruptedUpload(record, error, journal);
       console.warn('[asset_upload:write-lease] interrupted upload deferred:', code, writeId);
     }
   }
@@ -84,19 +87,31 @@ export async function finishInterruptedUploads(
  * would never be uploaded, not even after the user has freed storage, and signing out would not warn that it is only here.
  */
 export async function keepRefusedUpload(
-  image: Pick<AssetUploadRecoveryRecord, 'userId' | 'assetId' | 'sizeBytes' | 'mimeType' | 'fileExt'>,
+  image: UnsentImage,
   error: unknown,
   journal: Journal = openAssetUploadRecoveryJournal(),
 ): Promise<void> {
+  if (isRefusal(error)) await recordAgain(image, journal);
+}
+
+/**
+ * An attempt can end the old record of the image and fail before it creates a new one, for example if the account changes in
+ * between. Without a record, the image would never be uploaded.
+ */
+async function keepInterruptedUpload(record: AssetUploadRecoveryRecord, error: unknown, journal: Journal) {
+  if (!UNUSABLE_FILE_CODES.includes(codeOf(error))) await recordAgain(record, journal);
+}
+
+async function recordAgain(image: UnsentImage, journal: Journal): Promise<void> {
   const { userId, assetId } = image;
-  if (!isRefusal(error) || (await journal.list(userId)).some((record) => record.assetId === assetId)) return;
+  if ((await journal.list(userId)).some((record) => record.assetId === assetId)) return;
   const ids = { writeId: randomUUID(), beginRequestId: randomUUID(), finalizeRequestId: randomUUID() };
   await journal.createPrepared(preparedUpload({ ...image, scope: { userId } }, ids, Date.now()));
 }
 
 /**
- * Uploads an image for a caller who waits for it. This continues interrupted uploads of the same image, and a refusal ends
- * their records. Records the image again in that case, so that it is uploaded later.
+ * Uploads an image for a caller who waits for it. This continues interrupted uploads of the same image, and a failure can
+ * end their records. Records the image again in that case, so that it is uploaded later.
  */
 export async function uploadNeededImage(
   image: ServerUpload,
@@ -108,13 +123,17 @@ export async function uploadNeededImage(
   try {
     return await upload(image);
   } catch (error) {
-    if (interrupted) await keepRefusedUpload(interrupted, error, journal);
+    if (interrupted) await keepInterruptedUpload(interrupted, error, journal);
     throw error;
   }
 }
 
 function isRefusal(error: unknown): boolean {
-  return !isUncertain(error) && !isNetworkFailure(error) && !LOCAL_CODES.includes(codeOf(error));
+  return (
+    !isUncertain(error) &&
+    !isNetworkFailure(error) &&
+    ![...TEMPORARY_CODES, ...UNUSABLE_FILE_CODES].includes(codeOf(error))
+  );
 }
 
 /** The service refuses a second upload of an asset, so an AI request that needs the image at the same time would fail. */
