@@ -282,6 +282,17 @@ it('removes the copies of team tours that a colleague has deleted, unless they h
   expect((await run(() => tours.list({}))).projects).toMatchObject([{ title: 'Cellar' }]);
 });
 
+it('lists the tours of the user while the copies of deleted team tours are being checked', async () => {
+  const organizationId = 'org_studio';
+  const { project } = await run(() => tours.create({ title: 'Loft', organizationId }));
+  await run(() => tours.teamSource({ action: 'release', projectId: project.id }));
+  const { hasBegun, finish } = holdRequests('read');
+  await run(() => tours.list({ organizationId }));
+  await hasBegun;
+  expect((await run(() => tours.list({}))).projects).toEqual([]);
+  finish();
+});
+
 it('removes the copies of a team that the user has left', async () => {
   for (const organizationId of ['org_studio', 'org_other']) {
     const { project } = await run(() => tours.create({ title: 'Loft', organizationId }));

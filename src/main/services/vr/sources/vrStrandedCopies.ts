@@ -45,18 +45,23 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
     return 'recovered';
   }
 
-  /** Deletes copies of tours that the user can't open any more, unless they have unsent edits. */
-  const removeUnreachable = (copies: readonly VrProjectListEntry[]): Promise<void> =>
-    queue.run('', async () => {
-      for (const { id } of copies) {
-        const stored = await readStoredProject(id);
-        const project = normalizeVrProject(stored);
-        if (!project?.id || !project.teamSource || isOpen(id)) continue;
-        if (!isSynced(stored, project, project.teamSource)) continue;
-        // A tour that a colleague saves moves to the first page of the list, and is missing if that was already read.
-        if ((await readAccess(project.teamSource)) === 'unreachable') await local.deleteProject(id);
-      }
-    });
+  /**
+   * Deletes copies of tours that the user can't open any more, unless they have unsent edits. Don't run this in the queue:
+   * the user's list of tours would wait for all these requests.
+   */
+  async function removeUnreachable(copies: readonly VrProjectListEntry[]): Promise<void> {
+    for (const { id } of copies) {
+      const stored = await readStoredProject(id);
+      const project = normalizeVrProject(stored);
+      if (!project?.id || !project.teamSource || isOpen(id)) continue;
+      if (!isSynced(stored, project, project.teamSource)) continue;
+      // A tour that a colleague saves moves to the first page of the list, and is missing if that was already read.
+      const access = await readAccess(project.teamSource);
+      // The next list tries again. Without a connection, the other requests would fail as well.
+      if (access === 'unknown') return;
+      if (access === 'unreachable') await local.deleteProject(id);
+    }
+  }
 
   return {
     removeUnreachable,
