@@ -32,6 +32,8 @@ const HEADERS: Record<keyof Columns, RegExp> = {
 };
 const UNIT =
   /^(?:m[23²³]?|㎡|㎥|평|kg|ton|l|ea|pcs?|set|box|roll|lot|day|hr?|식|개소?|매|장|조|대|인|명|일|회|통|포|롤|본|병|박스|세트|시간)$/i;
+/** Columns that contain the quantity if there is no other one. */
+const MEASURE = /^(?:물량|면적|개수|갯수|평수|시간|hours?|hrs|area|count)$/;
 /** Unlike "12T" or "600x600". */
 const PLAIN_NUMBER = /^[^\p{L}\d]*\d[\d,]*(?:\.\d+)?[\s원)]*$/u;
 /** A total with VAT is at most this many times the amount, if both are rounded. */
@@ -40,8 +42,17 @@ const MOST_VAT = 1.11;
 const LEAST_PRICE = 1_000;
 /** Where the unit is in tables that are pasted in the order of the estimate. */
 const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u: 0, p: -1 };
-export const TOTAL =
-  /합\s*계|[소총]\s*계|^계$|총\s*(?:액|금액|공사|견적)|최종\s*(?:금액|견적)|직접\s*공사비|부가\s*(?:가치)?세|공급가|^sum$|total|\bvat\b/i;
+/** Includes taxes, and payments, which are often listed below the total. */
+export const TOTAL = new RegExp(
+  [
+    /합\s*계|[소총]\s*계|(?:^|\s)계$|총\s*(?:액|금액|공사|견적)|최종\s*(?:금액|견적)|직접\s*공사비|순\s*공사|공급가/,
+    /^sum$|total|부가\s*(?:가치)?세|^세액|\b(?:vat|tax|gst)\b/,
+    /계약금|착수금|선급?금|중도금|잔금|^(?:deposit|balance|(?:down|first|second|final|progress)\s*payment)/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'i',
+);
 /** Unlike "Total painting", which can also be an item. */
 const CLEAR_TOTAL = new RegExp(
   `(?:${TOTAL.source})(?:[합계금액비가원]|공사|견적|포함|별도|제외|amount|price|cost|due|(?:in|ex)cl\\w*|with(?:out)?|tax|vat|[^\\p{L}])*$`,
@@ -168,7 +179,9 @@ function columnsOfHeader(header: readonly string[]): Columns | null {
   const names = namesIn(header);
   // The last of several prices is the sum of material and labor.
   const find = (field: keyof Columns) => names.findLastIndex((name) => HEADERS[field].test(name));
-  const [quantity, unit, price] = [find('quantity'), find('unit'), find('price')];
+  const [unit, price] = [find('unit'), find('price')];
+  const isQuantity = names.some((name) => HEADERS.quantity.test(name)) ? HEADERS.quantity : MEASURE;
+  const quantity = names.findLastIndex((name) => isQuantity.test(name));
   // A total with VAT can follow.
   const amount = names.findIndex((name, column) => column > price && HEADERS.amount.test(name));
   // Columns such as the room, the brand or the width have no place of their own in an estimate.

@@ -183,6 +183,12 @@ test.each<[string, string[], EstimateItem[], number?]>([
     ['합판|10|450000', '합계||450000'],
     [row('합판', '10', '', '45000')],
   ],
+  [
+    'hours, taxes and payments',
+    ['Item|Hours|Rate|Total', 'Design|60|9000|540000', 'Tax|||54000', 'Total|||594000', 'Deposit|||100000'],
+    [row('Design', '60', '', '9000'), row('Deposit', '', '', '')],
+    1,
+  ],
   ['the price before the quantity', ['Item|Price|Qty|Total', 'Door|350000|2|700000'], [row('Door', '2', '', '350000')]],
   [
     'people and days',

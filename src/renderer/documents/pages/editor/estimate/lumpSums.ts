@@ -159,7 +159,7 @@ export function isSumOfRows(amounts: Amounts, row: number, text: string, total: 
   // Every amount in an exact sum can be rounded differently.
   const tolerance = isExact ? amounts.length : Math.abs(total) * ROUNDING;
   const isTotal = TOTAL.test(text);
-  const factors = isTotal ? [1, WITH_VAT, ...(/세|vat/i.test(text) ? [VAT] : [])] : [1];
+  const factors = isTotal ? [1, WITH_VAT, ...(/세|vat|tax|gst/i.test(text) ? [VAT] : [])] : [1];
   const ofTotals = isTotal ? [amounts.slice(0, row).toReversed(), amounts] : [];
   return [amounts.slice(row + 1), ...ofTotals].some((neighbors) => {
     let sum = 0;
