@@ -10,6 +10,7 @@ import { pages } from './pages/state/index.ts';
 import { showConflicts, useUnsentDrafts } from './useUnsentDrafts.ts';
 
 let answer: unknown;
+let selectedPageId: string | null = 'left';
 vi.mock('../bridge/index.ts', async (original) => ({
   ...(await original<typeof import('../bridge/index.ts')>()),
   invokeMain: async () => answer,
@@ -23,9 +24,12 @@ vi.mock('./pages/state/index.ts', () => ({
     detail: {
       sendDraft: async () => false,
       hasDraftConflict: () => false,
-      closePage: async () => ({ success: false, error: PAGE_REVISION_CONFLICT_CODE }),
+      async closePage() {
+        selectedPageId = null;
+        return { success: false, error: PAGE_REVISION_CONFLICT_CODE };
+      },
     },
-    store: { getState: () => ({ activeBoardId: 'b', selectedPageId: 'left', pagesByBoard: {} }) },
+    store: { getState: () => ({ activeBoardId: 'b', selectedPageId, pagesByBoard: {} }) },
   },
 }));
 

@@ -55,7 +55,9 @@ export async function leavePage(): Promise<void> {
   const account = captureAccountScope();
   const { activeBoardId: projectId, selectedPageId: documentId, pagesByBoard } = store.getState();
   const sent = await detail.closePage();
-  if (sent.success || !isAccountScopeCurrent(account)) return;
+  // If the user has returned, the page itself shows what happens to the changes.
+  const hasReturned = documentId !== null && store.getState().selectedPageId === documentId;
+  if (sent.success || hasReturned || !isAccountScopeCurrent(account)) return;
   if (sent.error === PAGE_REVISION_CONFLICT_CODE && projectId && documentId) {
     const title = pagesByBoard[projectId]?.find(({ id }) => id === documentId)?.title;
     showConflictNotice({ kind: 'page', documentId, projectId, title });

@@ -66,7 +66,9 @@ export async function leaveSheet(projectId: ProjectId): Promise<void> {
   openId = null;
   const account = captureAccountScope();
   const sent = await session.closeDocument();
-  if (sent.success || !isAccountScopeCurrent(account)) return;
+  // If the user has returned, the sheet itself shows what happens to the changes.
+  const hasReturned = openId !== null && openId === documentId;
+  if (sent.success || hasReturned || !isAccountScopeCurrent(account)) return;
   if (sent.error === SHEET_ERRORS.conflict && documentId) {
     const title = lists.store.getState().rowsByBoard[projectId]?.find(({ id }) => id === documentId)?.title;
     showConflictNotice({ kind: 'sheet', documentId, projectId, title });
