@@ -1,14 +1,13 @@
 /** Lists the areas, each with its requested change. */
 
 import { ImagePlus, Pencil, Plus, ScanSearch, X } from 'lucide-react';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { FigurePicker } from '../../board/figures/FigureLookFields.tsx';
 import { Button, IconButton, TextArea } from '../../ui/index.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
-import { SourcePicker } from '../kit/source/SourcePicker.tsx';
+import { ReferenceDrop } from '../kit/source/ReferenceDrop.tsx';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { areaName } from './areaName.ts';
 import {
@@ -189,7 +188,6 @@ interface ReferenceFieldProps {
 /** A reference picture of the wanted material or object. */
 export function ReferenceField({ boardId, reference, onChange }: ReferenceFieldProps) {
   const { t } = useTranslation('regions');
-  const [isPicking, setPicking] = useState(false);
   return (
     <div className={styles.reference}>
       {reference ? (
@@ -201,17 +199,13 @@ export function ReferenceField({ boardId, reference, onChange }: ReferenceFieldP
           <IconButton icon={X} size="sm" label={t('removeReference')} onClick={() => onChange(null)} />
         </>
       ) : (
-        <Button size="sm" variant="quiet" icon={ImagePlus} onClick={() => setPicking(true)}>
-          {t('addReference')}
-        </Button>
-      )}
-      {isPicking && (
-        <SourcePicker
-          isForSettings
-          boardId={boardId}
-          onClose={() => setPicking(false)}
-          onPick={({ assetId, name: label }) => onChange({ assetId, label })}
-        />
+        <ReferenceDrop boardId={boardId} onPick={({ assetId, name: label }) => onChange({ assetId, label })}>
+          {(choose, isSaving) => (
+            <Button size="sm" variant="quiet" icon={ImagePlus} busy={isSaving} onClick={choose}>
+              {t('addReference')}
+            </Button>
+          )}
+        </ReferenceDrop>
       )}
     </div>
   );

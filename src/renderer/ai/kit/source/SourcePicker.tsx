@@ -12,7 +12,7 @@ import { BoardPictures } from './BoardPictures.tsx';
 import { HistoryPictures } from './HistoryPictures.tsx';
 import { LibraryPictures } from './LibraryPictures.tsx';
 import styles from './Source.module.css';
-import { SOURCE_FAILURES, type SourcePicture, sourceFailureText, sourceFor } from './sourcePicture.ts';
+import { referencePicture, SOURCE_FAILURES, type SourcePicture, sourceFailureText } from './sourcePicture.ts';
 import { useSourceFile } from './useSourceFile.ts';
 
 const PLACES = ['board', 'history', 'library', 'file'] as const;
@@ -38,7 +38,7 @@ export function SourcePicker({ boardId, isForSettings, onPick, onClose }: Source
   const isOpen = useIsMounted();
   async function pick(picture: SourcePicture): Promise<void> {
     try {
-      const picked = isForSettings ? await ownPicture(picture) : picture;
+      const picked = isForSettings ? await referencePicture(picture) : picture;
       // Storing a large file takes a while. The user may have canceled, and may even have chosen another picture.
       if (!isOpen.current) return;
       onPick(picked);
@@ -70,10 +70,6 @@ export function SourcePicker({ boardId, isForSettings, onPick, onClose }: Source
       </div>
     </Dialog>
   );
-}
-
-async function ownPicture(picture: SourcePicture): Promise<SourcePicture> {
-  return { ...picture, assetId: await sourceFor(picture, null, 'reference'), boardId: null, nodeId: null };
 }
 
 function FileChoice({ onPick }: { onPick: (picture: SourcePicture) => void }) {

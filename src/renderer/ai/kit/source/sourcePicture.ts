@@ -109,6 +109,11 @@ export async function sourceFor(source: SourcePicture, boardId: ProjectId | null
   return source.assetId;
 }
 
+/** Returns the picture for settings, which only store its id. Pictures of other users are copied to the account. */
+export async function referencePicture(picture: SourcePicture): Promise<SourcePicture> {
+  return { ...picture, assetId: await sourceFor(picture, null, 'reference'), boardId: null, nodeId: null };
+}
+
 /**
  * A chosen file is shown before its upload has finished. The run must wait for it, because other users could otherwise
  * see a result without its source.

@@ -1,10 +1,9 @@
 import { ImagePlus, X } from 'lucide-react';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { IconButton, TextField } from '../../../ui/index.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
-import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
+import { ReferenceDrop } from '../../kit/source/ReferenceDrop.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
 import { type CreateReference, MOST_REFERENCES } from '../../tools/create.ts';
 import styles from './TextToImagePage.module.css';
@@ -17,8 +16,7 @@ interface ReferenceFieldsProps {
 
 /** The reference pictures, each with what the model should use it for. */
 export function ReferenceFields({ boardId, references, onChange }: ReferenceFieldsProps) {
-  const { t } = useTranslation('textToImage');
-  const [isPicking, setPicking] = useState(false);
+  const { t } = useTranslation(['textToImage', 'aiTools']);
   return (
     <fieldset className={styles.references}>
       <legend>{t('references')}</legend>
@@ -44,20 +42,19 @@ export function ReferenceFields({ boardId, references, onChange }: ReferenceFiel
         </div>
       ))}
       {references.length < MOST_REFERENCES && (
-        <button type="button" className={styles.add} onClick={() => setPicking(true)}>
-          <ImagePlus size={16} strokeWidth={1.6} aria-hidden />
-          {t('addReference')}
-        </button>
-      )}
-      {isPicking && (
-        <SourcePicker
-          isForSettings
+        <ReferenceDrop
           boardId={boardId}
-          onClose={() => setPicking(false)}
           onPick={({ assetId, name: label }) =>
             onChange([...references.filter((other) => other.assetId !== assetId), { assetId, label, refPrompt: '' }])
           }
-        />
+        >
+          {(choose, isSaving) => (
+            <button type="button" className={styles.add} disabled={isSaving} onClick={choose}>
+              <ImagePlus size={16} strokeWidth={1.6} aria-hidden />
+              {t(isSaving ? 'aiTools:source.saving' : 'addReference')}
+            </button>
+          )}
+        </ReferenceDrop>
       )}
     </fieldset>
   );

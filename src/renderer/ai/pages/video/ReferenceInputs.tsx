@@ -13,7 +13,7 @@ import { useIsMounted } from '../../../platform/useIsMounted.ts';
 import { IconButton } from '../../../ui/index.ts';
 import type { ToolSession } from '../../kit/page/useTool.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
-import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
+import { ReferenceDrop } from '../../kit/source/ReferenceDrop.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
 import { storePicture } from '../../run/storePicture.ts';
 import { referenceVideoProblem, type VideoSettings } from '../../tools/video.ts';
@@ -31,7 +31,6 @@ const MEGABYTE = 1_000_000;
 /** Additional pictures and at most one video, from which the model takes people, objects and motion. */
 export function ReferenceInputs({ session, settings, onChange }: ReferenceInputsProps) {
   const { t } = useTranslation('video');
-  const [isPicking, setPicking] = useState(false);
   const { boardId } = session;
   const { referenceAssetIds, referenceVideo, tier } = settings;
   const most = maxReferenceImages(videoTier(tier).modelId, referenceVideo !== null) - 1;
@@ -52,27 +51,27 @@ export function ReferenceInputs({ session, settings, onChange }: ReferenceInputs
         </span>
       ))}
       {referenceAssetIds.length < most && (
-        <button
-          type="button"
-          className={styles.reference}
-          data-empty
-          aria-label={t('addReference')}
-          title={t('addReference')}
-          onClick={() => setPicking(true)}
+        <ReferenceDrop
+          boardId={boardId}
+          onPick={({ assetId }) => onChange({ referenceAssetIds: [...new Set([...referenceAssetIds, assetId])] })}
         >
-          <ImagePlus size={16} strokeWidth={1.6} aria-hidden />
-        </button>
+          {(choose, isSaving) => (
+            <button
+              type="button"
+              className={styles.reference}
+              data-empty
+              aria-label={t('addReference')}
+              title={t('addReference')}
+              disabled={isSaving}
+              onClick={choose}
+            >
+              <ImagePlus size={16} strokeWidth={1.6} aria-hidden />
+            </button>
+          )}
+        </ReferenceDrop>
       )}
       <p>{t('referencesDetail')}</p>
       <VideoField session={session} settings={settings} onChange={onChange} />
-      {isPicking && (
-        <SourcePicker
-          isForSettings
-          boardId={boardId}
-          onClose={() => setPicking(false)}
-          onPick={({ assetId }) => onChange({ referenceAssetIds: [...new Set([...referenceAssetIds, assetId])] })}
-        />
-      )}
     </fieldset>
   );
 }

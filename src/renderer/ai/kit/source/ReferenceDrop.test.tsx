@@ -1,0 +1,43 @@
+// @vitest-environment jsdom
+import { act, useState } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
+vi.mock('./SourcePicker.tsx', () => ({ SourcePicker: () => null }));
+vi.mock('./sourcePicture.ts', () => ({
+  sourceOfFile: async ({ name }: File) => ({ assetId: name }),
+  referencePicture: async (picture: object) => picture,
+}));
+
+import { ReferenceDrop } from './ReferenceDrop.tsx';
+
+const MOST = 2;
+
+function References() {
+  const [assetIds, setAssetIds] = useState<readonly string[]>([]);
+  return (
+    <>
+      <output>{assetIds.join()}</output>
+      {assetIds.length < MOST && (
+        <ReferenceDrop boardId={null} onPick={({ assetId }) => setAssetIds([...assetIds, assetId])}>
+          {() => <button type="button">Add</button>}
+        </ReferenceDrop>
+      )}
+    </>
+  );
+}
+
+test('adds all dropped images that the model accepts', async () => {
+  const screen = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(screen);
+  await act(async () => root.render(<References />));
+  const files = ['oak', 'linen', 'marble'].map((name) => new File([''], name));
+  const drop = Object.assign(new Event('drop', { bubbles: true, cancelable: true }), { dataTransfer: { files } });
+  await act(async () => screen.querySelector('button')?.dispatchEvent(drop));
+  expect(screen.querySelector('output')?.textContent).toBe('oak,linen');
+  expect(screen.querySelector('button')).toBeNull();
+  act(() => root.unmount());
+});

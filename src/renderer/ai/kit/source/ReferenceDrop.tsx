@@ -1,0 +1,56 @@
+import { type ReactNode, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import type { ProjectId } from '../../../../shared/ids.ts';
+import { useIsMounted } from '../../../platform/useIsMounted.ts';
+import { fileDropPasteHandlers } from '../../../project/pictures/reviewPhotos.ts';
+import { addToast } from '../../../ui/index.ts';
+import styles from './Source.module.css';
+import { SourcePicker } from './SourcePicker.tsx';
+import { referencePicture, type SourcePicture, sourceFailureText, sourceOfFile } from './sourcePicture.ts';
+
+interface ReferenceDropProps {
+  boardId: ProjectId | null;
+  onPick: (picture: SourcePicture) => void;
+  /** Returns the button for adding a reference image. Disable it while a dropped image is being saved. */
+  children: (choose: () => void, isSaving: boolean) => ReactNode;
+}
+
+/** Lets the user choose a reference image, or drop or paste it on the button. */
+export function ReferenceDrop({ boardId, onPick, children }: ReferenceDropProps) {
+  const [isPicking, setPicking] = useState(false);
+  const [isSaving, setSaving] = useState(false);
+  const isMounted = useIsMounted();
+  // Saving takes a while. With the earlier function, the image would replace what the user has changed in the meantime.
+  const latestPick = useRef(onPick);
+  latestPick.current = onPick;
+
+  async function take(files: readonly File[]): Promise<void> {
+    setSaving(true);
+    try {
+      for (const file of files) {
+        const picture = await referencePicture(await sourceOfFile(file));
+        // The button disappears with the last image that the model accepts.
+        if (!isMounted.current) return;
+        // The next image needs the list that already contains this one.
+        flushSync(() => latestPick.current(picture));
+      }
+    } catch (error) {
+      if (isMounted.current) addToast({ type: 'error', message: sourceFailureText(error) });
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  return (
+    <>
+      <div
+        className={styles.reference}
+        data-source-drop
+        {...fileDropPasteHandlers((files) => void take(files), !isSaving)}
+      >
+        {children(() => setPicking(true), isSaving)}
+      </div>
+      {isPicking && <SourcePicker isForSettings boardId={boardId} onPick={onPick} onClose={() => setPicking(false)} />}
+    </>
+  );
+}
