@@ -28,7 +28,7 @@ const LOADING_CHECK_MS = 200;
 const SAVE_TIMES = { delayMs: 800, maxWaitMs: 5_000 };
 const DRAFT_TIMES = { delayMs: 200, maxWaitMs: 1_000 };
 /** How long copies wait for the changes of another window. With a connection, it sends them within two seconds. */
-const OTHER_WINDOW_MS = 5_000;
+const OTHER_WINDOW_MS = 2_000;
 const OTHER_WINDOW_CHECK_MS = 200;
 
 export interface DocumentSessionParts<Content> {
