@@ -440,3 +440,14 @@ test('shows a picture smaller than its frame, if the crop is negative', () => {
     { left: 325, width: 150, top: 50, height: 100, crop: { l: 0, t: 0, r: 0, b: 0.5 } },
   ]);
 });
+
+test('groups the parts of a chart, and moves the shapes that were drawn on it together with it', () => {
+  const transform = { offset: { x: 0, y: 0, cx: 4 * EMU, cy: 3 * EMU }, rot: 0, flipH: false, flipV: false };
+  const chart = { kind: 'bar', categories: ['March'], series: [{ values: [10] }] };
+  const shape = { type: 'shape', transform, fill: { type: 'solid', color: '#E5484D' } };
+  const slide = { elements: [{ type: 'chart', transform, chart, userShapes: [shape] }] };
+  const [group, drawn, ...others] = importSlide(slide as unknown as Parameters<typeof importSlide>[0], SIZE).objects;
+  expect(group).toMatchObject({ type: 'imported-group', objects: expect.arrayContaining([expect.anything()]) });
+  expect(drawn).toMatchObject({ type: 'path', sornLabelOf: group?.id });
+  expect(others).toEqual([]);
+});

@@ -23,7 +23,7 @@ export interface EditableSlide {
   width: number;
   height: number;
   backgroundColor: string;
-  /** In z-order. All objects can be stored as they are, except pictures: see `placePicture`. */
+  /** In z-order. All objects can be stored as they are, except pictures (see `placePicture`) and groups. */
   objects: ImportedObject[];
   frame: DrawingPageCoordinateFrame;
   /** The slide is skipped in presentations. */
@@ -109,8 +109,12 @@ function elementObjects(
     case 'table':
       return [tableObject(element, box, { scale: placement.scale, pageColor }) ?? []].flat();
     case 'chart': {
-      const chart = drawChart(element.chart, box, placement.scale * POINT);
-      return [...chart, ...(element.userShapes ?? []).flatMap((shape) => shapeObjects(shape, placement))];
+      const objects = drawChart(element.chart, box, placement.scale * POINT);
+      const drawnOnChart = (element.userShapes ?? []).flatMap((shape) => shapeObjects(shape, placement));
+      return asOneShape([
+        ...(objects.length > 0 ? [{ type: 'imported-group' as const, objects }] : []),
+        ...drawnOnChart,
+      ]);
     }
     case 'passthrough': {
       const { x, y } = element.transform.offset;

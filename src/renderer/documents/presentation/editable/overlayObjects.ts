@@ -156,4 +156,10 @@ export interface OverlayTable extends PlacedObject {
   height: number;
 }
 
-export type ImportedObject = OverlayPath | OverlayText | ImportedPicture | OverlayTable;
+/** Objects that are selected and moved together until the user ungroups them. Their positions are those on the page. */
+export interface ImportedGroup extends Pick<PlacedObject, 'id' | 'sornLink' | 'sornLabelOf'> {
+  type: 'imported-group';
+  objects: (Omit<OverlayPath, 'id'> | Omit<OverlayText, 'id'>)[];
+}
+
+export type ImportedObject = OverlayPath | OverlayText | ImportedPicture | OverlayTable | ImportedGroup;

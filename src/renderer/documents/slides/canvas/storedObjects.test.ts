@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { Rect } from 'fabric';
+import { Group, Rect } from 'fabric';
 import { expect, test } from 'vitest';
 import { clipPathOf } from './imageMask.ts';
-import { createStoredObjects, storedObject } from './storedObjects.ts';
+import { createStoredObjects, storedGroup, storedObject } from './storedObjects.ts';
 
 const size = { width: 400, height: 200 };
 
@@ -30,4 +30,26 @@ test.each([
   expect(object?.sornKept).toBeUndefined();
   const members = 'objects' in record && { objects: [{ sornNews: 'b' }] };
   expect(storedObject(object?.toObject())).toMatchObject({ sornNews: 'a', ...members });
+});
+
+test('keeps the places of grouped objects', async () => {
+  const members = [
+    {
+      type: 'path',
+      path: [['M', 40, 30], ['L', 60, 70], ['L', 40, 70], ['Z']],
+      left: 50,
+      top: 50,
+      originX: 'center',
+      originY: 'center',
+    },
+    { type: 'i-text', text: 'March', left: 300, top: 90, originX: 'center', originY: 'top' },
+  ];
+  const placesOf = (objects: Awaited<ReturnType<typeof createStoredObjects>>) =>
+    objects.map((object) => object.getCenterPoint()).map(({ x, y }) => [expect.closeTo(x), expect.closeTo(y)]);
+  const expected = placesOf(await createStoredObjects(members, async () => null));
+  const record = await storedGroup(members, { id: 'chart' });
+  expect(record).toMatchObject({ type: 'group', id: 'chart', sornTool: 'object-group' });
+  const [group] = await createStoredObjects([record ?? {}], async () => null);
+  const objects = group instanceof Group ? group.removeAll() : [];
+  expect(objects.map((object) => object.getCenterPoint()).map(({ x, y }) => [x, y])).toEqual(expected);
 });

@@ -2,7 +2,7 @@
  * Converts objects between their stored form and the canvas. Stored objects contain no pixels: images refer to a file
  * of the document.
  */
-import { type FabricObject, Rect, util } from 'fabric';
+import { type FabricObject, Group, Rect, util } from 'fabric';
 import { normalizeTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { figureAddress } from '../../../../shared/drawing/figures.ts';
@@ -11,7 +11,7 @@ import { stampLookOf } from '../objects/figureStamps.ts';
 import { createTableObject, TABLE_BORDER } from '../objects/table.ts';
 import { applyControls } from './controls.ts';
 import { clipPathOf } from './imageMask.ts';
-import { newObjectId, unusedFieldsOf } from './markupObject.ts';
+import { type MarkupFields, newObjectId, unusedFieldsOf } from './markupObject.ts';
 import './smallerCopies.ts';
 import './textKeys.ts';
 import './textWrapping.ts';
@@ -137,6 +137,13 @@ export function storedObject(written: unknown): LooseRecord | null {
     ...(clipPath !== undefined && type !== 'Image' && { clipPath }),
     type: STORED_TYPES[String(type)] ?? String(type).toLowerCase(),
   };
+}
+
+/** Returns the stored form of a group. `members` are stored objects without images, with their places on the page. */
+export async function storedGroup(members: readonly LooseRecord[], fields: MarkupFields): Promise<LooseRecord | null> {
+  // The canvas library has to measure the texts, because they determine the size of the group.
+  const objects = await createStoredObjects(members, () => Promise.resolve(null));
+  return storedObject(new Group(objects, { ...fields, sornTool: 'object-group' }).toObject());
 }
 
 function pick(record: LooseRecord, keys: readonly string[]): LooseRecord {

@@ -6,12 +6,14 @@ import { transformDrawingOverlayForPageSetup } from '../../../../shared/drawing/
 import { withNewPageLinks } from '../../../../shared/drawing/slideLinks.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { Omission } from '../../presentation/editable/omissions.ts';
 import type { ImportedObject, ImportedPicture } from '../../presentation/editable/overlayObjects.ts';
 import { placePicture } from '../../presentation/editable/pictureObjects.ts';
 import type { ImportedPresentation } from '../../presentation/importPresentation.ts';
 import { drawDocumentPreview } from '../canvas/documentPreview.ts';
+import { loadSlideFonts } from '../canvas/fonts.ts';
+import { storedGroup } from '../canvas/storedObjects.ts';
 import { createFilledSlides, type GrowingSlides } from '../import/filledSlides.ts';
 import { discardPdfImport, newImportBatchId, requireFreePages } from '../import/runImport.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
@@ -185,6 +187,11 @@ function createPictureStore(
 }
 
 async function storedForm(object: ImportedObject, readPicture: ReadPicture): Promise<LooseRecord | null> {
+  if (object.type === 'imported-group') {
+    const { type: _type, objects, ...fields } = object;
+    await loadSlideFonts();
+    return storedGroup(objects.map(recordOf), fields);
+  }
   if (object.type !== 'imported-picture') return { ...object };
   const media = await readPicture(object);
   return media && { ...placePicture(object, media) };
