@@ -77,7 +77,8 @@ it.each([
   ['the account changes during the attempt', 'asset_upload_server_account_changed'],
 ])('keeps an interrupted image, which only exists on this computer, if %s', async (_case, code) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const image = { assetId, sizeBytes: buffer.length, mimeType: 'image/png', fileExt: 'png' };
+  const createdAt = new Date(Date.now() - 29 * 86_400_000).toISOString();
+  const image = { assetId, sizeBytes: buffer.length, mimeType: 'image/png', fileExt: 'png', createdAt };
   let records: object[] = [{ ...image, userId: scope.userId, writeId: ID, state: 'prepared' }];
   const journal = {
     list: async () => records as never,
@@ -90,7 +91,11 @@ it.each([
   };
   await finishInterruptedUploads(scope, { journal, settle });
   expect(records).toEqual([expect.objectContaining({ ...image, state: 'prepared' })]);
-  expect(await hasInterruptedUploads(scope.userId, journal, async () => true)).toBe(true);
+  const isWarned = () => hasInterruptedUploads(scope.userId, journal, async () => true);
+  expect(await isWarned()).toBe(true);
+  vi.useFakeTimers({ now: Date.now() + 2 * 86_400_000, toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(await isWarned(), 'after a month of refusals').toBe(false);
 });
 
 it.each([

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { isUncertain } from '../../../../../shared/errors/uncertainFailure.ts';
+import { DAYS_IN_TRASH } from '../../../../../shared/limits.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 import { isNetworkFailure } from '../../../../utils/http.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
@@ -99,14 +100,15 @@ export async function keepRefusedUpload(
  * between. Without a record, the image would never be uploaded.
  */
 async function keepInterruptedUpload(record: AssetUploadRecoveryRecord, error: unknown, journal: Journal) {
-  if (!UNUSABLE_FILE_CODES.includes(codeOf(error))) await recordAgain(record, journal);
+  if (UNUSABLE_FILE_CODES.includes(codeOf(error))) return;
+  await recordAgain(record, journal, Date.parse(record.createdAt));
 }
 
-async function recordAgain(image: UnsentImage, journal: Journal): Promise<void> {
+async function recordAgain(image: UnsentImage, journal: Journal, createdAt = Date.now()): Promise<void> {
   const { userId, assetId } = image;
   if ((await journal.list(userId)).some((record) => record.assetId === assetId)) return;
   const ids = { writeId: randomUUID(), beginRequestId: randomUUID(), finalizeRequestId: randomUUID() };
-  await journal.createPrepared(preparedUpload({ ...image, scope: { userId } }, ids, Date.now()));
+  await journal.createPrepared(preparedUpload({ ...image, scope: { userId } }, ids, createdAt));
 }
 
 /**
@@ -144,14 +146,18 @@ function uploadAfterOthers(asset: AssetUploadInput): Promise<AssetUploadRemoteRe
 
 /**
  * Returns whether images of the account exist only on this computer, because their upload runs or was interrupted.
- * Ignores records whose local file is gone: signing out can't lose those images any more.
+ * Ignores records whose local file is gone: signing out can't lose those images any more. Also ignores images that could not be
+ * uploaded for a month, for example because the server refuses them: the user may have deleted them long ago.
  */
 export async function hasInterruptedUploads(
   userId: string,
   journal: Pick<AssetUploadRecoveryJournal, 'list'> = openAssetUploadRecoveryJournal(),
   hasFile = (record: AssetUploadRecoveryRecord) => files.exists(execution.localAssetPath(record)),
 ): Promise<boolean> {
-  const unsent = (await journal.list(userId)).filter((record) => !isStored(record));
+  const oldest = Date.now() - DAYS_IN_TRASH * 86_400_000;
+  const unsent = (await journal.list(userId)).filter(
+    (record) => !isStored(record) && Date.parse(record.createdAt) >= oldest,
+  );
   return (await Promise.all(unsent.map(hasFile))).includes(true);
 }
 
